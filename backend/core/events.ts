@@ -1,0 +1,30 @@
+/**
+ * What happened in the backend, for whoever tells the windows about it. Routes publish; the gateway and the
+ * IM server listen. Nothing here is kept: the listeners keep what must be caught up on.
+ */
+export interface BackendEvent {
+  /** Message type on the wire, such as "organization.updated". */
+  type: string;
+  payload: Record<string, unknown>;
+  /** Exactly one of these says who hears it. */
+  audience: { userId: string } | { organizationId: string } | { topic: string };
+  /** The organisation it concerns, shown in the envelope. */
+  organizationId?: string;
+}
+
+type Listener = (event: BackendEvent) => void;
+
+export function createEvents() {
+  const listeners = new Set<Listener>();
+  return {
+    publish(event: BackendEvent) {
+      for (const listener of listeners) listener(event);
+    },
+    subscribe(listener: Listener): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+export type BackendEvents = ReturnType<typeof createEvents>;

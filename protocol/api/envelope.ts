@@ -1,0 +1,13 @@
+/** The backend's JSON answer. */
+export interface ApiEnvelope<Data = unknown> {
+  success: boolean;
+  data?: Data;
+  message?: string;
+  /** Machine-readable reason of a failure, such as "INVITATION_EXPIRED". */
+  code?: string;
+  /** The same reason, where older callers look for it. */
+  error_code?: string;
+  detail?: string;
+  /** Only with status 429. */
+  retry_after_seconds?: number;
+}

@@ -1,0 +1,134 @@
+/** Organisations, their members and invitations. */
+export type OrganizationRole = "owner" | "admin" | "editor" | "viewer";
+
+const ORGANIZATIONS = "/organizations";
+const one = (organizationId: string) => `${ORGANIZATIONS}/${encodeURIComponent(organizationId)}`;
+
+export const ORGANIZATION = {
+  LIST: ORGANIZATIONS,
+  CREATE: ORGANIZATIONS,
+  CREATE_POLICY: `${ORGANIZATIONS}/create-policy`,
+  DEFAULT: `${ORGANIZATIONS}/default`,
+  HEALTH: `${ORGANIZATIONS}/health`,
+  DETAIL: one,
+  UPDATE: one,
+  DELETE: one,
+  LEAVE: (organizationId: string) => `${one(organizationId)}/leave`,
+  TRANSFER: (organizationId: string) => `${one(organizationId)}/transfer`,
+  /** Display profiles of people, by a list of user ids. */
+  PROFILES: (organizationId: string) => `${one(organizationId)}/profiles`,
+  SERVICES: (organizationId: string) => `${one(organizationId)}/services`,
+} as const;
+
+export const ORGANIZATION_MEMBER = {
+  LIST: (organizationId: string) => `${one(organizationId)}/members`,
+  ADD: (organizationId: string) => `${one(organizationId)}/members`,
+  UPDATE: (organizationId: string, userId: string) =>
+    `${one(organizationId)}/members/${encodeURIComponent(userId)}`,
+  REMOVE: (organizationId: string, userId: string) =>
+    `${one(organizationId)}/members/${encodeURIComponent(userId)}`,
+} as const;
+
+export const ORGANIZATION_INVITATION = {
+  CREATE_EMAIL: (organizationId: string) => `${one(organizationId)}/invitations/email`,
+  CREATE_LINK: (organizationId: string) => `${one(organizationId)}/invitations/link`,
+  CREATE_DIRECT: (organizationId: string) => `${one(organizationId)}/invitations/direct`,
+  CREATE_PHONE: (organizationId: string) => `${one(organizationId)}/invitations/phone`,
+  LIST: (organizationId: string) => `${one(organizationId)}/invitations`,
+  CANCEL: (organizationId: string, invitationId: string) =>
+    `${one(organizationId)}/invitations/${encodeURIComponent(invitationId)}`,
+  INFO: (token: string) => `/invitations/link/${encodeURIComponent(token)}`,
+  ACCEPT: (token: string) => `/invitations/link/${encodeURIComponent(token)}/accept`,
+  RESPOND: (invitationId: string) => `/invitations/${encodeURIComponent(invitationId)}/respond`,
+  MY_PENDING: "/invitations/pending",
+} as const;
+
+export interface OrganizationRecord {
+  id: string;
+  name: string;
+  description?: string;
+  icon?: string;
+  type: "personal" | "team";
+  owner_id: string;
+  is_default: boolean;
+  settings?: Record<string, unknown>;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface CreateOrganizationRequest {
+  name: string;
+  description?: string;
+  settings?: Record<string, unknown>;
+  default_agent_device_fingerprint?: string;
+  default_agent_working_dir?: string;
+  default_agent_working_dir_type?: "mixed";
+}
+
+export interface OrganizationMemberRecord {
+  id: string;
+  user_id: string;
+  role: OrganizationRole;
+  joined_at: string;
+  /** The name the member carries in this organisation. */
+  nickname?: string;
+  user: { nickname?: string; username?: string; email?: string; phone?: string; avatar?: string };
+}
+
+export interface ProfileRecord {
+  id: string;
+  nickname: string;
+  username: string;
+  avatar: string;
+  avatar_version: number;
+  revision: number;
+}
+
+export interface InvitationRecord {
+  id: string;
+  organization_id: string;
+  organization_name?: string;
+  invite_type: "email" | "link" | "direct" | "phone";
+  role: OrganizationRole;
+  status: "pending" | "accepted" | "declined" | "cancelled" | "expired";
+  expires_at: string;
+  created_at: string;
+  email?: string;
+  invite_phone?: string;
+  invited_user_id?: string;
+  invited_user_phone?: string;
+  invited_user_nickname?: string;
+  invited_by_name?: string;
+  /** Only link invitations, and only for those who may manage them. */
+  token?: string;
+  use_count?: number;
+  /** -1 for any number of times. */
+  max_uses?: number;
+}
+
+/** What a link offers, readable before signing in. */
+export interface InvitationInfo {
+  organization_id: string;
+  organization_name: string;
+  organization_icon?: string;
+  invited_by_name?: string;
+  role: OrganizationRole;
+  expires_at: string;
+  already_member: boolean;
+}
+
+export interface InvitationAnswer {
+  organization_id: string;
+  organization_name: string;
+  role: OrganizationRole;
+  accepted: boolean;
+}
+
+export type InvitationErrorCode =
+  | "INVITATION_NOT_FOUND"
+  | "INVITATION_EXPIRED"
+  | "INVITATION_CANCELLED"
+  | "INVITATION_USED_UP"
+  | "INVITATION_NOT_FOR_YOU"
+  | "ALREADY_MEMBER"
+  | "ORGANIZATION_FULL";

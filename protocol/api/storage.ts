@@ -1,0 +1,44 @@
+/** Object storage: files go there by presigned addresses. */
+export const STORAGE = {
+  UPLOAD_CONFIG: "/services/oss/upload-config",
+  PRESIGN: "/services/oss/presign",
+  CONFIRM: "/services/oss/confirm",
+} as const;
+
+export interface PresignRequest {
+  file_name: string;
+  file_size: number;
+  content_type: string;
+  folder?: string;
+  module?: string;
+  context_type?: string;
+  context_id?: string;
+  organization_id?: string;
+  is_public?: boolean;
+  file_hash?: string;
+  hash_algorithm?: string;
+}
+
+export interface StoredFileRecord {
+  file_id: string;
+  file_name: string;
+  file_key: string;
+  file_size: number;
+  access_url: string;
+  cdn_url: string;
+}
+
+export interface PresignAnswer {
+  presigned_url: string;
+  object_key: string;
+  content_type: string;
+  /** Seconds. */
+  expires_in: number;
+  /** The content is stored already: nothing needs to be sent. */
+  instant?: StoredFileRecord;
+  quota_warning?: { level: string; usage_percent: number };
+}
+
+export type ConfirmUploadRequest = PresignRequest & { object_key: string };
+
+export type StorageErrorCode = "STORAGE_QUOTA_EXCEEDED" | "BILLING_BLOCKED";

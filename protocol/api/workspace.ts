@@ -1,0 +1,32 @@
+/** Workspaces: where agents and people work. Grows with the rooms that use them. */
+const WORKSPACES = "/workspaces";
+
+export const WORKSPACE = {
+  LIST: WORKSPACES,
+  /** Creates the organisation's home workspace on a device, or answers the one that stands. */
+  ENSURE_HOME: `${WORKSPACES}/ensure-home`,
+} as const;
+
+export interface WorkspaceRecord {
+  id: string;
+  organization_id: string;
+  name: string;
+  type: "workspace" | "team_space";
+  is_default: boolean;
+  is_archived: boolean;
+  last_activity_at: string;
+  agent_id?: string;
+  device_id?: string;
+  working_dir?: string;
+  working_dir_type?: string;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface EnsureHomeRequest {
+  organization_id: string;
+  name: string;
+  device_id: string;
+  working_dir: string;
+  working_dir_type: "mixed";
+}

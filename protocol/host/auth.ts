@@ -1,0 +1,41 @@
+import type { Unsubscribe } from "./envelope.ts";
+
+/** The signed-in user as the backend returns it; the host keeps it beside the tokens. */
+export interface StoredUser {
+  id: string;
+  nickname?: string;
+  username?: string;
+  avatar?: string;
+  [field: string]: unknown;
+}
+
+export interface SaveResult {
+  success: boolean;
+  error?: string;
+  /** The account opened in a separate test window instead of this one. */
+  redirected?: boolean;
+}
+
+/** `detail` of a failed `refreshAccessToken`. The host always says whether trying again later may help. */
+export interface RefreshFailureDetail {
+  errorCode: string;
+  isTransient: boolean;
+}
+
+/** What every window of the account learns when another one changes the stored credentials. */
+export type AuthChange =
+  | { kind: "signed-in"; user: StoredUser | null; accessToken: string; refreshToken: string }
+  | { kind: "refreshed"; user: StoredUser | null; accessToken: string; refreshToken: string }
+  | { kind: "signed-out" };
+
+export interface AuthOperations {
+  save(accessToken: string, refreshToken: string, user: StoredUser | null): Promise<SaveResult>;
+  load(): Promise<{ accessToken: string; refreshToken: string; user: StoredUser | null } | null>;
+  get(): Promise<{ refreshToken: string; userInfo: StoredUser | null }>;
+  getAccessToken(): Promise<{ success: boolean; token: string | null }>;
+  /** One refresh at a time for all windows; fails with `RefreshFailureDetail`. */
+  refreshAccessToken(): Promise<{ accessToken: string }>;
+  isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;
+  clear(): Promise<{ success: boolean }>;
+  onChanged(listener: (change: AuthChange) => void): Unsubscribe;
+}

@@ -1,0 +1,91 @@
+import type { AgentEngineOperations } from "./agentEngine.ts";
+import type { AuthOperations } from "./auth.ts";
+import type { CheckpointOperations } from "./checkpoint.ts";
+import type {
+  ContextMenuOperations,
+  DesktopOperations,
+  DiagnosticsOperations,
+  ImportOperations,
+  NetworkOperations,
+  NotificationOperations,
+  PtyOperations,
+  SpaceOperations,
+  SystemOperations,
+  UpdaterOperations,
+  WorkspaceOperations,
+} from "./desktop.ts";
+import type { Unsubscribe } from "./envelope.ts";
+import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
+import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
+import type { OssOperations } from "./oss.ts";
+import type { OverlayOperations } from "./overlay.ts";
+
+/**
+ * The bridge object `Norvane` on every page's window. A namespace or operation may be missing in a build or
+ * a window: callers test for it and fall back.
+ */
+export interface NorvaneBridge {
+  apiRequest(request: ApiProxyRequest): Promise<ApiProxyResponse>;
+  getPlatform(): string;
+  getArch(): string;
+  /** The chosen path; nothing when cancelled. */
+  showSaveDialog(request: SaveDialogRequest): Promise<string | null>;
+  /** The chosen paths; empty when cancelled. */
+  showOpenDialog(request: OpenDialogRequest): Promise<string[]>;
+  openExternal(url: string): Promise<{ success: boolean }>;
+
+  agentEngine: AgentEngineOperations;
+  auth: AuthOperations;
+  checkpoint: CheckpointOperations;
+  contextMenu: ContextMenuOperations;
+  desktop: DesktopOperations;
+  devInspector: DevInspector | null;
+  diagnostics: DiagnosticsOperations;
+  fileSystem: FileSystemOperations;
+  import: ImportOperations;
+  network: NetworkOperations;
+  notification: NotificationOperations;
+  oss: OssOperations;
+  overlay: OverlayOperations;
+  pty: PtyOperations;
+  space: SpaceOperations;
+  system: SystemOperations;
+  updater: UpdaterOperations;
+  workspace: WorkspaceOperations;
+}
+
+type Presence<Operations> = { [Name in keyof Operations]?: Operations[Name] };
+
+/** The bridge as callers see it: anything may be missing. */
+export type MaybeNorvane = {
+  [Name in keyof NorvaneBridge]?: NorvaneBridge[Name] extends (...args: never[]) => unknown
+    ? NorvaneBridge[Name]
+    : Presence<NorvaneBridge[Name]>;
+};
+
+export interface InspectedIpcCall {
+  channel: string;
+  rawArgs: unknown[];
+  rawResult?: unknown;
+  rawError?: { code: string; message: string; detail?: unknown };
+  status: "ok" | "legacy" | "error";
+  trace_id?: string;
+  duration_ms: number;
+  startedAt: number;
+}
+
+export interface DevInspector {
+  subscribeIpcCalls(listener: (call: InspectedIpcCall) => void): Unsubscribe;
+  subscribeHttpCalls(listener: (call: HttpCallNotice) => void): Unsubscribe;
+}
+
+/** The second object of the bridge, for features that talk to the host on channels of their own. */
+export interface RawChannels {
+  channel: {
+    invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+    on(channel: string, listener: (event: unknown, payload: unknown) => void): Unsubscribe;
+    removeListener(channel: string, listener: (event: unknown, payload: unknown) => void): void;
+    send(channel: string, ...args: unknown[]): void;
+  };
+  files: { getPathForFile(file: File): string };
+}

@@ -1,0 +1,65 @@
+/**
+ * Snapshots of a working folder, kept in a git repository beside it. Every answer is a plain record with
+ * `success`, and on failure `error`.
+ */
+export interface CheckpointResult {
+  success: boolean;
+  error?: string;
+}
+
+export interface CheckpointPolicy {
+  kind: string;
+  trigger?: string;
+  /** Commit even when no file changed; otherwise such a commit answers without a hash. */
+  allowEmpty?: boolean;
+  /** Whether `listCommits` shows it. */
+  visibleInHistory?: boolean;
+  anchor?: Record<string, unknown>;
+}
+
+export interface CheckpointFileSummary {
+  file: string;
+  insertions: number;
+  deletions: number;
+  binary: boolean;
+  status: "added" | "modified" | "deleted";
+}
+
+export interface CheckpointCommit {
+  hash: string;
+  /** Milliseconds since 1970. */
+  timestamp: number;
+  policy: CheckpointPolicy;
+}
+
+export interface CheckpointOperations {
+  init(folder: string): Promise<CheckpointResult>;
+  commit(folder: string, policy: CheckpointPolicy): Promise<CheckpointResult & { commitHash?: string }>;
+  writeTree(folder: string): Promise<CheckpointResult & { treeHash?: string }>;
+  /** The first snapshot of the folder. */
+  initial(folder: string): Promise<CheckpointResult & { commitHash?: string }>;
+  restore(folder: string, commitHash: string, paths?: string[]): Promise<CheckpointResult>;
+  diff(
+    folder: string,
+    commitHash: string,
+    baselineHash?: string,
+  ): Promise<CheckpointResult & { diffs?: { relativePath: string; before?: string; after?: string }[] }>;
+  /** Without a baseline the commit is compared with its parent. */
+  diffSummary(
+    folder: string,
+    commitHash: string,
+    baselineHash?: string,
+  ): Promise<
+    CheckpointResult & {
+      summary?: { changed: number; insertions: number; deletions: number };
+      files?: CheckpointFileSummary[];
+    }
+  >;
+  listCommits(
+    folder: string,
+    options?: { limit?: number; includeHidden?: boolean },
+  ): Promise<CheckpointResult & { commits?: CheckpointCommit[] }>;
+  gc(folder: string): Promise<CheckpointResult>;
+  destroy(folder: string): Promise<CheckpointResult>;
+  diskUsage(folder: string): Promise<CheckpointResult & { bytes?: number }>;
+}

@@ -1,0 +1,96 @@
+import type { Unsubscribe } from "./envelope.ts";
+
+/** Small namespaces of the desktop itself. */
+
+/** From a tool or capability name to what the device allows. */
+export type DevicePermissions = Record<string, "allow" | "confirm" | "block">;
+
+export interface DesktopOperations {
+  /** Until the first call the host asks for confirmation before every tool. */
+  setDevicePermissions(permissions: DevicePermissions | null): Promise<{ success: boolean }>;
+  /** What identifies this installation to the backend, and what the device list shows of it. */
+  getDeviceIdentity(): Promise<DeviceIdentity>;
+  /** Opens another window of this installation. */
+  openWindow(kind: "main" | "im-detached"): Promise<{ success: boolean }>;
+}
+
+export interface DeviceIdentity {
+  fingerprint: string;
+  name: string;
+  platform: string;
+  arch: string;
+  osVersion: string;
+}
+
+export interface SpaceOperations {
+  setActive(
+    spaceId: string | null,
+    crawlspaceId: string | null,
+    organizationId: string | null,
+    workingDir: string | null,
+  ): Promise<{ success: boolean }>;
+}
+
+export interface WorkspaceOperations {
+  notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<{ success: boolean }>;
+}
+
+export interface SystemOperations {
+  onSuspend(listener: () => void): Unsubscribe;
+  onResume(listener: () => void): Unsubscribe;
+}
+
+export interface NetworkOperations {
+  /** Drops the connections that the host keeps open, after the network changed under them. */
+  recoverStack(request: { reason: string }): Promise<{ success: boolean }>;
+}
+
+export interface NotificationOperations {
+  /** A short message outside the pages, such as a verification code that the local backend sent. */
+  onNotice(listener: (notice: { title: string; body: string }) => void): Unsubscribe;
+}
+
+export interface DiagnosticsOperations {
+  onTriggerExport(listener: () => void): Unsubscribe;
+  onTriggerCopy(listener: () => void): Unsubscribe;
+  saveBundle(bundle: {
+    fileName: string;
+    content: string;
+  }): Promise<{ success: boolean; path?: string; error?: string }>;
+}
+
+export interface ContextMenuOperations {
+  setLocale(language: string): Promise<void>;
+}
+
+export interface UpdaterOperations {
+  getAppVersion(): Promise<string>;
+}
+
+export interface ImportOperations {
+  deleteArchivesForWorkspace(request: {
+    organizationId: string;
+    workspaceId: string;
+    workingDir: string | null;
+  }): Promise<{ deleted: number }>;
+}
+
+export interface AgentSessionCreated {
+  spaceId: string;
+  sessionId: string;
+  command?: string;
+  description?: string;
+  cwd?: string;
+}
+
+/** Each listener may be preceded by the id of the space it wants to hear of. */
+type SpaceSubscription<Payload> = {
+  (listener: (payload: Payload) => void): Unsubscribe;
+  (spaceId: string, listener: (payload: Payload) => void): Unsubscribe;
+};
+
+export interface PtyOperations {
+  onAgentSessionCreated: SpaceSubscription<AgentSessionCreated>;
+  onAgentSessionClosed: SpaceSubscription<{ spaceId: string; sessionId: string }>;
+  onAutoRespondTriggered: SpaceSubscription<{ spaceId: string; sessionId: string }>;
+}

@@ -1,0 +1,53 @@
+/** The host carries the pages' backend requests. */
+
+export interface RetryConfig {
+  maxRetries?: number;
+  /** Milliseconds before the first retry. */
+  retryDelay?: number;
+  /** Each further delay is this many times the last. */
+  retryBackoff?: number;
+  retryableStatuses?: number[];
+}
+
+export interface MultipartEntry {
+  name: string;
+  filename?: string;
+  contentType?: string;
+  base64: string;
+}
+
+export interface ApiProxyRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  body?: string;
+  /** How `body` carries its bytes; plain text unless it says "base64". */
+  bodyEncoding?: "utf8" | "base64";
+  multipartEntries?: MultipartEntry[];
+  retryConfig?: RetryConfig;
+}
+
+/** A body that is neither JSON nor text. */
+export interface BinaryBody {
+  __isBinary: true;
+  __buffer: string;
+  encoding: "base64";
+}
+
+export interface ApiProxyResponse {
+  status: number;
+  statusText?: string;
+  headers: Record<string, string | string[]>;
+  data: unknown;
+}
+
+/** What the developer inspector hears of each request the host performed. */
+export interface HttpCallNotice {
+  method: string;
+  /** Without query and fragment. */
+  url: string;
+  status?: number;
+  error?: string;
+  duration_ms: number;
+  startedAt: number;
+}

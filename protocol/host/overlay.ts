@@ -1,0 +1,52 @@
+import type { Unsubscribe } from "./envelope.ts";
+
+/** Messages that the main window pushes to the overlay window. */
+export type OverlayMessage =
+  | ({ type: "toast" } & OverlayToast)
+  | ({ type: "toast-control"; action: "destroy-all" | "destroy" | "update"; id?: string } & Omit<
+      OverlayToast,
+      "id"
+    >)
+  | ({ type: "confirm"; requestId: string } & ConfirmOptions)
+  | {
+      type: "global-search";
+      open: boolean;
+      organizationId?: string;
+      activeSpaceId?: string;
+      tabScopeKey?: string;
+    }
+  | { type: "update-prompt"; open: boolean; state?: unknown }
+  | { type: "notification"; open: boolean; organizationId?: string; anchor?: unknown; locale?: string }
+  | { type: "notification-refresh"; organizationId?: string };
+
+export interface OverlayToast {
+  id?: string;
+  variant?: "default" | "success" | "warning" | "info" | "destructive";
+  title?: string;
+  description?: string;
+  /** Milliseconds; 0 keeps the toast until it is closed. */
+  duration?: number;
+}
+
+export interface ConfirmOptions {
+  title?: string;
+  description?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  destructive?: boolean;
+}
+
+export interface ConfirmResult {
+  type: "confirm-result";
+  requestId: string;
+  confirmed: boolean;
+}
+
+export interface OverlayOperations {
+  push(message: OverlayMessage): Promise<void>;
+  onConfirmResult(listener: (result: ConfirmResult) => void): Unsubscribe;
+  /** Overlay window only. */
+  subscribePush(listener: (message: OverlayMessage) => void): Unsubscribe;
+  notifyReady(): Promise<void>;
+  sendConfirmResult(result: ConfirmResult): Promise<void>;
+}

@@ -1,0 +1,25 @@
+/**
+ * Settings that the start script, the host and the backend read from the environment, with the values used
+ * when they are not set. The pages' port is fixed because their local storage belongs to the origin.
+ */
+export const SETTINGS = {
+  /** Where the host serves the pages. */
+  NORVANE_PORT: "47800",
+  /** Where the local backend listens. */
+  NORVANE_BACKEND_PORT: "47801",
+} as const;
+
+/** Further settings, empty unless the user sets them. */
+export interface OptionalSettings {
+  /** Folder of all data of this installation; by default in the user's own data folder. */
+  NORVANE_DATA_DIR?: string;
+  /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
+  NORVANE_BROWSER?: string;
+  /** Another backend than the local one; the address ends in "/api". */
+  NORVANE_API_BASE_URL?: string;
+  NORVANE_CHAT_API_URL?: string;
+  NORVANE_WS_BASE_URL?: string;
+  NORVANE_COLLAB_WS_BASE?: string;
+  NORVANE_CENTRIFUGO_WS_URL?: string;
+  NORVANE_PUBLIC_WEB_BASE_URL?: string;
+}

@@ -1,0 +1,70 @@
+// The one entry of `npm start`, `npm test`, `npm run dev` and `npm run bench`.
+//
+// Plain JavaScript on purpose: on a fresh clone it runs on whatever Node the machine has (20 or later),
+// installs the packages when they are missing or older than the lock file, and hands over to the script of
+// the same name on the project's own Node, which runs TypeScript directly.
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const [task, ...args] = process.argv.slice(2);
+
+installPackages();
+handOver();
+
+function installPackages() {
+  if (isUpToDate()) return;
+
+  console.log("Installing packages (once, about a minute) ...");
+  const npm = process.env.npm_execpath;
+  const install = ["ci", "--no-audit", "--no-fund"];
+  // the `node` package picks its binary by an install script, so the scripts must run
+  const result = npm
+    ? spawnSync(process.execPath, [npm, ...install], { cwd: root, stdio: "inherit" })
+    : spawnSync("npm", install, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+  if (result.status !== 0) {
+    console.error("The packages could not be installed. Check the network connection and try again.");
+    process.exit(result.status ?? 1);
+  }
+}
+
+/** Whether every package that the lock file wants is installed in that version. */
+function isUpToDate() {
+  const installed = readPackages(join(root, "node_modules", ".package-lock.json"));
+  const wanted = readPackages(join(root, "package-lock.json"));
+  return Object.entries(wanted).every(
+    ([path, entry]) => path === "" || entry.optional || installed[path]?.version === entry.version,
+  );
+}
+
+function readPackages(lockFile) {
+  return existsSync(lockFile) ? JSON.parse(readFileSync(lockFile, "utf8")).packages : {};
+}
+
+function handOver() {
+  const bundled = join(
+    root,
+    "node_modules",
+    "node",
+    "bin",
+    process.platform === "win32" ? "node.exe" : "node",
+  );
+  const node = existsSync(bundled) ? bundled : process.execPath;
+  const child = spawn(node, [join(root, "scripts", `${task}.ts`), ...args], {
+    cwd: root,
+    stdio: "inherit",
+    env: {
+      ...process.env,
+      PATH: [join(root, "node_modules", ".bin"), process.env.PATH].join(pathSeparator()),
+    },
+  });
+  // Ctrl+C reaches the child by itself (same terminal); a signal sent to this process alone must be passed on
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 130 : 143)));
+}
+
+function pathSeparator() {
+  return process.platform === "win32" ? ";" : ":";
+}

@@ -1,0 +1,74 @@
+/** Three ways to keep overlapping asynchronous work in order, used everywhere. */
+
+/**
+ * Only the newest run may write its result: `const isLatest = runs.start()`, then `if (!isLatest()) return`
+ * after each wait.
+ */
+export function latestOnly() {
+  let newest = 0;
+  return {
+    start(): () => boolean {
+      const mine = ++newest;
+      return () => mine === newest;
+    },
+    /** Makes every run so far an old one. */
+    cancel() {
+      newest++;
+    },
+  };
+}
+
+/** Calls with the same key share one run while it lasts. */
+export function singleFlight<Result>() {
+  const running = new Map<string, Promise<Result>>();
+  return {
+    run(key: string, start: () => Promise<Result>): Promise<Result> {
+      const current = running.get(key);
+      if (current) return current;
+      const flight = start().finally(() => {
+        if (running.get(key) === flight) running.delete(key);
+      });
+      running.set(key, flight);
+      return flight;
+    },
+    isRunning: (key: string) => running.has(key),
+    /** Later calls start afresh; the runs under way are left to end by themselves. */
+    forget() {
+      running.clear();
+    },
+  };
+}
+
+/** Tasks of one key run one after the other, in the order given; a failing task does not stop the next. */
+export function keyedQueue() {
+  const tails = new Map<string, Promise<unknown>>();
+  return function enqueue<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
+    const before = tails.get(key) ?? Promise.resolve();
+    const result = before.then(task, task);
+    const tail = result.catch(() => undefined);
+    tails.set(key, tail);
+    void tail.then(() => {
+      if (tails.get(key) === tail) tails.delete(key);
+    });
+    return result;
+  };
+}
+
+/** The promise's result, or `fallback` when it takes longer than `ms`. */
+export async function withTimeout<Result, Fallback>(
+  promise: Promise<Result>,
+  ms: number,
+  fallback: Fallback,
+): Promise<Result | Fallback> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = new Promise<Fallback>((resolve) => {
+    timer = setTimeout(() => resolve(fallback), ms);
+  });
+  try {
+    return await Promise.race([promise, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export const delay = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
