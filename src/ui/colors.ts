@@ -1,0 +1,176 @@
+import { CHOICE_COLOR_HEX_MAP } from "./colors/choiceColors.ts";
+
+/** The colours of choice chips, and the forms in which the colour picker works. */
+
+export { CHOICE_COLOR_HEX_MAP };
+
+/** Channels as whole numbers from 0 to 255. */
+export interface Rgb {
+  r: number;
+  g: number;
+  b: number;
+}
+
+/** Hue in degrees, the rest in percent. */
+export interface Hsv {
+  h: number;
+  s: number;
+  v: number;
+}
+
+/** Hue in degrees, the rest in percent. */
+export interface Hsl {
+  h: number;
+  s: number;
+  l: number;
+}
+
+export interface ColoredChoice {
+  value?: string;
+  label?: string;
+  /** A name of `CHOICE_COLOR_HEX_MAP` or a hex colour. */
+  color?: string | null;
+}
+
+/** Soft enough to stand in rows, far enough apart to tell neighbours by. */
+const FALLBACK_CHOICE_COLORS = [
+  "#cfe0fc",
+  "#fbd9c0",
+  "#cdebd3",
+  "#e4d7f7",
+  "#fbe7a8",
+  "#c8e9ee",
+  "#f8d2dc",
+  "#dfe3b8",
+  "#d9dde4",
+  "#f0d3f2",
+];
+
+/** One value always gets the same colours, whether or not someone chose any. */
+export function choiceChipColors(choice: ColoredChoice): { backgroundColor: string; color: string } {
+  const backgroundColor = chosenColor(choice.color) ?? fallbackColor(choice.value || choice.label || "");
+  return { backgroundColor, color: isLightHexColor(backgroundColor) ? "#000000" : "#FFFFFF" };
+}
+
+function chosenColor(color: unknown): string | undefined {
+  const text = typeof color === "string" ? color.trim() : "";
+  return Object.hasOwn(CHOICE_COLOR_HEX_MAP, text) ? CHOICE_COLOR_HEX_MAP[text] : normalizeHexColor(text);
+}
+
+function fallbackColor(seed: string): string {
+  return FALLBACK_CHOICE_COLORS[stableHash(seed) % FALLBACK_CHOICE_COLORS.length]!;
+}
+
+/** The same whole number for the same text, today and after every restart. */
+export function stableHash(text: string): number {
+  let hash = 0;
+  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
+  return hash;
+}
+
+/** "#" and six lower-case digits for a hex colour of 3, 4, 6 or 8 digits (any alpha is dropped), else nothing. */
+export function normalizeHexColor(color: string): string | undefined {
+  const digits = /^#([\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/i.exec(color.trim())?.[1]?.toLowerCase();
+  if (!digits) return undefined;
+  const six = digits.length < 6 ? digits.slice(0, 3).replace(/./g, "$&$&") : digits.slice(0, 6);
+  return `#${six}`;
+}
+
+export const isValidHex = (color: string) => normalizeHexColor(color) !== undefined;
+
+/** The same for what a person types, who may leave the "#" out. */
+export function normalizeHexPanel(typed: string): string | undefined {
+  return normalizeHexColor(`#${typed.trim().replace(/^#/, "")}`);
+}
+
+/** Whether black reads better on it than white does. */
+export function isLightHexColor(color: string): boolean {
+  const { r, g, b } = hexToRgb(color);
+  const [red, green, blue] = [r, g, b].map((channel) => {
+    const part = channel / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  }) as [number, number, number];
+  // where the contrasts to black and to white are equal
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.179;
+}
+
+/** A text that is no hex colour counts as black. */
+export function hexToRgb(color: string): Rgb {
+  const value = parseInt((normalizeHexColor(color) ?? "#000000").slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
+}
+
+export function rgbToHex({ r, g, b }: Rgb): string {
+  return `#${[r, g, b].map((channel) => clampChannel(channel).toString(16).padStart(2, "0")).join("")}`;
+}
+
+export function colorWithOpacity(color: string, opacity: number): string {
+  const { r, g, b } = hexToRgb(color);
+  return `rgba(${r}, ${g}, ${b}, ${Math.min(1, Math.max(0, opacity))})`;
+}
+
+export const hexToHsv = (color: string) => rgbToHsv(hexToRgb(color));
+export const hexToHsl = (color: string) => rgbToHsl(hexToRgb(color));
+export const hsvToHex = (color: Hsv) => rgbToHex(hsvToRgb(color));
+
+export function hsvToRgb({ h, s, v }: Hsv): Rgb {
+  const turn = (h / 360) * 6;
+  const sector = Math.floor(turn);
+  const f = turn - sector;
+  const [saturation, value] = [s / 100, v / 100];
+  const p = value * (1 - saturation);
+  const q = value * (1 - f * saturation);
+  const t = value * (1 - (1 - f) * saturation);
+  const channels = [
+    [value, t, p],
+    [q, value, p],
+    [p, value, t],
+    [p, q, value],
+    [t, p, value],
+    [value, p, q],
+  ][sector % 6] as [number, number, number];
+  const [r, g, b] = channels.map((part) => Math.round(part * 255)) as [number, number, number];
+  return { r, g, b };
+}
+
+/** Not rounded, so that a colour taken apart and put together again is the same. */
+export function rgbToHsv({ r, g, b }: Rgb): Hsv {
+  const max = Math.max(r, g, b);
+  const span = max - Math.min(r, g, b);
+  return { h: hueOf({ r, g, b }), s: max === 0 ? 0 : (span / max) * 100, v: (max / 255) * 100 };
+}
+
+export function rgbToHsl({ r, g, b }: Rgb): Hsl {
+  const [max, min] = [Math.max(r, g, b) / 255, Math.min(r, g, b) / 255];
+  const l = (max + min) / 2;
+  const span = max - min;
+  const s = span === 0 ? 0 : span / (l > 0.5 ? 2 - max - min : max + min);
+  return { h: Math.round(hueOf({ r, g, b })), s: Math.round(s * 100), l: Math.round(l * 100) };
+}
+
+export function hslToRgb({ h, s, l }: Hsl): Rgb {
+  const [hue, saturation, lightness] = [h / 360, s / 100, l / 100];
+  const q = lightness < 0.5 ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
+  const p = 2 * lightness - q;
+  const channel = (turn: number) => Math.round(hueToChannel(p, q, turn) * 255);
+  return { r: channel(hue + 1 / 3), g: channel(hue), b: channel(hue - 1 / 3) };
+}
+
+function hueToChannel(p: number, q: number, turn: number): number {
+  const t = turn < 0 ? turn + 1 : turn > 1 ? turn - 1 : turn;
+  if (t < 1 / 6) return p + (q - p) * 6 * t;
+  if (t < 1 / 2) return q;
+  if (t < 2 / 3) return p + (q - p) * (2 / 3 - t) * 6;
+  return p;
+}
+
+/** In degrees; grey has the hue 0. */
+function hueOf({ r, g, b }: Rgb): number {
+  const max = Math.max(r, g, b);
+  const span = max - Math.min(r, g, b);
+  if (span === 0) return 0;
+  if (max === r) return ((g - b) / span + (g < b ? 6 : 0)) * 60;
+  return (max === g ? (b - r) / span + 2 : (r - g) / span + 4) * 60;
+}
+
+const clampChannel = (channel: number) => Math.min(255, Math.max(0, Math.round(channel)));
