@@ -8,7 +8,9 @@ export const AUTH = {
   RESET_PASSWORD: "/auth/password/reset",
   REFRESH: "/auth/refresh",
   LOGOUT: "/auth/logout",
+  /** GET reads it, PATCH takes an `UpdateProfileRequest`; both answer an `AccountUser`. */
   PROFILE: "/auth/profile",
+  /** GET and PUT of a `LanguagePreference`. */
   LANGUAGE: "/auth/language",
 } as const;
 
@@ -26,8 +28,11 @@ export interface AccountUser {
   created_at: string;
 }
 
+/** What every way of signing in, registering, resetting the password and refreshing answers. */
 export interface LoginResult {
+  /** A JWT; its `exp` claim says until when it counts. */
   access_token: string;
+  /** Good for one refresh, which answers its successor. */
   refresh_token: string;
   user: AccountUser;
 }
@@ -67,7 +72,26 @@ export interface RefreshRequest {
   refresh_token: string;
 }
 
-/** Reasons of failure that the pages tell apart. */
+export interface ForgotPasswordRequest {
+  username: string;
+}
+
+/** Absent fields stay as they are. */
+export interface UpdateProfileRequest {
+  nickname?: string;
+  username?: string;
+  avatar?: string;
+}
+
+export interface LanguagePreference {
+  /** A UI language, "system" to follow the desktop, or null when nothing was ever chosen. */
+  language: string | null;
+}
+
+/**
+ * Reasons of failure that the pages tell apart. Status 401 comes only with the last two and says that the
+ * token sent no longer counts; wrong passwords and codes are 400, so that nobody tries a refresh for them.
+ */
 export type AuthErrorCode =
   | "INVALID_CREDENTIALS"
   | "INVALID_CODE"
@@ -75,7 +99,8 @@ export type AuthErrorCode =
   | "TOO_MANY_ATTEMPTS"
   | "ACCOUNT_EXISTS"
   | "WEAK_PASSWORD"
-  | "TOKEN_EXPIRED"
-  | "SESSION_REVOKED"
+  | "USERNAME_TAKEN"
   | "VALIDATION_ERROR"
-  | "RATE_LIMITED";
+  | "RATE_LIMITED"
+  | "TOKEN_EXPIRED"
+  | "SESSION_REVOKED";

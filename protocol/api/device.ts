@@ -1,9 +1,13 @@
+import type { LoginResult } from "./auth.ts";
+
 /** Devices: the installations on which an account works. */
 const DEVICES = "/devices";
 const one = (deviceId: string) => `${DEVICES}/${encodeURIComponent(deviceId)}`;
 
 export const DEVICE = {
+  /** GET, with `organization_id` to leave out devices that belong to other organisations. */
   LIST: DEVICES,
+  /** Answers the `DeviceRecord`; registering the same installation again updates it. */
   REGISTER: `${DEVICES}/register`,
   HEARTBEAT: `${DEVICES}/heartbeat`,
   OFFLINE: `${DEVICES}/offline`,
@@ -11,6 +15,12 @@ export const DEVICE = {
   UPDATE: one,
   DELETE: one,
   BIND_SPACE: (spaceId: string) => `/spaces/${encodeURIComponent(spaceId)}/device`,
+} as const;
+
+/** Gateway messages about devices. */
+export const DEVICE_EVENT = {
+  DEVICE_STATUS: "device.status",
+  DEVICE_UNBOUND: "device.unbound",
 } as const;
 
 /** All installations of the account, across organisations, as the device control service sees them. */
@@ -34,6 +44,8 @@ export interface DeviceRecord {
 }
 
 export interface RegisterDeviceRequest {
+  /** In place of a signed-in account, see `InstallToken`; the answer then carries `session`. */
+  install_token?: string;
   fingerprint: string;
   name: string;
   device_type: DeviceRecord["device_type"];
@@ -43,11 +55,78 @@ export interface RegisterDeviceRequest {
   app_version: string;
 }
 
+/** `session` signs a machine in that registered with an install token. */
+export type RegisteredDevice = DeviceRecord & { session?: LoginResult };
+
+export interface DeviceList {
+  devices: DeviceRecord[];
+  total: number;
+}
+
+export interface HeartbeatRequest {
+  fingerprint: string;
+  capabilities?: string[];
+  system_info?: Record<string, unknown>;
+}
+
+export interface OfflineRequest {
+  fingerprint: string;
+  /** The access token, for a page that is going away and can send no headers. */
+  _token?: string;
+}
+
+export type UpdateDeviceRequest = Partial<Pick<DeviceRecord, "name" | "role" | "capabilities">>;
+
+export interface InstallTokenRequest {
+  organization_id: string;
+  device_name: string;
+  expires_minutes: number;
+}
+
+/** Registers one further installation without a password: it is sent as `install_token`. */
+export interface InstallToken {
+  token: string;
+  organization_id: string;
+  device_name: string;
+  expires_at: string;
+}
+
+export interface BindSpaceDeviceRequest {
+  device_id: string;
+  expected_version?: number;
+  /** Takes the space over from a device that is offline. */
+  recover_offline_binding?: boolean;
+  expected_device_id?: string;
+}
+
+export interface SpaceDeviceBinding {
+  space_id: string;
+  device_id: string;
+  version: number;
+}
+
+export interface DeviceStatusPayload {
+  device_id: string;
+  user_id: string;
+  name: string;
+  status: DeviceStatus;
+  capabilities: string[];
+  role: DeviceRecord["role"];
+  device_type: DeviceRecord["device_type"];
+  fingerprint: string;
+}
+
+export interface DeviceUnboundPayload {
+  device_id: string;
+  agent_id: string;
+}
+
 export interface AccountDeviceRecord {
   device_id: string;
   installation_id: string;
   name: string;
-  kind: "desktop" | "daemon" | "mobile" | "sandbox";
+  /** "electron" is the desktop application, whatever draws its windows. */
+  kind: "electron" | "daemon" | "mobile" | "sandbox";
   os: string;
   arch: string;
   app_version: string;

@@ -11,17 +11,21 @@ export const ORGANIZATION = {
   DEFAULT: `${ORGANIZATIONS}/default`,
   HEALTH: `${ORGANIZATIONS}/health`,
   DETAIL: one,
+  /** PATCH with an `UpdateOrganizationRequest`. */
   UPDATE: one,
   DELETE: one,
   LEAVE: (organizationId: string) => `${one(organizationId)}/leave`,
+  /** POST with the `user_id` of the new owner. */
   TRANSFER: (organizationId: string) => `${one(organizationId)}/transfer`,
-  /** Display profiles of people, by a list of user ids. */
+  /** Display profiles of people: POST with `user_ids`, answers `profiles`. */
   PROFILES: (organizationId: string) => `${one(organizationId)}/profiles`,
+  /** Which services the organisation can use: an `OrganizationServices`. */
   SERVICES: (organizationId: string) => `${one(organizationId)}/services`,
 } as const;
 
 export const ORGANIZATION_MEMBER = {
   LIST: (organizationId: string) => `${one(organizationId)}/members`,
+  IDENTITY_SNAPSHOTS: (organizationId: string) => `${one(organizationId)}/members/identity-snapshots`,
   ADD: (organizationId: string) => `${one(organizationId)}/members`,
   UPDATE: (organizationId: string, userId: string) =>
     `${one(organizationId)}/members/${encodeURIComponent(userId)}`,
@@ -65,6 +69,23 @@ export interface CreateOrganizationRequest {
   default_agent_working_dir_type?: "mixed";
 }
 
+/** Absent fields stay as they are; an empty text removes one. `settings` replaces the old ones whole. */
+export interface UpdateOrganizationRequest {
+  name?: string;
+  description?: string;
+  icon?: string;
+  settings?: Record<string, unknown>;
+}
+
+export interface OrganizationCreatePolicy {
+  allowed: boolean;
+  max_allowed: number;
+}
+
+export interface OrganizationServices {
+  services: Record<string, { enabled: boolean; reason?: string }>;
+}
+
 export interface OrganizationMemberRecord {
   id: string;
   user_id: string;
@@ -72,7 +93,13 @@ export interface OrganizationMemberRecord {
   joined_at: string;
   /** The name the member carries in this organisation. */
   nickname?: string;
+  /** `user.nickname` is the name to show: the one carried here, else the account's. */
   user: { nickname?: string; username?: string; email?: string; phone?: string; avatar?: string };
+}
+
+export interface IdentitySnapshot {
+  user_id: string;
+  display_name: string;
 }
 
 export interface ProfileRecord {
@@ -123,6 +150,53 @@ export interface InvitationAnswer {
   role: OrganizationRole;
   accepted: boolean;
 }
+
+/** Body of ACCEPT (optional) and, with `accept`, of RESPOND. */
+export interface JoinRequest {
+  /** The name to carry in the organisation; without one the account's nickname shows. */
+  nickname?: string;
+}
+
+export interface RespondInvitationRequest extends JoinRequest {
+  accept: boolean;
+}
+
+/** Gateway messages about organisations. */
+export const ORGANIZATION_EVENT = {
+  MEMBERSHIP_CHANGED: "organization.membership_changed",
+  UPDATED: "organization.updated",
+  /** To the invited person. */
+  INVITATION: "organization.invitation",
+  /** An invitation was answered or withdrawn elsewhere: lists that show it reload. */
+  INVITATION_SYNC: "organization.invitation.sync",
+} as const;
+
+export interface MembershipChangedPayload {
+  added: string[];
+  removed: string[];
+  /** Every organisation the user belongs to now. */
+  all_ids: string[];
+  primary_id: string | null;
+  reason: string;
+}
+
+export interface InvitationPayload {
+  invitation_id: string;
+  organization_id: string;
+  organization_name: string;
+}
+
+export type OrganizationErrorCode =
+  | "ORGANIZATION_NOT_FOUND"
+  | "ORGANIZATION_NAME_CONFLICT"
+  | "ORGANIZATION_LIMIT_EXCEEDED"
+  | "ORGANIZATION_FULL"
+  | "PERSONAL_ORGANIZATION"
+  | "OWNER_MUST_TRANSFER"
+  | "PERMISSION_DENIED"
+  | "USER_NOT_FOUND"
+  | "MEMBER_NOT_FOUND"
+  | "ALREADY_MEMBER";
 
 export type InvitationErrorCode =
   | "INVITATION_NOT_FOUND"

@@ -1,9 +1,24 @@
 /** Object storage: files go there by presigned addresses. */
 export const STORAGE = {
+  /** GET, also before signing in: an `UploadConfig`. */
   UPLOAD_CONFIG: "/services/oss/upload-config",
   PRESIGN: "/services/oss/presign",
   CONFIRM: "/services/oss/confirm",
+  /** The `StoredFileRecord` with fresh addresses: those of private files expire. */
+  FILE: (fileId: string) => `/services/oss/files/${encodeURIComponent(fileId)}`,
 } as const;
+
+/** What may be uploaded, by the kinds "IMAGE", "MEDIA" and "FILE". */
+export interface UploadConfig {
+  presets: Record<string, UploadPresetRecord>;
+}
+
+export interface UploadPresetRecord {
+  /** Bytes. */
+  maxSize: number;
+  /** MIME types; any when absent. */
+  accept?: string[];
+}
 
 export interface PresignRequest {
   file_name: string;
@@ -15,6 +30,7 @@ export interface PresignRequest {
   context_id?: string;
   organization_id?: string;
   is_public?: boolean;
+  /** Lower-case hexadecimal. Only a "sha256" of the whole content can be an instant hit. */
   file_hash?: string;
   hash_algorithm?: string;
 }
@@ -41,4 +57,10 @@ export interface PresignAnswer {
 
 export type ConfirmUploadRequest = PresignRequest & { object_key: string };
 
-export type StorageErrorCode = "STORAGE_QUOTA_EXCEEDED" | "BILLING_BLOCKED";
+export type StorageErrorCode =
+  | "STORAGE_QUOTA_EXCEEDED"
+  | "BILLING_BLOCKED"
+  | "FILE_TOO_LARGE"
+  | "FILE_TYPE_NOT_ALLOWED"
+  | "UPLOAD_NOT_FOUND"
+  | "UPLOAD_INCOMPLETE";

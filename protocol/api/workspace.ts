@@ -1,7 +1,8 @@
 /** Workspaces: where agents and people work. Grows with the rooms that use them. */
-const WORKSPACES = "/workspaces";
+const WORKSPACES = "/context/workspaces";
 
 export const WORKSPACE = {
+  /** GET, with `organization_id` for one organisation: answers `workspaces`. */
   LIST: WORKSPACES,
   /** Creates the organisation's home workspace on a device, or answers the one that stands. */
   ENSURE_HOME: `${WORKSPACES}/ensure-home`,
@@ -14,9 +15,13 @@ export interface WorkspaceRecord {
   type: "workspace" | "team_space";
   is_default: boolean;
   is_archived: boolean;
+  /** The one workspace that every member gets on the device they work on first. */
+  is_home: boolean;
   last_activity_at: string;
   agent_id?: string;
   device_id?: string;
+  /** Rises whenever another device takes the workspace over. */
+  config_version: number;
   working_dir?: string;
   working_dir_type?: string;
   created_at: string;

@@ -1,0 +1,26 @@
+/** What the backend answers about itself, and what belongs to no single account. */
+export const SYSTEM = {
+  HEALTH: "/health",
+} as const;
+
+export interface HealthAnswer {
+  status: "ok";
+  release_version: string;
+  /** Twelve hexadecimal digits, or empty outside a checkout. */
+  source_sha: string;
+}
+
+export const LLM = {
+  WARMUP: "/llm/warmup",
+} as const;
+
+export const MARKETPLACE = {
+  DISCOVERY_PATTERNS: "/marketplace/discovery-patterns",
+} as const;
+
+/** By which the host recognises an application of the marketplace. */
+export interface DiscoveryPatternGroup {
+  appId: string;
+  appName: string;
+  patterns: string[];
+}
