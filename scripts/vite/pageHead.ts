@@ -1,0 +1,52 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type HtmlTagDescriptor, minifySync, type Plugin } from "vite";
+import { applyStoredLook } from "../../src/boot/preboot.ts";
+import { COLOR_SCHEMES, DEFAULT_COLOR_SCHEME } from "../../src/ui/colorSchemes.ts";
+
+const TOKENS = join(import.meta.dirname, "../../src/ui/tokens.css");
+
+/**
+ * Gives every page the same head: the bridge to the host, then the stored look, then the colours, so that the
+ * window shows itself in the right colours before any module has loaded.
+ */
+export function pageHead(): Plugin {
+  return {
+    name: "norvane-page-head",
+    transformIndexHtml: {
+      // last, so that the bundler leaves the bridge's script alone and nothing comes before it
+      order: "post",
+      handler: () => headTags(),
+    },
+    configureServer(server) {
+      server.watcher.on("change", (file) => {
+        if (file === TOKENS) server.ws.send({ type: "full-reload" });
+      });
+    },
+  };
+}
+
+function headTags(): HtmlTagDescriptor[] {
+  return [
+    { tag: "meta", attrs: { charset: "UTF-8" }, injectTo: "head-prepend" },
+    { tag: "script", attrs: { src: "/bridge.js" }, injectTo: "head-prepend" },
+    { tag: "script", children: prebootScript(), injectTo: "head-prepend" },
+    { tag: "style", children: readFileSync(TOKENS, "utf8") + accentRules(), injectTo: "head-prepend" },
+  ];
+}
+
+function prebootScript(): string {
+  const call = `(${applyStoredLook})(${JSON.stringify(COLOR_SCHEMES)}, "${DEFAULT_COLOR_SCHEME}")`;
+  return minifySync("preboot.js", call).code;
+}
+
+/** One rule a colour scheme and look; the root's `data-color-scheme` picks it. */
+function accentRules(): string {
+  return Object.entries(COLOR_SCHEMES)
+    .map(
+      ([id, { light, dark }]) =>
+        `:root[data-color-scheme="${id}"] { --primary: ${light}; }\n` +
+        `:root.dark[data-color-scheme="${id}"] { --primary: ${dark}; }\n`,
+    )
+    .join("");
+}

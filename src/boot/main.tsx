@@ -1,0 +1,41 @@
+import { createRoot, type Root } from "react-dom/client";
+import { installConsoleFilter } from "#src/services/log.ts";
+import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/deviceIdentity.ts";
+import { withTimeout } from "#src/services/flow.ts";
+import "#src/ui/styles.css";
+import { BootScreen } from "./BootScreen.tsx";
+import { startFirstScreen } from "./firstScreen.tsx";
+import { guardStoreVersion } from "./storeVersionGuard.ts";
+import { applyStoredTheme } from "./storedTheme.ts";
+
+declare global {
+  interface Window {
+    /** One root a page, so that a later render never meets a second one in the same element. */
+    __norvaneRoot?: Root;
+  }
+}
+
+/** The first requests should name this installation, but no window waits longer than this for it. */
+const DEVICE_IDENTITY_WAIT_MS = 2_000;
+
+// Only what must come before everything else is loaded by now: the rest of the boot loads in startFirstScreen.
+guardStoreVersion();
+initDeviceIdentity();
+installConsoleFilter();
+
+const element = document.getElementById("root");
+if (!element) throw new Error("Root element not found");
+applyStoredTheme();
+
+const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: showFailure }));
+root.render(<BootScreen />);
+
+const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WAIT_MS, undefined).catch(
+  () => undefined,
+);
+startFirstScreen(root, deviceIdentity).catch(showFailure);
+
+function showFailure(error: unknown): void {
+  console.error("[Bootstrap] Fatal:", error);
+  root.render(<BootScreen failed />);
+}

@@ -1,0 +1,35 @@
+import type { COLOR_SCHEMES } from "#src/ui/colorSchemes.ts";
+
+type AccentTable = Record<string, (typeof COLOR_SCHEMES)[keyof typeof COLOR_SCHEMES]>;
+
+/**
+ * Puts the stored look on the document before the first paint. The build writes this function's own text into
+ * the page's head, where no module exists yet: it may use nothing but its arguments and the browser.
+ */
+export function applyStoredLook(accents: AccentTable, defaultScheme: string): void {
+  const record = readRecord();
+  const theme = ["system", "light", "dark"].includes(record.theme as string) ? record.theme : "system";
+  const isDark =
+    theme === "dark" || (theme === "system" && matchMedia("(prefers-color-scheme: dark)").matches);
+  const stored = record.colorScheme as string;
+  const scheme = Object.hasOwn(accents, stored) ? stored : defaultScheme;
+  const accent = accents[scheme]![isDark ? "dark" : "light"];
+
+  const root = document.documentElement;
+  root.classList.toggle("dark", isDark);
+  root.setAttribute("data-color-scheme", scheme);
+  for (const property of ["--primary", "--accent", "--ring"]) root.style.setProperty(property, accent);
+
+  function readRecord(): Record<string, unknown> {
+    for (const key of ["norvane-prefs-ui", "norvane-ui-store"]) {
+      try {
+        const stored = JSON.parse(localStorage.getItem(key) ?? "null");
+        const fields = stored.state || stored;
+        if (typeof fields === "object") return fields;
+      } catch {
+        // missing or broken: the older key may hold a record
+      }
+    }
+    return {};
+  }
+}

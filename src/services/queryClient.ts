@@ -1,0 +1,20 @@
+import { QueryClient } from "@tanstack/react-query";
+import { registerResetAction } from "./resets.ts";
+
+/** Long enough that moving between panes asks nothing again; events from the server mark entries stale sooner. */
+const FRESH_MS = 30_000;
+
+/** The page's one cache of server answers. */
+export const queryClient = new QueryClient({
+  defaultOptions: {
+    queries: {
+      staleTime: FRESH_MS,
+      retry: 1,
+      // the host carries the requests: the browser's own idea of being online says nothing about them
+      networkMode: "always",
+    },
+    mutations: { networkMode: "always" },
+  },
+});
+
+registerResetAction("query-cache", "reset", () => queryClient.clear());

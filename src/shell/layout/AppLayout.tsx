@@ -1,0 +1,14 @@
+import { useQuery } from "@tanstack/react-query";
+import { norvane } from "#src/bridge/host.ts";
+
+export default function AppLayout() {
+  const { data: user } = useQuery({ queryKey: ["signed-in-user"], queryFn: readSignedInUser });
+  return (
+    <main className="grid h-full place-content-center text-center">
+      <h1 className="text-xl font-semibold">Norvane</h1>
+      {user !== undefined && <p className="text-muted">{user?.nickname || user?.username || "未登录"}</p>}
+    </main>
+  );
+}
+
+const readSignedInUser = async () => (await norvane()?.auth?.get?.())?.userInfo ?? null;
