@@ -1,0 +1,97 @@
+import { ENDPOINTS } from "#protocol/api/endpoints.ts";
+import { buildEnvironment } from "./buildEnvironment.ts";
+import { buildInviteUrl, getRuntimeConfig } from "./runtimeEndpointConfig.ts";
+
+export { joinApiUrl } from "./runtimeEndpointConfig.ts";
+
+/** The addresses and links that the rest of the pages use. Fixed when the page starts. */
+
+const config = getRuntimeConfig(buildEnvironment);
+
+export const API_BASE_URL = config.apiBaseUrl;
+
+/** The service that controls devices may live apart from the rest. */
+export const DAEMON_CONTROL_API_BASE_URL =
+  withoutTrailingSlashes(buildEnvironment.BUILD_DAEMON_CONTROL_API_BASE_URL) || API_BASE_URL;
+
+export const API_CONFIG = {
+  baseURL: API_BASE_URL,
+  /** Milliseconds. */
+  timeout: 30_000,
+  headers: { "Content-Type": "application/json" },
+} as const;
+
+/** Every path below the API base, by group and entry. */
+export const API_ENDPOINTS = ENDPOINTS;
+
+const collabBase = withoutTrailingSlashes(buildEnvironment.BUILD_COLLAB_WS_BASE);
+
+export const COLLAB_WS_URLS = {
+  docs: `${collabBase}/collaboration`,
+  table: `${collabBase}/table-collaboration`,
+  slide: `${collabBase}/slide-collaboration`,
+} as const;
+
+export const PUBLIC_WEB_BASE_URL = config.publicWebBaseUrl ?? pageOrigin();
+
+const WEBSITE_BASE_URL = withoutTrailingSlashes(
+  buildEnvironment.BUILD_WEBSITE_BASE_URL.trim() || "https://norvane.example",
+);
+
+export function createInviteLink(token: string): string {
+  const link = buildInviteUrl(PUBLIC_WEB_BASE_URL, token);
+  if (!link) throw new Error("Public web base URL is required to create invite links");
+  return link;
+}
+
+const SHARE_PATHS = { doc: "/shared/docs/", table: "/shared/tables/" } as const;
+
+/** What a shared document's or table's id is appended to. */
+export function getShareBaseUrl(kind: keyof typeof SHARE_PATHS): string | undefined {
+  return PUBLIC_WEB_BASE_URL && PUBLIC_WEB_BASE_URL + SHARE_PATHS[kind];
+}
+
+export function buildDocHtmlShareUrl(
+  documentId: string,
+  htmlId: string,
+  shareId?: string,
+  fileId?: string,
+): string | undefined {
+  if (!PUBLIC_WEB_BASE_URL) return undefined;
+  const query = new URLSearchParams({
+    ...(shareId && { share_id: shareId }),
+    ...(fileId && { file_id: fileId }),
+  }).toString();
+  const path = `${encodeURIComponent(documentId)}/html/${encodeURIComponent(htmlId)}`;
+  return `${PUBLIC_WEB_BASE_URL.replace(/\/$/, "")}${SHARE_PATHS.doc}${path}${query && `?${query}`}`;
+}
+
+export function buildWebsiteUrl(path: string): string {
+  return WEBSITE_BASE_URL + (path.startsWith("/") ? path : `/${path}`);
+}
+
+export function isPublicWebUrl(url: string): boolean {
+  const origin = parseUrl(url)?.origin;
+  return Boolean(origin && PUBLIC_WEB_BASE_URL && origin === parseUrl(PUBLIC_WEB_BASE_URL)?.origin);
+}
+
+/** Signs the reader of a web page in: the token stands in the fragment, which never reaches a server's log. */
+export function attachHandoffToken(url: string, token: string): string {
+  const address = parseUrl(url);
+  if (!address || !token.trim()) return url;
+  address.hash = `norvane_handoff=${encodeURIComponent(token.trim())}`;
+  return address.href;
+}
+
+function parseUrl(url: string): URL | undefined {
+  return URL.canParse(url.trim()) ? new URL(url.trim()) : undefined;
+}
+
+function pageOrigin(): string | undefined {
+  const origin = globalThis.location?.origin;
+  return origin?.startsWith("http") ? origin : undefined;
+}
+
+function withoutTrailingSlashes(url: string): string {
+  return url.trim().replace(/\/+$/, "");
+}

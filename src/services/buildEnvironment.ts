@@ -1,0 +1,49 @@
+import { SETTINGS } from "#protocol/settings.ts";
+
+/**
+ * What was fixed when these pages were built, under the names of the build's variables. The host lays its own
+ * values over it before anything runs: it knows the version it serves and which backend it was started for.
+ */
+const local = `127.0.0.1:${SETTINGS.NORVANE_BACKEND_PORT}`;
+
+const DEFAULTS = {
+  MODE: "community",
+  BUILD_PROFILE: "community",
+  BUILD_DISTRIBUTION_KIND: "community",
+  /** Set to "true" for a build in which everything runs on this machine. */
+  BUILD_LOCAL_MODE: "",
+  BUILD_APP_VERSION: "0.0.0",
+  BUILD_GIT_COMMIT: "",
+  BUILD_GIT_BRANCH: "",
+
+  BUILD_API_BASE_URL: `http://${local}/api`,
+  /** Empty: below the API base. */
+  BUILD_CHAT_API_URL: "",
+  BUILD_IM_API_BASE_URL: `http://${local}/api`,
+  BUILD_DAEMON_CONTROL_API_BASE_URL: `http://${local}/api`,
+  BUILD_DAEMON_CONTROL_ENABLED: "false",
+  BUILD_PUBLIC_WEB_BASE_URL: `http://${local}`,
+  BUILD_WEBSITE_BASE_URL: `http://${local}`,
+  BUILD_WS_BASE_URL: `ws://${local}`,
+  BUILD_COLLAB_WS_BASE: `ws://${local}`,
+  BUILD_CENTRIFUGO_WS_URL: `ws://${local}/connection/websocket`,
+
+  BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "true",
+  /** A language that this build always starts in; empty: the user's own. */
+  BUILD_UI_LANGUAGE: "",
+  /** Connection key of an error-reporting service; empty: reports go to the backend only. */
+  BUILD_ERROR_REPORTING_KEY: "",
+} as const;
+
+export type BuildEnvironment = Readonly<Record<keyof typeof DEFAULTS, string>>;
+
+declare global {
+  interface Window {
+    __norvaneEnvironment?: Partial<BuildEnvironment>;
+  }
+}
+
+export const buildEnvironment: BuildEnvironment = {
+  ...DEFAULTS,
+  ...globalThis.window?.__norvaneEnvironment,
+};

@@ -1,0 +1,124 @@
+import { createInstance } from "i18next";
+import { initReactI18next } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
+import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
+import { setKitLanguage } from "#src/ui/kitTexts.ts";
+import {
+  DEFAULT_LANGUAGE,
+  normalizeUiLanguage,
+  startLanguage,
+  storePreference,
+  resolveUiLanguage,
+  type UiLanguagePreference,
+} from "./uiLanguage.ts";
+
+export { normalizeUiLanguage, SUPPORTED_LANGUAGES } from "./uiLanguage.ts";
+
+/**
+ * The texts of the interface. Whoever imports this module can look up the texts of the first screen at once;
+ * the others follow when the page is idle, or earlier when one of them is asked for.
+ */
+const i18n = createInstance();
+export default i18n;
+
+/** What the first screen needs. */
+const FIRST_NAMESPACES = ["common", "auth"];
+/** What the workbench needs as soon as somebody is signed in. */
+const WORKBENCH_NAMESPACES = ["context", "design", "organization", "sidebar", "space", "kivdoc"];
+
+const FALLBACKS = {
+  "zh-TW": ["zh-CN"],
+  "ja-JP": ["en-US"],
+  "ko-KR": ["en-US"],
+  "de-DE": ["en-US"],
+  "fr-FR": ["en-US"],
+  "es-ES": ["en-US"],
+  default: [DEFAULT_LANGUAGE],
+};
+
+/** Tells the screens to draw again once texts have arrived that they asked for too early. */
+const TEXTS_LOADED = "textsLoaded";
+
+export const getCurrentLanguage = (): string => i18n.language || DEFAULT_LANGUAGE;
+
+/** Switches the interface and remembers the choice for the next start. */
+export async function changeUiLanguage(preference: UiLanguagePreference): Promise<void> {
+  storePreference(preference);
+  await i18n.changeLanguage(resolveUiLanguage(preference));
+}
+
+/** Fetches texts ahead of the screen that shows them. */
+export async function loadTexts(namespaces: readonly string[]): Promise<void> {
+  const missing = namespaces.filter((namespace) => !i18n.hasLoadedNamespace(namespace));
+  if (missing.length === 0) return;
+  await i18n.loadNamespaces(missing);
+  i18n.emit(TEXTS_LOADED);
+}
+
+const MINI_TEXTS: Record<string, Record<string, string>> = {
+  "zh-CN": { "aiError.title": "错误", "aiError.retry": "重试", "aiError.dismiss": "关闭" },
+  "en-US": { "aiError.title": "Error", "aiError.retry": "Retry", "aiError.dismiss": "Dismiss" },
+};
+let miniLanguage = "zh-CN";
+
+/** Labels of a failed AI cell, drawn on a canvas that cannot wait for a catalog. */
+export const aiErrorMiniCatalog = {
+  t: (key: string): string => MINI_TEXTS[miniLanguage]?.[key] ?? MINI_TEXTS["en-US"]?.[key] ?? key,
+};
+
+await start();
+
+async function start(): Promise<void> {
+  i18n.on("languageChanged", followLanguage);
+  await i18n
+    .use({ type: "backend", callbackApi: false, read: readCatalog })
+    .use(initReactI18next)
+    .init({
+      lng: startLanguage(),
+      fallbackLng: FALLBACKS,
+      load: "currentOnly",
+      ns: FIRST_NAMESPACES,
+      defaultNS: "common",
+      interpolation: { escapeValue: false },
+      saveMissing: true,
+      missingKeyHandler: (_languages, namespace) => loadLate(namespace),
+      react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
+    });
+  whenIdle(
+    () => void loadTexts(WORKBENCH_NAMESPACES).then(() => whenIdle(() => void loadTexts(CATALOG_NAMESPACES))),
+  );
+}
+
+async function readCatalog(language: string, namespace: string) {
+  return (await loadCatalog(language, namespace)) ?? {};
+}
+
+/** A text was asked for whose namespace is not there yet. */
+function loadLate(namespace: string): void {
+  if (CATALOG_NAMESPACES.includes(namespace)) void loadTexts([namespace]);
+}
+
+function whenIdle(task: () => void): void {
+  globalThis.requestIdleCallback?.(task, { timeout: 2_000 });
+}
+
+/** Everything beside the catalogs that speaks the interface's language. */
+function followLanguage(language: string): void {
+  const known = normalizeUiLanguage(language) ?? DEFAULT_LANGUAGE;
+  if (globalThis.document) {
+    document.documentElement.lang = known;
+    document.documentElement.dir = "ltr";
+  }
+  miniLanguage = known.startsWith("zh") ? "zh-CN" : "en-US";
+  setKitLanguage(known);
+  tellHost(language);
+}
+
+/** For the host's own context menus. */
+function tellHost(language: string): void {
+  Promise.resolve()
+    .then(() => norvane()?.contextMenu?.setLocale?.(language))
+    .catch(() => {
+      // its menus stay in the other language; the page's texts are not affected
+    });
+}

@@ -1,0 +1,173 @@
+import type { PersistOptions, StateStorage } from "zustand/middleware";
+
+/** Local-storage keys of the persisted stores. */
+export const PERSIST_KEYS = {
+  ui: "norvane-prefs-ui",
+  i18n: "norvane-prefs-language",
+  organization: "norvane-organization",
+  sessionReadAccounts: "norvane-session-read-accounts",
+  bookmarks: "norvane-bookmarks",
+} as const;
+
+export interface PersistSafetyEvent {
+  type:
+    | "merge_failed"
+    | "migrate_failed"
+    | "rehydrate_setup_failed"
+    | "rehydrate_error"
+    | "rehydrate_callback_failed";
+  storeName: string;
+  error: unknown;
+}
+
+type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
+  onSafetyEvent?: (event: PersistSafetyEvent) => void;
+};
+
+/**
+ * Persistence options under which a damaged record, a failing migration or a failing hook can never keep the
+ * store, and with it the page, from starting.
+ */
+export function withPersistSafety<State, Persisted = State>(
+  options: SafetyOptions<State, Persisted>,
+): PersistOptions<State, Persisted> {
+  const { onSafetyEvent, ...safe } = options;
+  const { name, merge, migrate, onRehydrateStorage } = options;
+
+  const report = (type: PersistSafetyEvent["type"], what: string, error: unknown) => {
+    console.error(`[PersistSafety:${name}] ${what}`, error);
+    onSafetyEvent?.({ type, storeName: name, error });
+  };
+
+  safe.merge = (persisted, current) => {
+    try {
+      return merge ? merge(persisted, current) : { ...current, ...(persisted as Partial<State>) };
+    } catch (error) {
+      keepRecordAside(name);
+      report("merge_failed", "merge failed, falling back to defaults", error);
+      return current;
+    }
+  };
+
+  if (migrate) {
+    const keepRaw = (persisted: unknown, error: unknown) => {
+      keepRecordAside(name);
+      report("migrate_failed", "migrate failed, passing raw state to merge for best-effort recovery", error);
+      return (persisted ?? {}) as Persisted;
+    };
+    safe.migrate = (persisted, version) => {
+      try {
+        const migrated = migrate(persisted, version);
+        return isPromise(migrated)
+          ? migrated.then(undefined, (error: unknown) => keepRaw(persisted, error))
+          : migrated;
+      } catch (error) {
+        return keepRaw(persisted, error);
+      }
+    };
+  }
+
+  if (onRehydrateStorage) {
+    safe.onRehydrateStorage = (state) => {
+      try {
+        const callback = onRehydrateStorage(state);
+        return typeof callback === "function" ? guarded(callback) : undefined;
+      } catch (error) {
+        report("rehydrate_setup_failed", "onRehydrateStorage setup failed", error);
+      }
+    };
+  }
+
+  const guarded =
+    (callback: (state?: State, error?: unknown) => void) =>
+    (state?: State, error?: unknown): void => {
+      if (error) return report("rehydrate_error", "rehydration error", error);
+      try {
+        callback(state, error);
+      } catch (failure) {
+        report("rehydrate_callback_failed", "onRehydrateStorage callback failed", failure);
+      }
+    };
+
+  return safe;
+}
+
+/** Where a record goes that its store could not read: the store's next write replaces the original. */
+const UNREADABLE_PREFIX = "norvane:unreadable:";
+
+function keepRecordAside(storeName: string): void {
+  try {
+    const record = localStorage.getItem(storeName);
+    if (record != null) localStorage.setItem(UNREADABLE_PREFIX + storeName, record);
+  } catch (error) {
+    console.error(`[PersistSafety:${storeName}] the unreadable record could not be kept aside`, error);
+  }
+}
+
+type MaybeAsync<Value> = Value | PromiseLike<Value>;
+
+/**
+ * A storage for a store that has moved to a new key: the record under an older key is taken over on the first
+ * read. Removing the record removes the old ones too, else they would come back at the next start.
+ */
+export function createMigratingStorage(storage: StateStorage, legacyKeys: string[]): StateStorage {
+  return {
+    getItem: (name) =>
+      whenKnown(storage.getItem(name), (own) =>
+        own == null
+          ? whenKnown(copyFromLegacyKeys(storage, name, legacyKeys), (older) => older ?? null)
+          : own,
+      ),
+    setItem: (name, value) => storage.setItem(name, value),
+    removeItem(name) {
+      const removals = [name, ...legacyKeys].map((key) => storage.removeItem(key));
+      return removals.some(isPromise) ? Promise.all(removals) : undefined;
+    },
+  };
+}
+
+/** Copies the first record found under `legacyKeys` to `newKey`; answers it, or nothing when there is none. */
+export function copyFromLegacyKeys(
+  storage: StateStorage,
+  newKey: string,
+  legacyKeys: string[],
+): MaybeAsync<string | undefined> {
+  const [legacyKey, ...rest] = legacyKeys;
+  if (legacyKey === undefined) return undefined;
+
+  const tryNext = () => copyFromLegacyKeys(storage, newKey, rest);
+  const take = (value: string | null) =>
+    value == null ? tryNext() : whenKnown(copy(storage, legacyKey, newKey, value), () => value);
+  try {
+    return whenKnown(storage.getItem(legacyKey), take, tryNext);
+  } catch {
+    return tryNext();
+  }
+}
+
+/** Never fails: the record serves this start even when it cannot be written. */
+function copy(storage: StateStorage, from: string, to: string, value: string): MaybeAsync<void> {
+  const done = () => console.log(`[PersistKeyMigration] copied "${from}" → "${to}"`);
+  const failed = () =>
+    console.warn(
+      `[PersistKeyMigration] copy failed for "${from}" → "${to}", returning data without persistence`,
+    );
+  try {
+    return whenKnown<unknown, void>(storage.setItem(to, value), done, failed);
+  } catch {
+    failed();
+  }
+}
+
+/** Goes on at once where the storage answers at once, as local storage does. */
+function whenKnown<Value, Result>(
+  value: MaybeAsync<Value>,
+  proceed: (value: Value) => MaybeAsync<Result>,
+  onFailure?: () => MaybeAsync<Result>,
+): MaybeAsync<Result> {
+  return isPromise(value) ? value.then(proceed, onFailure) : proceed(value);
+}
+
+function isPromise<Value>(value: MaybeAsync<Value>): value is PromiseLike<Value> {
+  return typeof (value as PromiseLike<Value> | undefined)?.then === "function";
+}
