@@ -1,0 +1,34 @@
+// What every text must keep to, whoever writes it.
+import { type Entry, type Language, placeholdersIn } from "./sheets.ts";
+
+const EUROPEAN: readonly Language[] = ["en-US", "de-DE", "fr-FR", "es-ES"];
+const CJK = /[\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/;
+
+/** Names of languages stand in their own script everywhere. */
+const NAMES_OF_LANGUAGES = /\blanguage\.(zhCN|zhTW|jaJP|koKR)$/;
+
+/** Parts of a sentence that some languages need and others don't. */
+const MAY_BE_EMPTY = /^auth:registerForm\.terms\.(prefix|suffix)$/;
+
+/** What is wrong with a text; `id` is its namespace and key, "auth:loginForm.heading". */
+export function faultsOf(id: string, language: Language, text: string, entry: Entry): string[] {
+  const faults: string[] = [];
+  if (text.trim() === "" && !MAY_BE_EMPTY.test(id)) faults.push("is empty");
+  if (EUROPEAN.includes(language) && CJK.test(text) && !NAMES_OF_LANGUAGES.test(id))
+    faults.push("holds Chinese, Japanese or Korean characters");
+  if (/\$t\(|<\/?[a-z][^>]*>/i.test(text)) faults.push("holds markup or a reference to another text");
+
+  const [wanted, given] = [[...(entry.placeholders ?? [])].sort(), placeholdersIn(text)];
+  if (wanted.join() !== given.join())
+    faults.push(`has the placeholders ${list(given)} instead of ${list(wanted)}`);
+  if (language === "fr-FR" && / [:;!?%»]|« /.test(text))
+    faults.push("has a plain space where French takes a no-break space");
+  return faults;
+}
+
+/** Puts the spaces that French typography wants, so that writers can type plain ones. */
+export function withTypography(language: Language, text: string): string {
+  return language === "fr-FR" ? text.replace(/ (?=[:;!?%»])/g, "\u00a0").replace(/« /g, "«\u00a0") : text;
+}
+
+const list = (names: string[]) => (names.length > 0 ? names.map((name) => `{{${name}}}`).join(" ") : "none");
