@@ -91,6 +91,13 @@ const deDE: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "Werkzeugbereiche",
   "floatingPanel.resize": "Höhe von „{{name}}“ ändern",
+
+  "sortable.instructions":
+    "Leertaste nimmt das Element auf, die Pfeiltasten verschieben es, die Leertaste legt es ab, Esc bricht ab.",
+  "sortable.lifted": "Aufgenommen. Position {{position}} von {{total}}.",
+  "sortable.moved": "Verschoben auf Position {{position}} von {{total}}.",
+  "sortable.dropped": "Abgelegt. Position {{position}} von {{total}}.",
+  "sortable.cancelled": "Verschieben abgebrochen.",
 };
 
 export default deDE;

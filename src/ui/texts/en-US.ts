@@ -91,6 +91,13 @@ const enUS: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "Tool panels",
   "floatingPanel.resize": "Resize “{{name}}”",
+
+  "sortable.instructions":
+    "Press Space to pick this item up, the arrow keys to move it, Space again to drop it, or Escape to cancel.",
+  "sortable.lifted": "Picked up. Position {{position}} of {{total}}.",
+  "sortable.moved": "Moved to position {{position}} of {{total}}.",
+  "sortable.dropped": "Dropped. Position {{position}} of {{total}}.",
+  "sortable.cancelled": "Move cancelled.",
 };
 
 export default enUS;

@@ -91,6 +91,13 @@ const esES: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "Paneles de herramientas",
   "floatingPanel.resize": "Cambiar la altura de «{{name}}»",
+
+  "sortable.instructions":
+    "Pulse Espacio para coger el elemento, las flechas para moverlo, Espacio de nuevo para soltarlo o Esc para cancelar.",
+  "sortable.lifted": "Elemento cogido. Posición {{position}} de {{total}}.",
+  "sortable.moved": "Movido a la posición {{position}} de {{total}}.",
+  "sortable.dropped": "Elemento soltado. Posición {{position}} de {{total}}.",
+  "sortable.cancelled": "Movimiento cancelado.",
 };
 
 export default esES;

@@ -91,6 +91,13 @@ const frFR: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "Panneaux d’outils",
   "floatingPanel.resize": "Modifier la hauteur de « {{name}} »",
+
+  "sortable.instructions":
+    "Appuyez sur Espace pour saisir l’élément, sur les flèches pour le déplacer, de nouveau sur Espace pour le déposer, ou sur Échap pour annuler.",
+  "sortable.lifted": "Élément saisi. Position {{position}} sur {{total}}.",
+  "sortable.moved": "Déplacé en position {{position}} sur {{total}}.",
+  "sortable.dropped": "Élément déposé. Position {{position}} sur {{total}}.",
+  "sortable.cancelled": "Déplacement annulé.",
 };
 
 export default frFR;

@@ -91,6 +91,13 @@ const jaJP: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "ツールパネル",
   "floatingPanel.resize": "「{{name}}」の高さを変更",
+
+  "sortable.instructions":
+    "スペースキーで項目を持ち上げ、矢印キーで移動し、もう一度スペースキーで置きます。Esc キーで取り消します。",
+  "sortable.lifted": "持ち上げました。{{total}} 項目中 {{position}} 番目です。",
+  "sortable.moved": "{{total}} 項目中 {{position}} 番目に移動しました。",
+  "sortable.dropped": "置きました。{{total}} 項目中 {{position}} 番目です。",
+  "sortable.cancelled": "移動を取り消しました。",
 };
 
 export default jaJP;

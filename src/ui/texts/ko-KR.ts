@@ -91,6 +91,13 @@ const koKR: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "도구 패널",
   "floatingPanel.resize": "‘{{name}}’ 높이 조절",
+
+  "sortable.instructions":
+    "스페이스 키로 항목을 집고 화살표 키로 옮긴 다음 스페이스 키로 놓습니다. 취소하려면 Esc 키를 누르세요.",
+  "sortable.lifted": "집었습니다. {{total}}개 중 {{position}}번째입니다.",
+  "sortable.moved": "{{total}}개 중 {{position}}번째로 옮겼습니다.",
+  "sortable.dropped": "놓았습니다. {{total}}개 중 {{position}}번째입니다.",
+  "sortable.cancelled": "이동을 취소했습니다.",
 };
 
 export default koKR;

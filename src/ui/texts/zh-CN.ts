@@ -90,6 +90,12 @@ const zhCN = {
 
   "floatingPanel.tools": "工具面板",
   "floatingPanel.resize": "调整“{{name}}”的高度",
+
+  "sortable.instructions": "按空格键拿起此项，用方向键移动，再按空格键放下，按 Esc 键取消。",
+  "sortable.lifted": "已拿起，当前第 {{position}} 项，共 {{total}} 项。",
+  "sortable.moved": "移到第 {{position}} 项，共 {{total}} 项。",
+  "sortable.dropped": "已放下，现在第 {{position}} 项，共 {{total}} 项。",
+  "sortable.cancelled": "已取消移动。",
 } as const;
 
 export default zhCN;

@@ -91,6 +91,12 @@ const zhTW: Record<KitTextKey, string> = {
 
   "floatingPanel.tools": "工具面板",
   "floatingPanel.resize": "調整「{{name}}」的高度",
+
+  "sortable.instructions": "按空白鍵拿起此項，用方向鍵移動，再按空白鍵放下，按 Esc 鍵取消。",
+  "sortable.lifted": "已拿起，目前第 {{position}} 項，共 {{total}} 項。",
+  "sortable.moved": "移到第 {{position}} 項，共 {{total}} 項。",
+  "sortable.dropped": "已放下，現在第 {{position}} 項，共 {{total}} 項。",
+  "sortable.cancelled": "已取消移動。",
 };
 
 export default zhTW;

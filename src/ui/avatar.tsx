@@ -1,0 +1,101 @@
+import { useState } from "react";
+import { API_CONFIG } from "#src/services/apiConfig.ts";
+import { cx } from "./className.ts";
+import { stableHash } from "./colors.ts";
+
+export interface UserAvatarProps {
+  name: string;
+  avatarUrl?: string | null;
+  /** What the colour hangs on, an id for example; without it the name. */
+  seed?: string;
+  /** Pixels. */
+  size?: number;
+  className?: string;
+}
+
+/** A person's picture, or the initials on a colour of their own. */
+export function UserAvatar({ name, avatarUrl, seed, size = 24, className }: UserAvatarProps) {
+  const [failedUrl, setFailedUrl] = useState<string>();
+  const url = resolvePublicAvatarUrl(avatarUrl);
+  const showsPicture = url !== undefined && url !== failedUrl;
+  return (
+    <span
+      title={name}
+      style={{
+        width: size,
+        height: size,
+        backgroundColor: showsPicture ? undefined : colorFromSeed(seed || name),
+      }}
+      className={cx(
+        "inline-flex shrink-0 items-center justify-center overflow-hidden rounded-full font-medium text-white select-none",
+        showsPicture && "bg-sunken",
+        textSize(size),
+        className,
+      )}
+    >
+      {showsPicture ? (
+        <img
+          src={url}
+          alt={name}
+          draggable={false}
+          className="size-full object-cover"
+          onError={() => setFailedUrl(url)}
+        />
+      ) : (
+        <>
+          <span aria-hidden>{initialsOf(name)}</span>
+          <span className="sr-only">{name}</span>
+        </>
+      )}
+    </span>
+  );
+}
+
+/** The address to load a stored avatar from: whole addresses as they are, paths from the backend's server. */
+export function resolvePublicAvatarUrl(stored: string | null | undefined): string | undefined {
+  const address = stored?.trim();
+  if (!address) return undefined;
+  const url = URL.parse(address, API_CONFIG.baseURL);
+  return url && PICTURE_PROTOCOLS.has(url.protocol) ? url.href : undefined;
+}
+
+const PICTURE_PROTOCOLS = new Set(["https:", "http:", "data:", "blob:", "norvane-file:"]);
+
+/** First and last word of a name in letters; the first character of any other. */
+export function initialsOf(name: string): string {
+  const words = name.trim().split(/\s+/);
+  const first = firstCharacter(words[0] ?? "");
+  const last = words.length > 1 ? firstCharacter(words.at(-1)!) : "";
+  const isLetters = /^[\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}]/u;
+  return (isLetters.test(first) && isLetters.test(last) ? first + last : first).toUpperCase();
+}
+
+/** What a person sees as one: an emoji of several parts, a letter with its marks. */
+function firstCharacter(text: string): string {
+  return new Intl.Segmenter().segment(text)[Symbol.iterator]().next().value?.segment ?? "";
+}
+
+/** Dark enough for white letters in both themes. */
+const COLORS = [
+  "#b4522d",
+  "#8a6512",
+  "#5d7420",
+  "#2f7a4d",
+  "#1f7775",
+  "#2b70a3",
+  "#4a62b8",
+  "#7454b0",
+  "#9a4a94",
+  "#b0446a",
+];
+
+function colorFromSeed(seed: string): string {
+  return COLORS[stableHash(seed) % COLORS.length]!;
+}
+
+function textSize(size: number): string {
+  if (size <= 28) return "text-xs";
+  if (size <= 40) return "text-base";
+  if (size <= 56) return "text-lg";
+  return size <= 72 ? "text-xl" : "text-2xl";
+}

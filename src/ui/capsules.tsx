@@ -1,0 +1,42 @@
+import type { ComponentProps } from "react";
+import { cx } from "./className.ts";
+
+export interface CapsuleButtonProps extends Omit<ComponentProps<"button">, "type"> {
+  /** Given at all, the button is one that stays pressed. */
+  isActive?: boolean;
+  compact?: boolean;
+}
+
+/** A square icon button of a floating tool capsule. Its name comes from `aria-label` or `title`. */
+export function CapsuleButton({ isActive, compact = false, className, ...rest }: CapsuleButtonProps) {
+  return (
+    <button
+      aria-pressed={isActive}
+      {...rest}
+      type="button"
+      className={cx(
+        "flex w-8 shrink-0 items-center justify-center rounded-control transition-colors duration-(--motion-fast) disabled:opacity-50",
+        compact ? "h-7" : "h-8",
+        isActive
+          ? "bg-primary/12 text-primary ring-1 ring-primary/40 ring-inset"
+          : "text-muted not-disabled:hover:bg-hover not-disabled:hover:text-foreground",
+        className,
+      )}
+    />
+  );
+}
+
+/** A small text button among them: the zoom in percent, a page number. */
+export function CapsuleLabel({ className, ...rest }: Omit<ComponentProps<"button">, "type">) {
+  return (
+    <button
+      {...rest}
+      type="button"
+      className={cx(
+        "flex h-6 w-8 shrink-0 items-center justify-center rounded-control text-xs text-muted tabular-nums",
+        "transition-colors duration-(--motion-fast) not-disabled:hover:bg-hover not-disabled:hover:text-foreground disabled:opacity-50",
+        className,
+      )}
+    />
+  );
+}

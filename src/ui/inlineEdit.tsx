@@ -1,0 +1,92 @@
+import {
+  type ChangeEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { typedKey } from "./ime.ts";
+
+/** The menu that started the edit gives the focus back first. */
+const FOCUS_DELAY_MS = 50;
+
+export interface InlineEditState<Meta> {
+  value: string;
+  id: string | undefined;
+  meta: Meta | undefined;
+}
+
+/** Receives the trimmed text, never an empty one. */
+export type SaveInlineEdit<Meta> = (value: string, id: string | undefined, meta: Meta | undefined) => unknown;
+
+/** Renaming in place: Enter or leaving the field saves, Escape does not. Its owner reports a failed save. */
+export function useInlineEdit<Meta = unknown>() {
+  const [state, setState] = useState<InlineEditState<Meta> | null>(null);
+  const inputRef = useRef<HTMLInputElement>(null);
+  // beside the state, since a blur can follow a key before the page is drawn again
+  const edit = useRef<InlineEditState<Meta> | null>(null);
+  const isCommitting = useRef(false);
+  const focusTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(focusTimer.current), []);
+
+  const change = (next: InlineEditState<Meta> | null) => {
+    edit.current = next;
+    setState(next);
+  };
+
+  const start = (value = "", id?: string, meta?: Meta) => {
+    clearTimeout(focusTimer.current);
+    isCommitting.current = false;
+    change({ value, id, meta });
+    focusTimer.current = setTimeout(() => {
+      inputRef.current?.focus();
+      if (id) inputRef.current?.select();
+    }, FOCUS_DELAY_MS);
+  };
+
+  const setValue = (value: string) => {
+    if (edit.current) change({ ...edit.current, value });
+  };
+
+  const cancel = () => change(null);
+
+  /** True when the text was saved; a second commit of the same edit does nothing. */
+  const commit = async (save: SaveInlineEdit<Meta>): Promise<boolean> => {
+    const current = edit.current;
+    change(null);
+    if (!current || isCommitting.current) return false;
+    isCommitting.current = true;
+    const value = current.value.trim();
+    if (!value) return false;
+    try {
+      await save(value, current.id, current.meta);
+      return true;
+    } catch (error) {
+      console.error("[useInlineEdit] commit failed:", error);
+      return false;
+    }
+  };
+
+  const getInputProps = (
+    save: SaveInlineEdit<Meta>,
+    { retainEmptyOnBlur = false }: { retainEmptyOnBlur?: boolean } = {},
+  ) => ({
+    ref: inputRef as RefObject<HTMLInputElement | null>,
+    value: state?.value ?? "",
+    onChange: (event: ChangeEvent<HTMLInputElement>) => setValue(event.target.value),
+    onBlur: () => {
+      if (retainEmptyOnBlur && !edit.current?.value.trim()) return;
+      void commit(save);
+    },
+    onKeyDown: (event: KeyboardEvent<HTMLInputElement>) => {
+      const key = typedKey(event);
+      if (key === "Enter") event.currentTarget.blur();
+      if (key === "Escape") cancel();
+    },
+    onClick: (event: MouseEvent) => event.stopPropagation(),
+  });
+
+  return { state, inputRef, isActive: state !== null, start, setValue, commit, cancel, getInputProps };
+}

@@ -1,0 +1,57 @@
+import { CircleCheck, CircleX, Info, TriangleAlert } from "lucide-react";
+import type { AriaRole, ReactNode } from "react";
+import { cx } from "./className.ts";
+
+export type NoticeTone = "info" | "success" | "warning" | "danger";
+
+export interface StatusNoticeProps {
+  tone?: NoticeTone;
+  /** "sm" only has the smaller icon. */
+  size?: "sm" | "md";
+  title?: ReactNode;
+  description?: ReactNode;
+  /** In place of the tone's own icon; false leaves it out. */
+  icon?: ReactNode;
+  /** Buttons at the end of the line. */
+  actions?: ReactNode;
+  role?: AriaRole;
+  className?: string;
+}
+
+/** A message that stays in its place on the screen; for passing ones see toast.tsx. */
+export function StatusNotice({
+  tone = "info",
+  size = "md",
+  title,
+  description,
+  icon,
+  actions,
+  role = tone === "danger" || tone === "warning" ? "alert" : "status",
+  className,
+}: StatusNoticeProps) {
+  const { Icon, box, text } = TONES[tone];
+  return (
+    <div
+      role={role}
+      className={cx("flex items-start gap-2 rounded-card border px-3 py-2 text-base", box, className)}
+    >
+      {icon !== false && (
+        <span className={cx("flex h-5 shrink-0 items-center", text)}>
+          {icon ?? <Icon size={size === "sm" ? 14 : 16} aria-hidden />}
+        </span>
+      )}
+      <div className="min-w-0 flex-1 break-words">
+        {title && <div className="font-medium">{title}</div>}
+        {description && <div className={cx(title && "text-muted")}>{description}</div>}
+      </div>
+      {actions && <div className="-my-1 flex shrink-0 items-center gap-2 self-center">{actions}</div>}
+    </div>
+  );
+}
+
+const TONES = {
+  info: { Icon: Info, text: "text-info", box: "border-info/30 bg-info/8" },
+  success: { Icon: CircleCheck, text: "text-success", box: "border-success/30 bg-success/8" },
+  warning: { Icon: TriangleAlert, text: "text-warning", box: "border-warning/30 bg-warning/8" },
+  danger: { Icon: CircleX, text: "text-danger", box: "border-danger/30 bg-danger/8" },
+};

@@ -1,0 +1,130 @@
+import {
+  type Active,
+  type Announcements,
+  DndContext,
+  type DndContextProps,
+  DragOverlay,
+  KeyboardSensor,
+  MouseSensor,
+  type Over,
+  TouchSensor,
+  useDndContext,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
+import {
+  SortableContext,
+  type SortableContextProps,
+  sortableKeyboardCoordinates,
+  type SortableData,
+  useSortable,
+} from "@dnd-kit/sortable";
+import { CSS } from "@dnd-kit/utilities";
+import { type CSSProperties, isValidElement, type ReactElement, type ReactNode } from "react";
+import { createPortal } from "react-dom";
+import { useKitTexts } from "./kitTexts.ts";
+import { useOverlayContainer } from "./overlayContainer.tsx";
+
+/** A press held this long starts a drag, unless the finger is already scrolling. */
+const HOLD = { delay: 250, tolerance: 5 };
+/** Less than this is a click. */
+const MOVE = { distance: 8 };
+/** Enter stays free: it opens the item that has the focus. */
+const DRAG_KEYS = { start: ["Space"], cancel: ["Escape"], end: ["Space", "Enter", "Tab"] };
+
+/** The area in which things are dragged; takes everything that the toolkit's context takes. */
+export function DndProvider(props: DndContextProps) {
+  const t = useKitTexts();
+  const sensors = useSensors(
+    useSensor(TouchSensor, { activationConstraint: HOLD }),
+    useSensor(MouseSensor, { activationConstraint: MOVE }),
+    useSensor(KeyboardSensor, {
+      coordinateGetter: sortableKeyboardCoordinates,
+      keyboardCodes: DRAG_KEYS,
+      scrollBehavior: "auto",
+    }),
+  );
+  return (
+    <DndContext
+      sensors={sensors}
+      accessibility={{
+        announcements: announcementsIn(t),
+        screenReaderInstructions: { draggable: t("sortable.instructions") },
+      }}
+      {...props}
+    />
+  );
+}
+
+export interface DndOverlayContainerProps extends SortableContextProps {
+  /** What follows the pointer; without it the child whose `id` is that of the dragged item. */
+  overlayRender?: (active: Active) => ReactNode;
+}
+
+/** A list whose items change places. */
+export function DndOverlayContainer({ overlayRender, children, ...rest }: DndOverlayContainerProps) {
+  const { active } = useDndContext();
+  const container = useOverlayContainer();
+  const items = flatten(children);
+  // a fixed element among the items: nothing tells what the overlay would have to show
+  const hasFixedElement = Array.isArray(children) && items.some((item) => item.key === null);
+  return (
+    <SortableContext {...rest}>
+      {children}
+      {!hasFixedElement &&
+        createPortal(
+          <DragOverlay className="pointer-events-none cursor-grabbing">
+            {active &&
+              (overlayRender ? overlayRender(active) : items.find((item) => item.props.id === active.id))}
+          </DragOverlay>,
+          container ?? document.body,
+        )}
+    </SortableContext>
+  );
+}
+
+type SortableState = ReturnType<typeof useSortable>;
+
+export interface SortableItemProps {
+  id: string | number;
+  disabled?: boolean;
+  style?: CSSProperties;
+  /** Put `setNodeRef` and `style` on the item, `attributes` and `listeners` on what starts the drag. */
+  children: (sortable: SortableState & { style: CSSProperties }) => ReactNode;
+}
+
+/** One item of the list. It moves, but never stretches while others move. */
+export function SortableItem({ id, disabled, style, children }: SortableItemProps) {
+  const sortable = useSortable({ id, disabled });
+  const { transform, transition } = sortable;
+  const translation = transform && CSS.Transform.toString({ ...transform, scaleX: 1, scaleY: 1 });
+  return children({ ...sortable, style: { transition, transform: translation ?? undefined, ...style } });
+}
+
+type Item = ReactElement<{ id?: string | number }>;
+
+function flatten(children: ReactNode): Item[] {
+  if (Array.isArray(children)) return children.flatMap(flatten);
+  return isValidElement(children) ? [children as Item] : [];
+}
+
+/** What a screen reader says during a drag. Positions mean something to a person, ids do not. */
+function announcementsIn(t: ReturnType<typeof useKitTexts>): Announcements {
+  const placeOf = (target: Active | Over | null) => {
+    const place = (target?.data.current as SortableData | undefined)?.sortable;
+    return place && { position: place.index + 1, total: place.items.length };
+  };
+  const say = (
+    key: "sortable.lifted" | "sortable.moved" | "sortable.dropped",
+    target: Active | Over | null,
+  ) => {
+    const place = placeOf(target);
+    return place && t(key, place);
+  };
+  return {
+    onDragStart: ({ active }) => say("sortable.lifted", active),
+    onDragOver: ({ over }) => say("sortable.moved", over),
+    onDragEnd: ({ active, over }) => say("sortable.dropped", over ?? active),
+    onDragCancel: () => t("sortable.cancelled"),
+  };
+}
