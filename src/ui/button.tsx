@@ -1,0 +1,137 @@
+import { Slot } from "radix-ui";
+import type { ComponentProps, MouseEvent, ReactNode } from "react";
+import { cx } from "./className.ts";
+import { Spinner } from "./progress.tsx";
+import { Tooltip, type TooltipProps } from "./tooltip.tsx";
+
+export type ButtonVariant = "primary" | "secondary" | "ghost" | "danger" | "link";
+export type ButtonSize = "small" | "medium" | "large";
+
+export interface ButtonProps extends ComponentProps<"button"> {
+  variant?: ButtonVariant;
+  size?: ButtonSize;
+  /** Shown before the label; a spinner takes its place while loading. */
+  icon?: ReactNode;
+  /** The work that the button started is under way: it keeps its place and the focus, and takes no press. */
+  loading?: boolean;
+  /** Draws the one child element (a link, for example) as this button. */
+  asChild?: boolean;
+}
+
+export function Button({
+  variant = "secondary",
+  size = "medium",
+  icon,
+  loading = false,
+  asChild = false,
+  type = "button",
+  className,
+  children,
+  onClick,
+  ...rest
+}: ButtonProps) {
+  const look = cx(BASE, VARIANTS[variant], SIZES[size], className);
+  if (asChild)
+    return (
+      <Slot.Root className={look} onClick={onClick} {...rest}>
+        {children}
+      </Slot.Root>
+    );
+  return (
+    <button
+      type={type}
+      className={look}
+      aria-busy={loading || undefined}
+      aria-disabled={loading || undefined}
+      onClick={loading ? ignorePress : onClick}
+      {...rest}
+    >
+      {loading ? <Spinner size={14} /> : icon}
+      {children}
+    </button>
+  );
+}
+
+export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon" | "asChild"> {
+  /** What the button does, for the tooltip and for screen readers. */
+  label: string;
+  /** The icon. */
+  children: ReactNode;
+  /** Shown in the tooltip after the label. */
+  shortcut?: string;
+  /** The state of a button that switches something on and off. */
+  pressed?: boolean;
+  tooltipSide?: TooltipProps["side"];
+}
+
+export function IconButton({
+  label,
+  children,
+  shortcut,
+  pressed,
+  tooltipSide,
+  variant = "ghost",
+  size = "medium",
+  loading = false,
+  className,
+  ...rest
+}: IconButtonProps) {
+  const explanation = shortcut ? (
+    <>
+      {label} <span className="ml-1 opacity-70">{shortcut}</span>
+    </>
+  ) : (
+    label
+  );
+  return (
+    <Tooltip content={explanation} side={tooltipSide}>
+      <Button
+        variant={variant}
+        size={size}
+        loading={loading}
+        aria-label={label}
+        aria-pressed={pressed}
+        className={cx(
+          "shrink-0 px-0",
+          SQUARES[size],
+          variant === "ghost" && "text-muted hover:text-foreground",
+          pressed && "bg-selected text-foreground",
+          className,
+        )}
+        {...rest}
+      >
+        {loading ? null : children}
+      </Button>
+    </Tooltip>
+  );
+}
+
+/** Also keeps a form from being sent twice by Enter. */
+function ignorePress(event: MouseEvent): void {
+  event.preventDefault();
+}
+
+const BASE =
+  "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent font-medium whitespace-nowrap select-none " +
+  "transition-[background-color,border-color,color,filter] duration-(--motion-fast) " +
+  "disabled:opacity-50 aria-disabled:opacity-60 [&_svg]:shrink-0";
+
+const FILLED =
+  "not-disabled:hover:brightness-94 not-disabled:active:brightness-88 dark:not-disabled:hover:brightness-108 dark:not-disabled:active:brightness-94";
+
+const VARIANTS: Record<ButtonVariant, string> = {
+  primary: `bg-primary text-on-primary ${FILLED}`,
+  secondary:
+    "border-line-strong bg-control text-foreground not-disabled:hover:bg-hover not-disabled:active:bg-selected",
+  ghost: "text-foreground not-disabled:hover:bg-hover not-disabled:active:bg-selected",
+  danger: `bg-danger text-on-status ${FILLED}`,
+  link: "text-primary underline-offset-2 not-disabled:hover:underline",
+};
+
+const SIZES: Record<ButtonSize, string> = {
+  small: "h-6 gap-1 px-2 text-sm",
+  medium: "h-7 px-3 text-base",
+  large: "h-9 px-4 text-base",
+};
+
+const SQUARES: Record<ButtonSize, string> = { small: "w-6", medium: "w-7", large: "w-9" };

@@ -1,0 +1,149 @@
+import { Check, Minus } from "lucide-react";
+import { Checkbox as CheckboxPrimitive, RadioGroup as RadioPrimitive } from "radix-ui";
+import { type ComponentProps, type ReactNode, useId } from "react";
+import { cx } from "./className.ts";
+import { useFieldControl, useFieldLabelId } from "./field.tsx";
+
+export interface CheckboxProps extends Omit<
+  ComponentProps<"button">,
+  "onChange" | "value" | "defaultChecked"
+> {
+  /** "indeterminate" when only some of what the box stands for is chosen. */
+  checked?: boolean | "indeterminate";
+  defaultChecked?: boolean;
+  onCheckedChange?: (checked: boolean) => void;
+  /** The text beside the box. Without one, give an `aria-label`. */
+  children?: ReactNode;
+  /** A second, quieter line. */
+  description?: ReactNode;
+  required?: boolean;
+}
+
+export function Checkbox({ children, description, className, onCheckedChange, id, ...rest }: CheckboxProps) {
+  const ownId = useId();
+  const boxId = id ?? ownId;
+  const box = (
+    <CheckboxPrimitive.Root
+      {...rest}
+      id={boxId}
+      aria-describedby={description ? `${boxId}-description` : rest["aria-describedby"]}
+      onCheckedChange={(checked) => onCheckedChange?.(checked === true)}
+      className={cx(MARK_BOX, "rounded-[4px]", !children && className)}
+    >
+      <CheckboxPrimitive.Indicator className="flex">
+        {rest.checked === "indeterminate" ? (
+          <Minus size={12} strokeWidth={3} />
+        ) : (
+          <Check size={12} strokeWidth={3} />
+        )}
+      </CheckboxPrimitive.Indicator>
+    </CheckboxPrimitive.Root>
+  );
+  if (!children) return box;
+  return (
+    <Labelled id={boxId} description={description} disabled={rest.disabled} className={className} mark={box}>
+      {children}
+    </Labelled>
+  );
+}
+
+export interface RadioOption<Value extends string> {
+  value: Value;
+  label: ReactNode;
+  description?: ReactNode;
+  disabled?: boolean;
+}
+
+export interface RadioGroupProps<Value extends string> {
+  value: Value | undefined;
+  onValueChange: (value: Value) => void;
+  options: readonly RadioOption<Value>[];
+  /** The question that the group answers; inside a `Field` its label serves. */
+  "aria-label"?: string;
+  orientation?: "vertical" | "horizontal";
+  disabled?: boolean;
+  className?: string;
+}
+
+export function RadioGroup<Value extends string>({
+  value,
+  onValueChange,
+  options,
+  orientation = "vertical",
+  className,
+  ...rest
+}: RadioGroupProps<Value>) {
+  const name = useId();
+  const labelId = useFieldLabelId();
+  const { required, ...wiring } = useFieldControl({});
+  return (
+    <RadioPrimitive.Root
+      {...wiring}
+      aria-labelledby={rest["aria-label"] ? undefined : labelId}
+      {...rest}
+      required={required}
+      value={value ?? ""}
+      onValueChange={(next) => onValueChange(next as Value)}
+      orientation={orientation}
+      className={cx(
+        "flex",
+        orientation === "vertical" ? "flex-col gap-2" : "flex-wrap gap-x-4 gap-y-2",
+        className,
+      )}
+    >
+      {options.map((option) => (
+        <Labelled
+          key={option.value}
+          id={`${name}-${option.value}`}
+          description={option.description}
+          disabled={rest.disabled || option.disabled}
+          mark={
+            <RadioPrimitive.Item
+              id={`${name}-${option.value}`}
+              value={option.value}
+              disabled={option.disabled}
+              aria-describedby={option.description ? `${name}-${option.value}-description` : undefined}
+              className={cx(MARK_BOX, "rounded-full")}
+            >
+              <RadioPrimitive.Indicator className="size-1.5 rounded-full bg-current" />
+            </RadioPrimitive.Item>
+          }
+        >
+          {option.label}
+        </Labelled>
+      ))}
+    </RadioPrimitive.Root>
+  );
+}
+
+interface LabelledProps {
+  id: string;
+  mark: ReactNode;
+  description?: ReactNode;
+  disabled?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+function Labelled({ id, mark, description, disabled, className, children }: LabelledProps) {
+  return (
+    <div className={cx("flex items-start gap-2", disabled && "opacity-50", className)}>
+      <span className="flex h-5 items-center">{mark}</span>
+      <div className="min-w-0">
+        <label htmlFor={id} className="block select-none">
+          {children}
+        </label>
+        {description && (
+          <div id={`${id}-description`} className="text-sm text-muted">
+            {description}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const MARK_BOX =
+  "flex size-4 shrink-0 items-center justify-center border border-faint bg-control text-on-primary " +
+  "transition-colors duration-(--motion-fast) not-disabled:hover:border-foreground " +
+  "not-data-[state=unchecked]:border-primary not-data-[state=unchecked]:bg-primary aria-invalid:border-danger";

@@ -1,0 +1,120 @@
+import { Dialog as Primitive } from "radix-ui";
+import type { ComponentProps } from "react";
+import { cx } from "./className.ts";
+import { unlessComposing } from "./ime.ts";
+import { CloseButton } from "./overlay/closeButton.tsx";
+import { useOverlayContainer } from "./overlayContainer.tsx";
+
+/**
+ * `<Dialog open onOpenChange><DialogContent><DialogHeader/>…<DialogFooter/></DialogContent></Dialog>`.
+ * Every dialog has a `DialogTitle`: it is the name that a screen reader says.
+ */
+export const Dialog = Primitive.Root;
+export const DialogPortal = Primitive.Portal;
+
+/** Makes its one child, a button, open the dialog. */
+export function DialogTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
+  return <Primitive.Trigger asChild {...props} />;
+}
+
+/** Makes its one child, a button, close the dialog. */
+export function DialogClose(props: ComponentProps<typeof Primitive.Close>) {
+  return <Primitive.Close asChild {...props} />;
+}
+
+export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
+  /** The element to open in; without it the overlay container, with nothing document level. */
+  container?: HTMLElement | null;
+  /** Leaves the page behind the dialog scrollable. */
+  disableScrollLock?: boolean;
+  closeLabel?: string;
+  closeClassName?: string;
+  overlayClassName?: string;
+}
+
+/** The framed box of a dialog, with its backdrop and the closing cross. */
+export function DialogContent({
+  className,
+  children,
+  container,
+  disableScrollLock = false,
+  closeLabel = "Close",
+  closeClassName,
+  overlayClassName,
+  onEscapeKeyDown,
+  ...rest
+}: DialogContentProps) {
+  const overlayContainer = useOverlayContainer();
+  const host = container === undefined ? overlayContainer : container;
+  const position = host ? "absolute" : "fixed";
+  return (
+    <Primitive.Portal container={host}>
+      {disableScrollLock ? (
+        <div
+          aria-hidden
+          // The primitive tells this plain element nothing of closing; the box after it does.
+          className={cx(
+            BACKDROP,
+            position,
+            "animate-fade-in has-[+[data-state=closed]]:animate-fade-out",
+            overlayClassName,
+          )}
+        />
+      ) : (
+        <DialogOverlay className={cx(position, overlayClassName)} />
+      )}
+      <Primitive.Content
+        {...rest}
+        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        className={cx(
+          position,
+          "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4",
+          "rounded-dialog border border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
+          "data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in",
+          className,
+        )}
+      >
+        {children}
+        <CloseButton label={closeLabel} className={closeClassName} />
+      </Primitive.Content>
+    </Primitive.Portal>
+  );
+}
+
+export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Primitive.Overlay>) {
+  return (
+    <Primitive.Overlay
+      {...rest}
+      className={cx(
+        BACKDROP,
+        "fixed data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in",
+        className,
+      )}
+    />
+  );
+}
+
+export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
+  return <div {...rest} className={cx("flex shrink-0 flex-col gap-1 pr-8", className)} />;
+}
+
+export function DialogTitle({ className, ...rest }: ComponentProps<typeof Primitive.Title>) {
+  return <Primitive.Title {...rest} className={cx("text-lg font-semibold text-balance", className)} />;
+}
+
+export function DialogDescription({ className, ...rest }: ComponentProps<typeof Primitive.Description>) {
+  return <Primitive.Description {...rest} className={cx("text-muted break-words", className)} />;
+}
+
+/** The part that scrolls when the dialog is higher than the window; header and footer stay. */
+export function DialogScrollBody({ className, ...rest }: ComponentProps<"div">) {
+  return <div {...rest} className={cx("-mx-5 min-h-0 flex-1 overflow-y-auto px-5 py-0.5", className)} />;
+}
+
+export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
+  return (
+    <div {...rest} className={cx("flex shrink-0 flex-wrap items-center justify-end gap-2", className)} />
+  );
+}
+
+const BACKDROP = "inset-0 z-(--layer-dialog) bg-overlay";

@@ -1,0 +1,77 @@
+import { createContext, type ReactNode, use, useId } from "react";
+import { cx } from "./className.ts";
+
+interface FieldWiring {
+  id: string;
+  describedBy: string | undefined;
+  invalid: boolean;
+  required: boolean;
+}
+
+const FieldContext = createContext<FieldWiring | null>(null);
+
+export interface FieldProps {
+  label: ReactNode;
+  /** Shown until there is an error. */
+  hint?: ReactNode;
+  error?: ReactNode;
+  required?: boolean;
+  /** At the end of the label's line: a link, a counter. */
+  aside?: ReactNode;
+  className?: string;
+  /** One control of the kit; it takes its name, description and state from here. */
+  children: ReactNode;
+}
+
+/** A control with its label, and the hint or error that belongs to it. */
+export function Field({ label, hint, error, required = false, aside, className, children }: FieldProps) {
+  const id = useId();
+  const note = error || hint;
+  const noteId = `${id}-note`;
+  const wiring = { id, describedBy: note ? noteId : undefined, invalid: Boolean(error), required };
+  return (
+    <div className={cx("flex min-w-0 flex-col gap-1", className)}>
+      <div className="flex items-baseline justify-between gap-2">
+        <label id={`${id}-label`} htmlFor={id} className="text-sm font-medium">
+          {label}
+          {required && (
+            <span aria-hidden className="ml-0.5 text-danger">
+              *
+            </span>
+          )}
+        </label>
+        {aside && <div className="text-sm text-muted">{aside}</div>}
+      </div>
+      <FieldContext value={wiring}>{children}</FieldContext>
+      {/* The live region stands before the error does, or screen readers would miss the first one. */}
+      <div id={noteId} aria-live="polite" className={cx("text-sm", error ? "text-danger" : "text-muted")}>
+        {note}
+      </div>
+    </div>
+  );
+}
+
+interface ControlProps {
+  id?: string;
+  required?: boolean;
+  "aria-describedby"?: string;
+  "aria-invalid"?: boolean | "true" | "false" | "grammar" | "spelling";
+  "aria-label"?: string;
+}
+
+/** What a control inside a `Field` says of itself; its own properties win. */
+export function useFieldControl(own: ControlProps, invalid?: boolean): ControlProps {
+  const field = use(FieldContext);
+  return {
+    id: own.id ?? field?.id,
+    required: own.required ?? (field?.required || undefined),
+    "aria-describedby": own["aria-describedby"] ?? field?.describedBy,
+    "aria-invalid": own["aria-invalid"] ?? ((invalid ?? field?.invalid) || undefined),
+  };
+}
+
+/** For a control that is a group: the id of the label that names it. */
+export function useFieldLabelId(): string | undefined {
+  const field = use(FieldContext);
+  return field ? `${field.id}-label` : undefined;
+}

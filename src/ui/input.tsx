@@ -1,0 +1,115 @@
+import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
+import { cx } from "./className.ts";
+import { useFieldControl } from "./field.tsx";
+import { typedKey } from "./ime.ts";
+
+export { Field, type FieldProps } from "./field.tsx";
+
+interface TypingProps {
+  /** Enter, but never the one that picks a word of an input method. */
+  onEnter?: (event: KeyboardEvent<HTMLElement>) => void;
+  /** Escape, but never the one that drops a word of an input method. */
+  onEscape?: (event: KeyboardEvent<HTMLElement>) => void;
+}
+
+export interface InputProps extends Omit<ComponentProps<"input">, "size">, TypingProps {
+  size?: "small" | "medium" | "large";
+  /** Before the text. */
+  icon?: ReactNode;
+  /** After the text: a unit, a clear button, a counter. */
+  trailing?: ReactNode;
+  invalid?: boolean;
+  /** Extra classes of the box around icon, text and trailing slot. */
+  boxClassName?: string;
+}
+
+export function Input({
+  size = "medium",
+  icon,
+  trailing,
+  invalid,
+  className,
+  boxClassName,
+  onEnter,
+  onEscape,
+  onKeyDown,
+  type = "text",
+  ...rest
+}: InputProps) {
+  return (
+    <span
+      className={cx(
+        CONTROL_BOX,
+        "inline-flex w-full items-center gap-1.5 px-2 has-[input:disabled]:opacity-50",
+        INPUT_SIZES[size],
+        boxClassName,
+      )}
+    >
+      {icon && <span className="flex shrink-0 text-faint [&_svg]:size-3.5">{icon}</span>}
+      <input
+        type={type}
+        {...rest}
+        {...useFieldControl(rest, invalid)}
+        onKeyDown={readKeys({ onKeyDown, onEnter, onEscape })}
+        className={cx(
+          "h-full min-w-0 flex-1 bg-transparent text-inherit outline-none placeholder:text-faint",
+          className,
+        )}
+      />
+      {trailing && <span className="flex shrink-0 items-center text-sm text-muted">{trailing}</span>}
+    </span>
+  );
+}
+
+export interface TextAreaProps extends ComponentProps<"textarea">, TypingProps {
+  invalid?: boolean;
+  /** Grows with its text, up to its `max-height`. */
+  autoGrow?: boolean;
+}
+
+export function TextArea({
+  invalid,
+  autoGrow = false,
+  className,
+  onEnter,
+  onEscape,
+  onKeyDown,
+  rows = 3,
+  ...rest
+}: TextAreaProps) {
+  return (
+    <textarea
+      rows={rows}
+      {...rest}
+      {...useFieldControl(rest, invalid)}
+      onKeyDown={readKeys({ onKeyDown, onEnter, onEscape })}
+      className={cx(
+        CONTROL_BOX,
+        "block w-full resize-y px-2 py-1 text-base placeholder:text-faint disabled:opacity-50",
+        autoGrow && "max-h-60 resize-none [field-sizing:content]",
+        className,
+      )}
+    />
+  );
+}
+
+/** The box of everything that takes a value: the look of rest, hover, focus and error. */
+export const CONTROL_BOX =
+  "rounded-control border border-line-strong bg-control text-foreground transition-[border-color,outline-color] duration-(--motion-fast) " +
+  "outline-2 -outline-offset-1 outline-transparent hover:border-muted " +
+  "focus-within:border-ring focus-within:outline-ring has-aria-invalid:border-danger aria-invalid:border-danger " +
+  "has-aria-invalid:focus-within:outline-danger aria-invalid:focus-within:outline-danger";
+
+const INPUT_SIZES = { small: "h-6 text-sm", medium: "h-7 text-base", large: "h-9 px-3 text-base" };
+
+function readKeys<Target extends HTMLElement>(
+  handlers: TypingProps & { onKeyDown?: (event: KeyboardEvent<Target>) => void },
+) {
+  return (event: KeyboardEvent<Target>) => {
+    handlers.onKeyDown?.(event);
+    if (event.defaultPrevented) return;
+    const key = typedKey(event);
+    if (key === "Enter") handlers.onEnter?.(event);
+    if (key === "Escape") handlers.onEscape?.(event);
+  };
+}

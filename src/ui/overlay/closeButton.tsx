@@ -1,0 +1,19 @@
+import { X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { cx } from "../className.ts";
+
+/** The cross in the corner of dialogs and sheets. */
+export function CloseButton({ label, className }: { label: string; className?: string }) {
+  return (
+    <Dialog.Close
+      className={cx(
+        "absolute top-3 right-3 flex size-7 items-center justify-center rounded-control text-muted",
+        "transition-colors duration-(--motion-fast) hover:bg-hover hover:text-foreground active:bg-selected",
+        className,
+      )}
+    >
+      <X size={16} aria-hidden />
+      <span className="sr-only">{label}</span>
+    </Dialog.Close>
+  );
+}

@@ -1,0 +1,51 @@
+import { Popover as Primitive } from "radix-ui";
+import type { ComponentProps } from "react";
+import { cx } from "./className.ts";
+import { unlessComposing } from "./ime.ts";
+import { FLOATING_BOX } from "./overlay/floatingBox.ts";
+import { useOverlayContainer } from "./overlayContainer.tsx";
+
+/** `<Popover><PopoverTrigger><Button/></PopoverTrigger><PopoverContent>…</PopoverContent></Popover>` */
+export const Popover = Primitive.Root;
+export const PopoverAnchor = Primitive.Anchor;
+
+/** Makes its one child, a button, open the popover. */
+export function PopoverTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
+  return <Primitive.Trigger asChild {...props} />;
+}
+
+/** Makes its one child, a button, close the popover after its own click. */
+export function PopoverClose(props: ComponentProps<typeof Primitive.Close>) {
+  return <Primitive.Close asChild {...props} />;
+}
+
+export interface PopoverContentProps extends ComponentProps<typeof Primitive.Content> {
+  /** Where it opens; without it in the overlay container, with nothing at document level. */
+  container?: HTMLElement | null;
+}
+
+export function PopoverContent({
+  container,
+  className,
+  align = "start",
+  onEscapeKeyDown,
+  ...rest
+}: PopoverContentProps) {
+  const overlayContainer = useOverlayContainer();
+  return (
+    <Primitive.Portal container={container === undefined ? overlayContainer : container}>
+      <Primitive.Content
+        align={align}
+        sideOffset={4}
+        collisionPadding={8}
+        {...rest}
+        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        className={cx(
+          FLOATING_BOX,
+          "max-h-(--radix-popover-content-available-height) w-64 overflow-y-auto p-3",
+          className,
+        )}
+      />
+    </Primitive.Portal>
+  );
+}

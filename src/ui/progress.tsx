@@ -1,0 +1,59 @@
+import { LoaderCircle } from "lucide-react";
+import { Progress } from "radix-ui";
+import { cx } from "./className.ts";
+import { useKitTexts } from "./kitTexts.ts";
+
+export interface SpinnerProps {
+  /** Pixels. */
+  size?: number;
+  /** What is being waited for. Leave it out where a text beside the spinner says so. */
+  label?: string;
+  className?: string;
+}
+
+export function Spinner({ size = 16, label, className }: SpinnerProps) {
+  return (
+    <span role={label ? "status" : undefined} className={cx("inline-flex shrink-0", className)}>
+      <LoaderCircle size={size} aria-hidden className="animate-spin" />
+      {label && <span className="sr-only">{label}</span>}
+    </span>
+  );
+}
+
+export interface ProgressBarProps {
+  /** Nothing while the end cannot be foreseen. */
+  value?: number | null;
+  max?: number;
+  label?: string;
+  tone?: "accent" | "success" | "warning" | "danger";
+  className?: string;
+}
+
+export function ProgressBar({
+  value = null,
+  max = 100,
+  label,
+  tone = "accent",
+  className,
+}: ProgressBarProps) {
+  const t = useKitTexts();
+  const share = value === null || max <= 0 ? null : Math.min(Math.max(value / max, 0), 1);
+  return (
+    <Progress.Root
+      value={share === null ? null : share * 100}
+      aria-label={label ?? t("common.loading")}
+      className={cx("relative h-1 w-full overflow-hidden rounded-full bg-selected", className)}
+    >
+      <Progress.Indicator
+        className={cx(
+          "h-full rounded-full transition-[width] duration-(--motion-normal)",
+          TONES[tone],
+          share === null && "absolute w-2/5 animate-travel",
+        )}
+        style={share === null ? undefined : { width: `${share * 100}%` }}
+      />
+    </Progress.Root>
+  );
+}
+
+const TONES = { accent: "bg-primary", success: "bg-success", warning: "bg-warning", danger: "bg-danger" };

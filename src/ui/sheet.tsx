@@ -1,0 +1,59 @@
+import { Dialog as Primitive } from "radix-ui";
+import type { ComponentProps } from "react";
+import { cx } from "./className.ts";
+import { DialogOverlay } from "./dialog.tsx";
+import { unlessComposing } from "./ime.ts";
+import { useKitTexts } from "./kitTexts.ts";
+import { CloseButton } from "./overlay/closeButton.tsx";
+import { useOverlayContainer } from "./overlayContainer.tsx";
+
+/** A panel that slides in from an edge. Its header, title and footer are those of the dialog. */
+export const Sheet = Primitive.Root;
+
+export interface SheetContentProps extends ComponentProps<typeof Primitive.Content> {
+  side?: "left" | "right" | "bottom";
+  /** The element to open in; without it the overlay container, with nothing document level. */
+  container?: HTMLElement | null;
+  closeLabel?: string;
+}
+
+export function SheetContent({
+  side = "right",
+  container,
+  closeLabel,
+  className,
+  children,
+  onEscapeKeyDown,
+  ...rest
+}: SheetContentProps) {
+  const t = useKitTexts();
+  const overlayContainer = useOverlayContainer();
+  const host = container === undefined ? overlayContainer : container;
+  const position = host ? "absolute" : "fixed";
+  return (
+    <Primitive.Portal container={host}>
+      <DialogOverlay className={position} />
+      <Primitive.Content
+        {...rest}
+        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        className={cx(
+          position,
+          "z-(--layer-dialog) flex flex-col gap-4 border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
+          SIDES[side],
+          className,
+        )}
+      >
+        {children}
+        <CloseButton label={closeLabel ?? t("common.close")} />
+      </Primitive.Content>
+    </Primitive.Portal>
+  );
+}
+
+const SIDES = {
+  left: "inset-y-0 left-0 w-[min(400px,100%)] border-r [--from:-100%_0] data-[state=open]:animate-slide-in data-[state=closed]:animate-slide-out",
+  right:
+    "inset-y-0 right-0 w-[min(400px,100%)] border-l [--from:100%_0] data-[state=open]:animate-slide-in data-[state=closed]:animate-slide-out",
+  bottom:
+    "inset-x-0 bottom-0 max-h-[85%] rounded-t-dialog border-t [--from:0_100%] data-[state=open]:animate-slide-in data-[state=closed]:animate-slide-out",
+};

@@ -1,0 +1,81 @@
+import { Tabs as Primitive } from "radix-ui";
+import { type ComponentProps, createContext, type ReactNode, use } from "react";
+import { cx } from "./className.ts";
+
+type TabsLook = "line" | "segmented";
+
+const LookContext = createContext<TabsLook>("line");
+
+export interface TabsProps<Value extends string> extends Omit<
+  ComponentProps<typeof Primitive.Root>,
+  "value" | "defaultValue" | "onValueChange"
+> {
+  value?: Value;
+  defaultValue?: Value;
+  onValueChange?: (value: Value) => void;
+  /** "segmented" for a small choice between views of the same thing. */
+  look?: TabsLook;
+}
+
+/** `<Tabs><TabList><Tab value="a"/></TabList><TabPanel value="a"/></Tabs>` */
+export function Tabs<Value extends string>({
+  look = "line",
+  onValueChange,
+  className,
+  ...rest
+}: TabsProps<Value>) {
+  return (
+    <LookContext value={look}>
+      <Primitive.Root
+        {...rest}
+        onValueChange={(value) => onValueChange?.(value as Value)}
+        className={cx("flex min-h-0 flex-col", className)}
+      />
+    </LookContext>
+  );
+}
+
+export function TabList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
+  const look = use(LookContext);
+  return (
+    <Primitive.List
+      {...rest}
+      className={cx(
+        "flex shrink-0 items-center",
+        look === "line" ? "gap-4 border-b border-line" : "w-fit gap-0.5 rounded-control bg-sunken p-0.5",
+        className,
+      )}
+    />
+  );
+}
+
+export interface TabProps extends ComponentProps<typeof Primitive.Trigger> {
+  icon?: ReactNode;
+  /** After the label: a count, a dot. */
+  badge?: ReactNode;
+}
+
+export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
+  const look = use(LookContext);
+  return (
+    <Primitive.Trigger
+      {...rest}
+      className={cx(
+        "inline-flex items-center gap-1.5 whitespace-nowrap text-muted transition-colors duration-(--motion-fast) select-none",
+        "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground",
+        look === "line"
+          ? "-mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-medium"
+          : "h-6 rounded-[5px] px-2.5 text-sm data-[state=active]:bg-raised data-[state=active]:shadow-raised",
+        className,
+      )}
+    >
+      {icon}
+      {children}
+      {badge && <span className="text-xs text-muted">{badge}</span>}
+    </Primitive.Trigger>
+  );
+}
+
+export function TabPanel({ className, ...rest }: ComponentProps<typeof Primitive.Content>) {
+  return <Primitive.Content {...rest} className={cx("min-h-0 flex-1", className)} />;
+}
