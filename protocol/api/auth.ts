@@ -83,6 +83,9 @@ export interface UpdateProfileRequest {
   avatar?: string;
 }
 
+/** Somebody changed their profile: everyone who shares an organisation with them gets the `ProfileRecord`. */
+export const PROFILE_UPDATED_EVENT = "im.user.profile.updated";
+
 export interface LanguagePreference {
   /** A UI language, "system" to follow the desktop, or null when nothing was ever chosen. */
   language: string | null;

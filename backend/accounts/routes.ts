@@ -1,0 +1,200 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { AUTH, PROFILE_UPDATED_EVENT, type LoginResult } from "#protocol/api/auth.ts";
+import { HOST_HEADER } from "#protocol/api/notice.ts";
+import type { Backend, BackendPart } from "../core/backend.ts";
+import { answer, localized, readBody } from "../core/http.ts";
+import { createLimiter } from "../core/limiter.ts";
+import { MINUTE } from "../core/time.ts";
+import { profilesIn } from "../organizations/profiles.ts";
+import { CODE_LIFE_MINUTES, createCodes, type CodePurpose } from "./codes.ts";
+import { accountFailure } from "./failures.ts";
+import { email, identifier, phone } from "./identifier.ts";
+import { createPasswords, isAcceptablePassword } from "./passwords.ts";
+import { ACCOUNT_MIGRATIONS } from "./schema.ts";
+import { accountUserOf, createUsers, type UserRow } from "./users.ts";
+
+const MAX_WRONG_PASSWORDS = 10;
+const WRONG_PASSWORD_WINDOW = 15 * MINUTE;
+
+const code = z
+  .string()
+  .trim()
+  .regex(/^\d{6}$/);
+const password = z.string().min(1).max(1000);
+const language = z.string().regex(/^(system|[a-z]{2}-[A-Z]{2})$/);
+
+const requests = {
+  login: z.object({ username: identifier, password, remember_me: z.boolean() }),
+  codeLogin: z.object({
+    username: identifier,
+    verification_code: code,
+    remember_me: z.boolean(),
+    challenge_key: z.string().min(1).max(200),
+  }),
+  sendCode: z.object({
+    username: identifier,
+    code_type: z.enum(["login", "register"]),
+    challenge_key: z.string().max(200).optional(),
+  }),
+  register: z.union([
+    z.object({ email, password, verification_code: code }),
+    z.object({ phone, password, verification_code: code }),
+  ]),
+  forgot: z.object({ username: identifier }),
+  reset: z.object({ username: identifier, verification_code: code, new_password: password }),
+  refresh: z.object({ refresh_token: z.string().min(1).max(200) }),
+  profile: z.object({
+    nickname: z.string().trim().min(1).max(50).optional(),
+    username: z
+      .string()
+      .regex(/^[A-Za-z]\w{2,19}$/)
+      .optional(),
+    avatar: z.union([z.literal(""), z.url({ protocol: /^https?$/ }).max(2048)]).optional(),
+  }),
+  language: z.object({ language: language.nullable() }),
+};
+
+/** Signing up and in, and everybody's own account. */
+export function accounts({ passwordCost }: { passwordCost?: number | undefined }): BackendPart {
+  return (backend) => {
+    const { api, db, secrets, sessions, now } = backend;
+    db.migrate("accounts", ACCOUNT_MIGRATIONS);
+    const users = createUsers(backend);
+    const codes = createCodes(db, secrets, now);
+    const passwords = createPasswords(passwordCost);
+    const wrongPasswords = createLimiter(MAX_WRONG_PASSWORDS, WRONG_PASSWORD_WINDOW, now);
+
+    api.post(AUTH.LOGIN, async (c) => {
+      const { username, password, remember_me } = await readBody(c, requests.login);
+      wrongPasswords.take(username);
+      const user = users.findByIdentifier(username);
+      if (!(await passwords.matches(password, user?.password_hash)) || !user)
+        throw accountFailure("INVALID_CREDENTIALS");
+      wrongPasswords.clear(username);
+      return answer(c, signIn(user, remember_me));
+    });
+
+    api.post(AUTH.SEND_CODE, async (c) => {
+      const { username, code_type, challenge_key } = await readBody(c, requests.sendCode);
+      if (code_type === "register" && users.findByIdentifier(username))
+        throw accountFailure("ACCOUNT_EXISTS");
+      announce(backend, c, code_type, codes.create(code_type, username, challenge_key));
+      return answer(c);
+    });
+
+    // a code proves the address as well as registering would, so it also opens a new account
+    api.post(AUTH.LOGIN_WITH_CODE, async (c) => {
+      const request = await readBody(c, requests.codeLogin);
+      codes.redeem("login", request.username, request.verification_code, request.challenge_key);
+      const user = users.findByIdentifier(request.username) ?? register(c, request.username);
+      return answer(c, signIn(user, request.remember_me));
+    });
+
+    api.post(AUTH.REGISTER, async (c) => {
+      const request = await readBody(c, requests.register);
+      const username = "email" in request ? request.email : request.phone;
+      if (!isAcceptablePassword(request.password)) throw accountFailure("WEAK_PASSWORD");
+      codes.redeem("register", username, request.verification_code);
+      const user = register(c, username, await passwords.hash(request.password));
+      return answer(c, signIn(user, true));
+    });
+
+    // the answer is the same whether or not there is such an account
+    api.post(AUTH.FORGOT_PASSWORD, async (c) => {
+      const { username } = await readBody(c, requests.forgot);
+      const created = codes.create("reset", username);
+      if (users.findByIdentifier(username)) announce(backend, c, "reset", created);
+      return answer(c);
+    });
+
+    api.post(AUTH.RESET_PASSWORD, async (c) => {
+      const request = await readBody(c, requests.reset);
+      if (!isAcceptablePassword(request.new_password)) throw accountFailure("WEAK_PASSWORD");
+      codes.redeem("reset", request.username, request.verification_code);
+      const user = users.findByIdentifier(request.username);
+      if (!user) throw accountFailure("INVALID_CODE");
+      users.setPassword(user.id, await passwords.hash(request.new_password));
+      wrongPasswords.clear(request.username);
+      // whoever knew the old password is out
+      sessions.revokeAll(user.id);
+      return answer(c, signIn(user, false));
+    });
+
+    api.post(AUTH.REFRESH, async (c) => {
+      const { refresh_token } = await readBody(c, requests.refresh);
+      const { userId, ...tokens } = sessions.refresh(refresh_token);
+      return answer(c, { ...tokens, user: accountUserOf(users.get(userId)) } satisfies LoginResult);
+    });
+
+    api.post(AUTH.LOGOUT, (c) => {
+      sessions.revokeByToken(c.req.header("Authorization"));
+      return answer(c);
+    });
+
+    api.get(AUTH.PROFILE, (c) => {
+      const { userId } = sessions.signedIn(c.req);
+      return answer(c, accountUserOf(users.get(userId)));
+    });
+
+    api.patch(AUTH.PROFILE, async (c) => {
+      const { userId } = sessions.signedIn(c.req);
+      const user = users.update(userId, await readBody(c, requests.profile));
+      publishProfile(backend, userId);
+      return answer(c, accountUserOf(user));
+    });
+
+    api.get(AUTH.LANGUAGE, (c) => {
+      const { userId } = sessions.signedIn(c.req);
+      return answer(c, { language: users.get(userId).language });
+    });
+
+    api.put(AUTH.LANGUAGE, async (c) => {
+      const { userId } = sessions.signedIn(c.req);
+      const { language } = await readBody(c, requests.language);
+      db.run`UPDATE users SET language = ${language} WHERE id = ${userId}`;
+      return answer(c, { language });
+    });
+
+    function signIn(user: UserRow, remember: boolean): LoginResult {
+      return { ...sessions.open(user.id, { remember }), user: accountUserOf(user) };
+    }
+
+    function register(c: Context, username: string, passwordHash?: string): UserRow {
+      const person = localized(c, { zh: "用户", en: "User " });
+      return users.create({
+        identifier: username,
+        nickname: username.includes("@") ? username.split("@")[0]!.slice(0, 50) : person + username.slice(-4),
+        organizationName: localized(c, { zh: "个人空间", en: "Personal" }),
+        ...(passwordHash ? { passwordHash } : {}),
+      });
+    }
+  };
+}
+
+const NOTICE_BODIES: Record<CodePurpose, { zh: string; en: string }> = {
+  login: { zh: "登录验证码", en: "Your sign-in code is" },
+  register: { zh: "注册验证码", en: "Your registration code is" },
+  reset: { zh: "重置密码验证码", en: "Your code to reset the password is" },
+};
+
+function announce({ notices }: Backend, c: Context, purpose: CodePurpose, code: string) {
+  const lead = localized(c, NOTICE_BODIES[purpose]);
+  const valid = localized(c, {
+    zh: `，${CODE_LIFE_MINUTES} 分钟内有效。`,
+    en: `. It is valid for ${CODE_LIFE_MINUTES} minutes.`,
+  });
+  const title = localized(c, { zh: "Norvane 验证码", en: "Norvane verification code" });
+  notices.send(c.req.header(HOST_HEADER), { title, body: `${lead} ${code}${valid}`, code });
+}
+
+function publishProfile({ db, events, sessions }: Backend, userId: string) {
+  for (const organizationId of sessions.organizationsOf(userId))
+    for (const profile of profilesIn(db, organizationId, [userId]))
+      events.publish({
+        type: PROFILE_UPDATED_EVENT,
+        payload: { ...profile },
+        audience: { organizationId },
+        organizationId,
+      });
+}

@@ -1,0 +1,29 @@
+import type { Hono } from "hono";
+import type { Database } from "./database.ts";
+import type { BackendEvents } from "./events.ts";
+import type { Notices } from "./notices.ts";
+import type { Secrets } from "./secrets.ts";
+import type { Sessions } from "./session.ts";
+import type { Upgrades } from "./upgrade.ts";
+
+/** What every part of the backend works with. */
+export interface Backend {
+  /** The backend's own folder, for what does not belong into the database. */
+  folder: string;
+  /** Routes below the API base. */
+  api: Hono;
+  /** Routes beside the API, such as the files themselves. */
+  app: Hono;
+  db: Database;
+  events: BackendEvents;
+  notices: Notices;
+  secrets: Secrets;
+  sessions: Sessions;
+  upgrades: Upgrades;
+  now: () => number;
+  /** Where this backend answers, such as "http://127.0.0.1:47801". Known once it listens. */
+  url: () => string;
+}
+
+/** Adds its tables, routes and sockets. What it answers runs when the backend stops. */
+export type BackendPart = (backend: Backend) => void | (() => void | Promise<void>);

@@ -1,0 +1,62 @@
+import { DatabaseSync, type SQLInputValue } from "node:sqlite";
+
+/**
+ * The one SQLite file. Queries are tagged templates whose values are always bound, never pasted in:
+ *
+ *     db.get<{ name: string }>`SELECT name FROM users WHERE id = ${userId}`
+ *
+ * Everything here is synchronous, so what runs inside `transaction` cannot interleave with another request.
+ */
+export function openDatabase(path: string) {
+  const connection = new DatabaseSync(path, { enableForeignKeyConstraints: true, timeout: 5000 });
+  // with a write-ahead log, NORMAL loses nothing when the program dies, and never corrupts
+  connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
+  connection.exec("CREATE TABLE IF NOT EXISTS migrations (area TEXT PRIMARY KEY, version INTEGER NOT NULL)");
+  const statements = connection.createTagStore();
+
+  return {
+    get: <Row>(query: TemplateStringsArray, ...values: SQLInputValue[]) =>
+      statements.get(query, ...values) as Row | undefined,
+    all: <Row>(query: TemplateStringsArray, ...values: SQLInputValue[]) =>
+      statements.all(query, ...values) as Row[],
+    /** Answers how many rows changed. */
+    run: (query: TemplateStringsArray, ...values: SQLInputValue[]) =>
+      Number(statements.run(query, ...values).changes),
+
+    /** All of it or nothing. `work` must not wait for anything; a transaction within another joins it. */
+    transaction<Result>(work: () => Result): Result {
+      if (connection.isTransaction) return work();
+      connection.exec("BEGIN IMMEDIATE");
+      try {
+        const result = work();
+        connection.exec("COMMIT");
+        return result;
+      } catch (error) {
+        if (connection.isTransaction) connection.exec("ROLLBACK");
+        throw error;
+      }
+    },
+
+    /**
+     * Brings an area's tables up to date. Each area numbers its own steps, by their place in the list: only
+     * ever add to its end.
+     */
+    migrate(area: string, steps: string[]) {
+      const row = this.get<{ version: number }>`SELECT version FROM migrations WHERE area = ${area}`;
+      const done = row?.version ?? 0;
+      if (done > steps.length)
+        throw new Error(`The data of "${area}" was written by a newer version of Norvane.`);
+      for (const [index, step] of steps.entries()) {
+        if (index < done) continue;
+        this.transaction(() => {
+          connection.exec(step);
+          this.run`INSERT OR REPLACE INTO migrations (area, version) VALUES (${area}, ${index + 1})`;
+        });
+      }
+    },
+
+    close: () => connection.close(),
+  };
+}
+
+export type Database = ReturnType<typeof openDatabase>;

@@ -1,0 +1,66 @@
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+
+export interface FailureText {
+  status: ContentfulStatusCode;
+  zh: string;
+  en: string;
+}
+
+interface FailureDetails {
+  retryAfterSeconds?: number;
+  /** Goes out as the answer's `data`. */
+  data?: unknown;
+  /** Fills "{name}" in the texts. */
+  values?: Record<string, string | number>;
+}
+
+/** An answer that refuses, with a reason for the program and a sentence for the person. */
+export class ApiFailure extends Error {
+  readonly code: string;
+  readonly text: FailureText;
+  readonly details: FailureDetails;
+
+  constructor(code: string, text: FailureText, details: FailureDetails = {}) {
+    super(code);
+    this.code = code;
+    this.text = text;
+    this.details = details;
+  }
+
+  messageIn(language: string): string {
+    const text = language.toLowerCase().startsWith("zh") ? this.text.zh : this.text.en;
+    return text.replace(/\{(\w+)\}/g, (whole, name: string) => String(this.details.values?.[name] ?? whole));
+  }
+}
+
+/** From a table of reasons the function that makes them: `throw failure("INVALID_CODE")`. */
+export function failuresOf<Code extends string>(texts: Record<Code, FailureText>) {
+  return (code: Code, details?: FailureDetails) => new ApiFailure(code, texts[code], details);
+}
+
+/** What any request may meet. */
+export const failure = failuresOf({
+  VALIDATION_ERROR: { status: 400, zh: "请求内容不正确", en: "The request is not valid." },
+  UNAUTHORIZED: { status: 401, zh: "请先登录", en: "Please sign in first." },
+  TOKEN_EXPIRED: { status: 401, zh: "登录已过期，请重新登录", en: "Your sign-in has expired." },
+  SESSION_REVOKED: { status: 401, zh: "登录已失效，请重新登录", en: "You have been signed out." },
+  PERMISSION_DENIED: { status: 403, zh: "你没有权限执行此操作", en: "You are not allowed to do this." },
+  NOT_FOUND: { status: 404, zh: "内容不存在", en: "There is nothing here." },
+  VERSION_CONFLICT: {
+    status: 409,
+    zh: "内容已被他人更新，请刷新后重试",
+    en: "This has changed in the meantime. Reload and try again.",
+  },
+  PAYLOAD_TOO_LARGE: { status: 413, zh: "请求内容过大", en: "The request is too large." },
+  RATE_LIMITED: {
+    status: 429,
+    zh: "操作过于频繁，请 {seconds} 秒后再试",
+    en: "Too many tries. Wait {seconds} seconds and try again.",
+  },
+  INTERNAL_ERROR: { status: 500, zh: "服务出错，请稍后重试", en: "Something went wrong. Try again later." },
+});
+
+export type CommonCode = Parameters<typeof failure>[0];
+
+export const rateLimited = (seconds: number) =>
+  failure("RATE_LIMITED", { retryAfterSeconds: seconds, values: { seconds } });

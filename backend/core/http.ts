@@ -1,0 +1,76 @@
+import type { Context } from "hono";
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import type { z } from "zod";
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { ApiFailure, failure } from "./failure.ts";
+
+/** Answers with the envelope that every client unwraps. */
+export function answer(c: Context, data: unknown = null, status: ContentfulStatusCode = 200) {
+  return c.json({ success: true, data } satisfies ApiEnvelope, status);
+}
+
+/** The JSON body, checked; an absent one reads as an empty object. */
+export async function readBody<Schema extends z.ZodType>(
+  c: Context,
+  schema: Schema,
+): Promise<z.infer<Schema>> {
+  const text = await c.req.text();
+  let value: unknown = {};
+  try {
+    if (text) value = JSON.parse(text);
+  } catch {
+    throw failure("VALIDATION_ERROR", { data: { problem: "body is not JSON" } });
+  }
+  return check(schema, value);
+}
+
+export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema): z.infer<Schema> {
+  return check(schema, c.req.query());
+}
+
+/**
+ * The route pattern of an endpoint that is built from ids, which become its parameters:
+ * `route(ORGANIZATION.LEAVE, "organizationId")` is "/organizations/:organizationId/leave".
+ */
+export function route<Names extends string[]>(build: (...ids: Names) => string, ...names: Names): string {
+  return decodeURIComponent(build(...(names.map((name) => `:${name}`) as Names)));
+}
+
+/** A part of the path, as named in its `route`. */
+export function pathId(c: Context, name: string): string {
+  const value = c.req.param(name);
+  if (!value) throw new Error(`The route has no parameter "${name}".`);
+  return value;
+}
+
+/** The language that the sender reads. */
+export const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
+
+/** The text of the pair that the sender reads. */
+export const localized = (c: Context, texts: { zh: string; en: string }) =>
+  languageOf(c).toLowerCase().startsWith("zh") ? texts.zh : texts.en;
+
+/** Turns whatever a route threw into an answer. What was not meant for the sender stays in the log. */
+export function answerFailure(error: unknown, c: Context) {
+  const refusal = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
+  if (refusal !== error) console.error(`[backend] ${c.req.method} ${c.req.routePath}`, error);
+
+  const { retryAfterSeconds, data } = refusal.details;
+  if (retryAfterSeconds) c.header("Retry-After", String(retryAfterSeconds));
+  const envelope: ApiEnvelope = {
+    success: false,
+    ...(data === undefined ? {} : { data }),
+    message: refusal.messageIn(languageOf(c)),
+    code: refusal.code,
+    error_code: refusal.code,
+    ...(retryAfterSeconds ? { retry_after_seconds: retryAfterSeconds } : {}),
+  };
+  return c.json(envelope, refusal.text.status);
+}
+
+function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+  const result = schema.safeParse(value);
+  if (result.success) return result.data;
+  const problems = result.error.issues.map(({ path, message }) => ({ field: path.join("."), message }));
+  throw failure("VALIDATION_ERROR", { data: { problems } });
+}

@@ -1,0 +1,26 @@
+import { rateLimited } from "./failure.ts";
+import { SECOND } from "./time.ts";
+
+/** Allows each key so many tries within the window that slides behind it. */
+export function createLimiter(limit: number, windowLength: number, now: () => number) {
+  const tries = new Map<string, number[]>();
+  const recent = (key: string) => (tries.get(key) ?? []).filter((time) => time > now() - windowLength);
+
+  return {
+    /** Counts one try; refuses with 429 when there were too many. */
+    take(key: string) {
+      forgetOld();
+      const times = recent(key);
+      const oldest = times[0];
+      if (times.length >= limit && oldest !== undefined)
+        throw rateLimited(Math.ceil((oldest + windowLength - now()) / SECOND));
+      tries.set(key, [...times, now()]);
+    },
+    clear: (key: string) => void tries.delete(key),
+  };
+
+  function forgetOld() {
+    if (tries.size < 1000) return;
+    for (const key of tries.keys()) if (recent(key).length === 0) tries.delete(key);
+  }
+}

@@ -1,0 +1,69 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Hono } from "hono";
+import { streamSSE } from "hono/streaming";
+import { HOST_HEADER, LOCAL_NOTICES, NOTICE_KEY_FILE, type LocalNotice } from "#protocol/api/notice.ts";
+import { equalInConstantTime, randomToken } from "./secrets.ts";
+import { MINUTE, SECOND } from "./time.ts";
+
+/** How long a notice waits for its host, which may just be starting or reconnecting. */
+const WAIT = MINUTE;
+const MAX_WAITING = 50;
+/** Keeps readers from taking a quiet stream for a dead one. */
+const PING_EVERY = 30 * SECOND;
+
+interface Subscriber {
+  hostId: string;
+  deliver: (notice: LocalNotice) => void;
+}
+
+/** Hands notices to the host that asked for them, see the protocol. */
+export function createNotices(dataDir: string, now: () => number) {
+  const key = randomToken();
+  writeFileSync(join(dataDir, NOTICE_KEY_FILE), key, { mode: 0o600 });
+
+  const subscribers = new Set<Subscriber>();
+  let waiting: { hostId: string | undefined; notice: LocalNotice; until: number }[] = [];
+
+  return {
+    /** Without a host id, for a request that names none, every host of this installation is told. */
+    send(hostId: string | undefined, notice: LocalNotice) {
+      const listening = [...subscribers].filter((subscriber) => isFor(hostId, subscriber));
+      for (const subscriber of listening) subscriber.deliver(notice);
+      if (listening.length === 0)
+        waiting = [...waiting, { hostId, notice, until: now() + WAIT }].slice(-MAX_WAITING);
+    },
+
+    serve(app: Hono) {
+      app.get(LOCAL_NOTICES, (c) => {
+        const hostId = c.req.header(HOST_HEADER);
+        if (!equalInConstantTime(`Bearer ${key}`, c.req.header("Authorization") ?? ""))
+          return c.body(null, 401);
+        if (!hostId) return c.body(null, 400);
+
+        return streamSSE(c, async (stream) => {
+          const deliver = (notice: LocalNotice) => void stream.writeSSE({ data: JSON.stringify(notice) });
+          const subscriber = { hostId, deliver };
+          subscribers.add(subscriber);
+
+          const due = waiting.filter((entry) => isFor(entry.hostId, subscriber));
+          waiting = waiting.filter((entry) => !due.includes(entry));
+          for (const entry of due) if (entry.until > now()) deliver(entry.notice);
+
+          const ping = () => void stream.write(": ping\n\n");
+          const pings = setInterval(ping, PING_EVERY);
+          ping();
+          await new Promise<void>((end) => stream.onAbort(end));
+          clearInterval(pings);
+          subscribers.delete(subscriber);
+        });
+      });
+    },
+  };
+}
+
+export type Notices = ReturnType<typeof createNotices>;
+
+function isFor(hostId: string | undefined, subscriber: Subscriber): boolean {
+  return hostId === undefined || hostId === subscriber.hostId;
+}

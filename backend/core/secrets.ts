@@ -1,0 +1,36 @@
+import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/**
+ * This installation's own key, and what is derived from it: signatures of tokens and addresses, and hashes of
+ * codes too short to be safe without a key.
+ */
+export function loadSecrets(folder: string) {
+  const path = join(folder, "signing-key");
+  if (!existsSync(path)) writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+  const key = readFileSync(path);
+
+  /** Each purpose has a key of its own, so that a signature made for one thing says nothing about another. */
+  const sign = (purpose: string, text: string) =>
+    createHmac("sha256", createHmac("sha256", key).update(purpose).digest()).update(text).digest("base64url");
+
+  return {
+    sign,
+    matches: (purpose: string, text: string, signature: string) =>
+      equalInConstantTime(sign(purpose, text), signature),
+  };
+}
+
+export type Secrets = ReturnType<typeof loadSecrets>;
+
+/** 43 characters of A-Z, a-z, 0-9, "_" and "-". */
+export const randomToken = () => randomBytes(32).toString("base64url");
+
+/** Enough for random tokens, which nobody can guess; passwords and codes need more. */
+export const hashOfToken = (token: string) => createHash("sha256").update(token).digest("base64url");
+
+export function equalInConstantTime(expected: string, given: string): boolean {
+  const [a, b] = [Buffer.from(expected), Buffer.from(given)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}

@@ -1,0 +1,194 @@
+import { randomUUID } from "node:crypto";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { readAccessToken, writeAccessToken } from "./accessToken.ts";
+import type { Database } from "./database.ts";
+import { failure } from "./failure.ts";
+import { hashOfToken, randomToken, type Secrets } from "./secrets.ts";
+import { DAY, MINUTE, SECOND, isoTime } from "./time.ts";
+
+/** Who is asking. */
+export interface Identity {
+  userId: string;
+  sessionId: string;
+  /** The device that this session registered, once it has. */
+  deviceId?: string;
+}
+
+export interface SessionTokens {
+  access_token: string;
+  refresh_token: string;
+}
+
+const ACCESS_TOKEN_LIFE = 30 * MINUTE;
+/** Counted from the last refresh: whoever keeps working stays signed in. */
+const SESSION_LIFE = { remembered: 30 * DAY, short: DAY };
+/**
+ * For this long a refresh token may come again: two windows refreshed at once, or the answer got lost on its
+ * way. Later it can only be a copy in other hands, and the session ends.
+ */
+const REFRESH_OVERLAP = 60 * SECOND;
+
+const MIGRATIONS = [
+  `CREATE TABLE sessions (
+    id TEXT PRIMARY KEY,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    device_id TEXT,
+    remembered INTEGER NOT NULL,
+    created_at TEXT NOT NULL,
+    expires_at TEXT NOT NULL,
+    revoked_at TEXT
+  ) STRICT;
+  CREATE INDEX sessions_by_user ON sessions (user_id);
+  CREATE TABLE refresh_tokens (
+    hash TEXT PRIMARY KEY,
+    session_id TEXT NOT NULL REFERENCES sessions (id) ON DELETE CASCADE,
+    used_at TEXT
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX refresh_tokens_by_session ON refresh_tokens (session_id);`,
+];
+
+interface SessionRow {
+  id: string;
+  user_id: string;
+  device_id: string | null;
+  remembered: number;
+  expires_at: string;
+  revoked_at: string | null;
+}
+
+/** Sessions, their tokens, and where their people belong. */
+export function createSessions(db: Database, secrets: Secrets, now: () => number) {
+  const revokedListeners = new Set<(identity: Identity) => void>();
+
+  db.migrate("sessions", MIGRATIONS);
+  db.run`DELETE FROM sessions WHERE expires_at < ${isoTime(now() - SESSION_LIFE.remembered)}`;
+
+  const sessions = {
+    /** Starts a session for somebody who proved who they are. */
+    open(userId: string, { remember }: { remember: boolean }): SessionTokens {
+      const session = { id: randomUUID(), user_id: userId, remembered: Number(remember) };
+      return db.transaction(() => {
+        db.run`INSERT INTO sessions (id, user_id, remembered, created_at, expires_at)
+          VALUES (${session.id}, ${userId}, ${session.remembered}, ${isoTime(now())}, ${isoTime(now())})`;
+        return issueTokens(session);
+      });
+    },
+
+    /** Trades a refresh token for fresh ones. */
+    refresh(refreshToken: string): SessionTokens & { userId: string } {
+      const hash = hashOfToken(refreshToken);
+      const token = db.get<{ session_id: string; used_at: string | null }>`
+        SELECT session_id, used_at FROM refresh_tokens WHERE hash = ${hash}`;
+      const session = token && find(token.session_id);
+      if (!session) throw failure("TOKEN_EXPIRED");
+      if (token.used_at && token.used_at < isoTime(now() - REFRESH_OVERLAP)) sessions.revoke(session.id);
+      checkAlive(find(session.id));
+
+      return db.transaction(() => {
+        db.run`UPDATE refresh_tokens SET used_at = ${isoTime(now())} WHERE hash = ${hash} AND used_at IS NULL`;
+        return { userId: session.user_id, ...issueTokens(session) };
+      });
+    },
+
+    /** Who holds this access token; null when it does not count, or no longer. */
+    verifyAccessToken(token: string): Identity | null {
+      const claims = readAccessToken(secrets, token);
+      if (!claims || claims.exp * SECOND <= now()) return null;
+      const session = find(claims.sid);
+      return session && !session.revoked_at ? identityOf(session) : null;
+    },
+
+    /** Who sent this request; refuses with 401 unless it carries a valid access token. */
+    signedIn(request: { header(name: string): string | undefined }): Identity {
+      const token = bearerToken(request.header("Authorization"));
+      if (!token) throw failure("UNAUTHORIZED");
+      const identity = sessions.verifyAccessToken(token);
+      if (identity) return identity;
+      const claims = readAccessToken(secrets, token);
+      throw failure(claims && find(claims.sid)?.revoked_at ? "SESSION_REVOKED" : "TOKEN_EXPIRED");
+    },
+
+    /** Signing out works with a token that has just run out, too: otherwise its session would live on. */
+    revokeByToken(authorization: string | undefined) {
+      const claims = readAccessToken(secrets, bearerToken(authorization) ?? "");
+      if (claims) sessions.revoke(claims.sid);
+    },
+
+    revoke(sessionId: string) {
+      const changed = db.run`UPDATE sessions SET revoked_at = ${isoTime(now())}
+        WHERE id = ${sessionId} AND revoked_at IS NULL`;
+      const session = find(sessionId);
+      if (changed && session) for (const listener of revokedListeners) listener(identityOf(session));
+    },
+
+    revokeAll(userId: string) {
+      const open = db.all<{ id: string }>`SELECT id FROM sessions
+        WHERE user_id = ${userId} AND revoked_at IS NULL`;
+      for (const { id } of open) sessions.revoke(id);
+    },
+
+    /** For connections that must end together with their session. */
+    onRevoked(listener: (identity: Identity) => void): () => void {
+      revokedListeners.add(listener);
+      return () => revokedListeners.delete(listener);
+    },
+
+    bindDevice(sessionId: string, deviceId: string) {
+      db.run`UPDATE sessions SET device_id = ${deviceId} WHERE id = ${sessionId}`;
+    },
+
+    /** Ids of the organisations the user belongs to, their own personal one first. */
+    organizationsOf(userId: string): string[] {
+      return db.all<{ id: string }>`SELECT organizations.id FROM members
+        JOIN organizations ON organizations.id = members.organization_id
+        WHERE members.user_id = ${userId}
+        ORDER BY organizations.type = 'personal' DESC, members.joined_at`.map(({ id }) => id);
+    },
+
+    /** The user's role there; null when they do not belong to it. */
+    roleIn(organizationId: string, userId: string): OrganizationRole | null {
+      const member = db.get<{ role: OrganizationRole }>`SELECT role FROM members
+        WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+      return member?.role ?? null;
+    },
+  };
+
+  const find = (sessionId: string) => db.get<SessionRow>`SELECT * FROM sessions WHERE id = ${sessionId}`;
+
+  function checkAlive(session: SessionRow | undefined) {
+    if (session?.revoked_at) throw failure("SESSION_REVOKED");
+    if (!session || session.expires_at <= isoTime(now())) throw failure("TOKEN_EXPIRED");
+  }
+
+  function issueTokens(session: Pick<SessionRow, "id" | "user_id" | "remembered">): SessionTokens {
+    const life = session.remembered ? SESSION_LIFE.remembered : SESSION_LIFE.short;
+    const refreshToken = randomToken();
+    db.run`UPDATE sessions SET expires_at = ${isoTime(now() + life)} WHERE id = ${session.id}`;
+    db.run`INSERT INTO refresh_tokens (hash, session_id) VALUES (${hashOfToken(refreshToken)}, ${session.id})`;
+
+    const issued = Math.floor(now() / SECOND);
+    const claims = {
+      sub: session.user_id,
+      sid: session.id,
+      iat: issued,
+      exp: issued + ACCESS_TOKEN_LIFE / SECOND,
+    };
+    return { access_token: writeAccessToken(secrets, claims), refresh_token: refreshToken };
+  }
+
+  return sessions;
+}
+
+export type Sessions = ReturnType<typeof createSessions>;
+
+function identityOf(session: SessionRow): Identity {
+  return {
+    userId: session.user_id,
+    sessionId: session.id,
+    ...(session.device_id ? { deviceId: session.device_id } : {}),
+  };
+}
+
+function bearerToken(authorization: string | undefined): string | undefined {
+  return /^Bearer +(\S+)$/i.exec(authorization ?? "")?.[1];
+}

@@ -1,0 +1,7 @@
+export const SECOND = 1000;
+export const MINUTE = 60 * SECOND;
+export const HOUR = 60 * MINUTE;
+export const DAY = 24 * HOUR;
+
+/** How times are stored and sent: texts that compare in order of time. */
+export const isoTime = (time: number) => new Date(time).toISOString();

@@ -1,0 +1,55 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import { WebSocketServer, type WebSocket } from "ws";
+import { isLoopbackHost, isLoopbackOrigin } from "./loopback.ts";
+
+export type SocketHandler = (socket: WebSocket, request: IncomingMessage) => void;
+
+const DEFAULT_MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
+
+/** The websocket paths of the backend's one HTTP server, and who answers each. */
+export function createUpgrades() {
+  const paths = new Map<string, { server: WebSocketServer; handler: SocketHandler }>();
+
+  return {
+    /** `handler` gets every socket opened on exactly this path. Answers the function that closes the path. */
+    serve(
+      path: string,
+      handler: SocketHandler,
+      { maxMessageBytes = DEFAULT_MAX_MESSAGE_BYTES }: { maxMessageBytes?: number } = {},
+    ): () => void {
+      const server = new WebSocketServer({ noServer: true, maxPayload: maxMessageBytes });
+      paths.set(path, { server, handler });
+      return () => {
+        paths.delete(path);
+        for (const socket of server.clients) socket.close(1001, "server shutting down");
+        server.close();
+      };
+    },
+
+    /** Takes the HTTP server's "upgrade" event. */
+    handle(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      const { host, origin } = request.headers;
+      const entry = paths.get(new URL(request.url ?? "/", "http://localhost").pathname);
+      if (!isLoopbackHost(host) || (origin && !isLoopbackOrigin(origin)))
+        return refuse(socket, "403 Forbidden");
+      if (!entry) return refuse(socket, "404 Not Found");
+      entry.server.handleUpgrade(request, socket, head, (client) => {
+        // without a listener, a broken frame from one client would end the whole process
+        client.on("error", (error) => console.warn(`[backend] websocket: ${error.message}`));
+        entry.handler(client, request);
+      });
+    },
+
+    /** Ends every connection at once. */
+    terminate() {
+      for (const { server } of paths.values()) for (const socket of server.clients) socket.terminate();
+    },
+  };
+}
+
+export type Upgrades = ReturnType<typeof createUpgrades>;
+
+function refuse(socket: Duplex, status: string) {
+  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+}

@@ -1,0 +1,14 @@
+import { SETTINGS } from "#protocol/settings.ts";
+import { createBackend } from "./server.ts";
+
+const { NORVANE_DATA_DIR: dataDir, NORVANE_BACKEND_PORT: port = SETTINGS.NORVANE_BACKEND_PORT } = process.env;
+if (!dataDir) {
+  console.error("NORVANE_DATA_DIR must name the data folder; `npm start` sets it.");
+  process.exit(1);
+}
+
+const backend = await createBackend({ dataDir, port: Number(port) });
+console.log(`The backend answers at ${backend.url}`);
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+  process.once(signal, () => void backend.close().then(() => process.exit(0)));

@@ -1,0 +1,41 @@
+export const ORGANIZATION_MIGRATIONS = [
+  `CREATE TABLE organizations (
+    id TEXT PRIMARY KEY,
+    name TEXT NOT NULL COLLATE NOCASE,
+    description TEXT NOT NULL DEFAULT '',
+    icon TEXT NOT NULL DEFAULT '',
+    type TEXT NOT NULL CHECK (type IN ('personal', 'team')),
+    owner_id TEXT NOT NULL REFERENCES users (id),
+    settings TEXT NOT NULL DEFAULT '{}',
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    UNIQUE (owner_id, name)
+  ) STRICT;
+  CREATE TABLE members (
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    id TEXT NOT NULL UNIQUE,
+    role TEXT NOT NULL CHECK (role IN ('owner', 'admin', 'editor', 'viewer')),
+    nickname TEXT,
+    joined_at TEXT NOT NULL,
+    PRIMARY KEY (organization_id, user_id)
+  ) STRICT;
+  CREATE INDEX members_by_user ON members (user_id);
+  CREATE TABLE invitations (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    invite_type TEXT NOT NULL CHECK (invite_type IN ('email', 'link', 'direct', 'phone')),
+    role TEXT NOT NULL,
+    status TEXT NOT NULL DEFAULT 'pending',
+    invited_by TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    email TEXT,
+    phone TEXT,
+    user_id TEXT REFERENCES users (id) ON DELETE CASCADE,
+    token_hash TEXT UNIQUE,
+    use_count INTEGER NOT NULL DEFAULT 0,
+    max_uses INTEGER,
+    created_at TEXT NOT NULL,
+    expires_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX invitations_by_organization ON invitations (organization_id, status);`,
+];

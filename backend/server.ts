@@ -1,0 +1,118 @@
+import { mkdirSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { createAdaptorServer } from "@hono/node-server";
+import { Hono } from "hono";
+import { bodyLimit } from "hono/body-limit";
+import { cors } from "hono/cors";
+import { accounts } from "./accounts/routes.ts";
+import type { Backend, BackendPart } from "./core/backend.ts";
+import { openDatabase } from "./core/database.ts";
+import { createEvents } from "./core/events.ts";
+import { failure } from "./core/failure.ts";
+import { answerFailure } from "./core/http.ts";
+import { isLoopbackHost, isLoopbackOrigin } from "./core/loopback.ts";
+import { createNotices } from "./core/notices.ts";
+import { loadSecrets } from "./core/secrets.ts";
+import { createSessions } from "./core/session.ts";
+import { createUpgrades } from "./core/upgrade.ts";
+import { organizations } from "./organizations/routes.ts";
+
+export interface BackendOptions {
+  /** The installation's data folder; the backend keeps to "backend" in it. */
+  dataDir: string;
+  /** 0 for any free one. */
+  port: number;
+  /** Replaces the clock in tests. */
+  now?: () => number;
+  /** How much work a password costs; only tests may lower it. */
+  passwordCost?: number;
+}
+
+const MAX_JSON_BYTES = 2 * 1024 * 1024;
+
+/** Starts the backend, for this machine alone, and resolves once it answers. */
+export async function createBackend(options: BackendOptions) {
+  const app = new Hono();
+  const server = createAdaptorServer({ fetch: app.fetch });
+  const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const backend = assemble(options, app, url);
+  const parts: BackendPart[] = [accounts({ passwordCost: options.passwordCost }), organizations];
+
+  guard(app);
+  backend.notices.serve(app);
+  const closers = parts.map((part) => part(backend));
+  app.route("/api", backend.api);
+
+  server.on("upgrade", (request, socket, head) => backend.upgrades.handle(request, socket, head));
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(options.port, "127.0.0.1", resolve);
+  });
+
+  return {
+    url: url(),
+    async close() {
+      for (const close of closers) await close?.();
+      backend.upgrades.terminate();
+      const closed = new Promise((resolve) => server.close(resolve));
+      if ("closeAllConnections" in server) server.closeAllConnections();
+      await closed;
+      backend.db.close();
+    },
+  };
+}
+
+function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: () => string): Backend {
+  const folder = join(dataDir, "backend");
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const db = openDatabase(join(folder, "norvane.db"));
+  const secrets = loadSecrets(folder);
+  return {
+    folder,
+    app,
+    api: new Hono(),
+    db,
+    events: createEvents(),
+    notices: createNotices(dataDir, now),
+    secrets,
+    sessions: createSessions(db, secrets, now),
+    upgrades: createUpgrades(),
+    now,
+    url,
+  };
+}
+
+/** What holds for every request, before any route sees it. */
+function guard(app: Hono) {
+  app.onError(answerFailure);
+  app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));
+  app.use(async (c, next) => {
+    if (!isLoopbackHost(c.req.header("Host"))) return c.body(null, 403);
+    await next();
+  });
+  app.use(
+    cors({
+      origin: (origin) => (isLoopbackOrigin(origin) ? origin : null),
+      allowMethods: ["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"],
+      allowHeaders: [
+        "Accept",
+        "Accept-Language",
+        "Authorization",
+        "Content-Type",
+        "Range",
+        "X-Client-Type",
+        "X-Client-Version",
+        "X-Client-Source-Sha",
+      ],
+      exposeHeaders: ["Retry-After", "Content-Length", "Content-Range", "Accept-Ranges"],
+      // a page that is going away reports by beacon, which browsers always send with credentials
+      credentials: true,
+      maxAge: 600,
+    }),
+  );
+  app.use(
+    "/api/*",
+    bodyLimit({ maxSize: MAX_JSON_BYTES, onError: () => Promise.reject(failure("PAYLOAD_TOO_LARGE")) }),
+  );
+}

@@ -1,0 +1,98 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { HOST_HEADER, LOCAL_NOTICES, NOTICE_KEY_FILE, type LocalNotice } from "#protocol/api/notice.ts";
+import { createBackend } from "./server.ts";
+
+type Answer<Data> = ApiEnvelope<Data> & { status: number };
+
+export type TestBackend = Awaited<ReturnType<typeof startTestBackend>>;
+
+/** A real backend on a free port and an empty folder, whose clock the test moves. */
+export async function startTestBackend() {
+  const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
+  let skipped = 0;
+  const now = () => Date.now() + skipped;
+  const backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
+  const notices = new Array<LocalNotice>();
+  const stopListening = await collectNotices(backend.url, dataDir, notices);
+  let people = 0;
+
+  async function request<Data = unknown>(
+    method: string,
+    path: string,
+    { body, token, headers }: { body?: unknown; token?: string | undefined; headers?: HeadersInit } = {},
+  ): Promise<Answer<Data>> {
+    const response = await fetch(`${backend.url}/api${path}`, {
+      method,
+      headers: {
+        "Content-Type": "application/json",
+        [HOST_HEADER]: "test",
+        ...(token ? { Authorization: `Bearer ${token}` } : {}),
+        ...(headers as Record<string, string>),
+      },
+      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    });
+    return { status: response.status, ...((await response.json()) as ApiEnvelope<Data>) };
+  }
+
+  /** The code that a request made the backend send. */
+  async function codeAfter(work: Promise<Answer<unknown>>): Promise<string> {
+    const before = notices.length;
+    const { status, message } = await work;
+    if (status !== 200) throw new Error(`No code was sent: ${status} ${message}`);
+    while (notices.length === before) await new Promise((resolve) => setTimeout(resolve, 2));
+    return notices.at(-1)?.code ?? "";
+  }
+
+  return {
+    url: backend.url,
+    dataDir,
+    notices,
+    now,
+    request,
+    codeAfter,
+    skip: (milliseconds: number) => void (skipped += milliseconds),
+
+    /** Somebody new, registered and signed in. */
+    async signUp(phone = `138${String(++people).padStart(8, "0")}`, password = "Correct-horse-1") {
+      const send = request("POST", AUTH.SEND_CODE, { body: { username: phone, code_type: "register" } });
+      const verification_code = await codeAfter(send);
+      const { data } = await request<LoginResult>("POST", AUTH.REGISTER, {
+        body: { phone, password, verification_code },
+      });
+      if (!data) throw new Error("The sign-up failed.");
+      return { ...data, phone, password, id: data.user.id, token: data.access_token };
+    },
+
+    async close() {
+      stopListening();
+      await backend.close();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+export type TestPerson = Awaited<ReturnType<TestBackend["signUp"]>>;
+
+async function collectNotices(url: string, dataDir: string, into: LocalNotice[]): Promise<() => void> {
+  const end = new AbortController();
+  const key = readFileSync(join(dataDir, NOTICE_KEY_FILE), "utf8");
+  const stream = await fetch(url + LOCAL_NOTICES, {
+    headers: { Authorization: `Bearer ${key}`, [HOST_HEADER]: "test" },
+    signal: end.signal,
+  });
+  void readAll(stream, into).catch(() => {}); // ends with the test
+  return () => end.abort();
+}
+
+async function readAll(stream: Response, into: LocalNotice[]) {
+  let rest = "";
+  for await (const piece of stream.body!.pipeThrough(new TextDecoderStream())) {
+    const events = (rest + piece).split("\n\n");
+    rest = events.pop() ?? "";
+    for (const event of events) if (event.startsWith("data: ")) into.push(JSON.parse(event.slice(6)));
+  }
+}
