@@ -81,7 +81,7 @@ async function warmUpLayout(warmUp: () => Promise<void>): Promise<void> {
 }
 
 function warmUpPanes(): void {
-  import("#src/shell/prefetchPersistedTabPanes.ts")
+  import("./prefetchPersistedTabPanes.ts")
     .then(({ prefetchChatRail, prefetchPersistedTabPanes }) => {
       prefetchChatRail();
       prefetchPersistedTabPanes();

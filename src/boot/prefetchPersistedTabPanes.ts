@@ -1,0 +1,34 @@
+import { isDetachedIMWindow } from "#src/im/detachedWindow.ts";
+import { logger } from "#src/services/log.ts";
+import { contextRegistry, parseTabKey } from "#src/shell/contextRegistry.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+
+/** Loads in the background what the first screen shows next, so that its tabs open without a pause. */
+
+let panesStarted = false;
+let chatRailStarted = false;
+
+/** The panes of the tabs that were active when the window was last closed. */
+export function prefetchPersistedTabPanes(): void {
+  if (panesStarted || isDetachedIMWindow()) return;
+  panesStarted = true;
+
+  const activeKeys = Object.values(useSpaceContextTabsStore.getState().activeKeyBySpace);
+  const types = new Set(activeKeys.flatMap((key) => (key && parseTabKey(key)?.type) || []));
+  const started = [...types].filter(prefetchPane);
+  if (started.length > 0) logger.debug("[prefetchTabPanes] 并行预热活动 Tab chunk", started);
+}
+
+function prefetchPane(type: string): boolean {
+  const prefetch = contextRegistry.getHandler(type)?.prefetch;
+  prefetch?.().catch((error) => logger.debug("[prefetchTabPanes] chunk 预热失败", type, error));
+  return Boolean(prefetch);
+}
+
+export function prefetchChatRail(): void {
+  if (chatRailStarted || isDetachedIMWindow()) return;
+  chatRailStarted = true;
+  import("#src/shell/ShellSidePanelContent.tsx")
+    .then(({ warmUpChatRail }) => warmUpChatRail())
+    .catch((error) => logger.debug("[prefetchChatRail] 聊天栏 chunk 预热失败", error));
+}

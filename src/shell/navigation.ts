@@ -1,0 +1,14 @@
+import { create } from "zustand";
+
+type MainTab = "agent" | "me";
+type AppPage = "space" | "project";
+
+/** The tab of the main navigation: the chat with agents, or the person's own and organisation area. */
+export const useMainNavStore = create<{ currentTab: MainTab; setCurrentTab(tab: MainTab): void }>()(
+  (set) => ({
+    currentTab: "agent",
+    setCurrentTab: (currentTab) => set({ currentTab }),
+  }),
+);
+
+export const useAppPageStore = create<{ activePage: AppPage }>()(() => ({ activePage: "space" }));

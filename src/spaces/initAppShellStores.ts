@@ -1,0 +1,28 @@
+import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { externalStores } from "./externalStores.ts";
+import { useSpaceListStore } from "./useSpaceListStore.ts";
+import { useSpaceStore } from "./useSpaceStore.ts";
+
+let isDone = false;
+
+/** Ties the spaces to the organisations and to the end of an account, once a window. */
+export function initAppShellStores(): void {
+  if (isDone) return;
+  isDone = true;
+  registerResetAction("spaces", "reset", () => {
+    useSpaceStore.getState().clearSpaces();
+    useSpaceListStore.setState({ selectedSpaceId: null });
+    externalStores()?.im.reset();
+  });
+
+  let followed: string | null = null;
+  const follow = () => {
+    const organizationId = accounts().organizationId();
+    if (organizationId === followed) return;
+    followed = organizationId;
+    void useSpaceListStore.getState().followOrganization(organizationId);
+  };
+  onOrganizationChange(follow);
+  follow();
+}

@@ -1,0 +1,18 @@
+import { create } from "zustand";
+import type { ResourceStructuralEvent } from "./useContextItemsStore.ts";
+
+interface CollectionsState {
+  /** Rises by space, or by organisation for folders outside spaces: whoever shows the tree reads it again. */
+  versions: Readonly<Record<string, number>>;
+  handleWsEvent(event: ResourceStructuralEvent): void;
+}
+
+/** The folders of spaces and organisations. */
+export const useCollectionsStore = create<CollectionsState>()((set) => ({
+  versions: {},
+  handleWsEvent: ({ space_id, organization_id }) =>
+    set(({ versions }) => {
+      const owner = space_id || organization_id;
+      return owner ? { versions: { ...versions, [owner]: (versions[owner] ?? 0) + 1 } } : {};
+    }),
+}));

@@ -1,0 +1,23 @@
+import { create } from "zustand";
+
+interface RemoteInstallation {
+  installationId: string;
+  deviceName: string;
+}
+
+interface CreateSpaceDialogState {
+  isOpen: boolean;
+  /** Where the new workspace works; this installation when empty. */
+  remote: RemoteInstallation | null;
+  openCreateForDaemon(installationId: string, deviceName: string): void;
+  close(): void;
+}
+
+/** The dialog that creates a workspace. */
+export const useCreateSpaceDialogStore = create<CreateSpaceDialogState>()((set) => ({
+  isOpen: false,
+  remote: null,
+  openCreateForDaemon: (installationId, deviceName) =>
+    set({ isOpen: true, remote: { installationId, deviceName } }),
+  close: () => set({ isOpen: false, remote: null }),
+}));

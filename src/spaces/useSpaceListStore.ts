@@ -1,0 +1,79 @@
+import { create } from "zustand";
+import { accounts } from "#src/services/accountsPort.ts";
+import { getRuntime } from "#src/services/appShell.ts";
+import { latestOnly } from "#src/services/flow.ts";
+import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { externalStores } from "./externalStores.ts";
+import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
+
+const KINDS = ["workspace", "im-group", "dm", "team"] as const;
+export type SpaceSelectionKind = (typeof KINDS)[number];
+
+interface SpaceListState {
+  /** A kind and an id, see `parseSpaceSelectionId`. */
+  selectedSpaceId: string | null;
+  /** False when there is no such space. */
+  selectSpaceBySpaceId(spaceId: string): boolean;
+  /** Brings the workbench into an organisation: into the workspace last used there, else its default one. */
+  followOrganization(organizationId: string | null): Promise<void>;
+}
+
+const followings = latestOnly();
+
+/** What the navigation has selected. */
+export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
+  selectedSpaceId: null,
+
+  selectSpaceBySpaceId(spaceId) {
+    const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+    if (!space) return false;
+    getRuntime()?.bridge.closeAuxiliaryPanels();
+    const im = externalStores()?.im;
+    im?.setCurrentConversation(null);
+    im?.closeIM();
+    useSpaceStore.getState().selectSpace(space);
+    set({ selectedSpaceId: buildSpaceSelectionId("workspace", space.id) });
+    useSpaceViewPrefsStore.getState().rememberWorkspace(space.organization_id, space.id);
+    accounts().spaceSelected(space.organization_id);
+    return true;
+  },
+
+  async followOrganization(organizationId) {
+    const isLatest = followings.start();
+    const { selectedSpace, loadSpaces, selectSpace } = useSpaceStore.getState();
+    if (selectedSpace && selectedSpace.organization_id !== organizationId) {
+      selectSpace(null);
+      set({ selectedSpaceId: null });
+    }
+    if (!organizationId) return;
+
+    await loadSpaces(organizationId);
+    if (!isLatest()) return;
+    const { spaces, selectedSpace: current } = useSpaceStore.getState();
+    if (current) return;
+    const target = entryWorkspace(spaces, organizationId);
+    if (target) get().selectSpaceBySpaceId(target.id);
+  },
+}));
+
+export const buildSpaceSelectionId = (kind: SpaceSelectionKind, rawId: string) => `${kind}:${rawId}`;
+
+/** A text that names no kind is the id of a workspace. */
+export function parseSpaceSelectionId(selectionId: string): { kind: SpaceSelectionKind; rawId: string } {
+  const kind = KINDS.find((candidate) => selectionId.startsWith(`${candidate}:`));
+  return kind
+    ? { kind, rawId: selectionId.slice(kind.length + 1) }
+    : { kind: "workspace", rawId: selectionId };
+}
+
+function entryWorkspace(spaces: readonly SpaceRecord[], organizationId: string): SpaceRecord | undefined {
+  const candidates = spaces.filter(
+    (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
+  );
+  const lastUsed = externalStores()?.getLastUsedWorkspaceId(organizationId);
+  return (
+    candidates.find(({ id }) => id === lastUsed) ??
+    candidates.find(({ is_default }) => is_default) ??
+    candidates[0]
+  );
+}

@@ -1,0 +1,181 @@
+import { create } from "zustand";
+import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { getRuntime } from "#src/services/appShell.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { WorkspaceApiService } from "./workspaceApi.ts";
+
+export type SpaceRecord = WorkspaceRecord;
+
+export interface AgentRecord {
+  id: string;
+  name?: string;
+  agent_config?: Record<string, unknown>;
+  control_device_id?: string | null;
+  bound_device_id?: string | null;
+}
+
+interface SpaceState {
+  /** Every loaded space of every loaded organisation. */
+  spaces: readonly SpaceRecord[];
+  selectedSpace: SpaceRecord | null;
+  agentCache: Readonly<Record<string, AgentRecord>>;
+  selectedAgent: AgentRecord | null;
+  error: string | null;
+  loadErrorByOrganizationId: Readonly<Record<string, string>>;
+  loadedOrganizationIds: readonly string[];
+  /** Never fails: a failure stands in `loadErrorByOrganizationId` and is tried again. */
+  loadSpaces(organizationId: string): Promise<void>;
+  refreshSpace(spaceId: string): Promise<void>;
+  selectSpace(space: SpaceRecord | null): void;
+  loadAgent(agentId: string, options?: { force?: boolean }): Promise<AgentRecord | null>;
+  clearSpaces(): void;
+}
+
+const RETRY_DELAYS_MS = [2_000, 4_000, 8_000];
+
+const EMPTY = {
+  spaces: [],
+  selectedSpace: null,
+  agentCache: {},
+  selectedAgent: null,
+  error: null,
+  loadErrorByOrganizationId: {},
+  loadedOrganizationIds: [],
+};
+
+const log = createLogger("Space");
+const loads = singleFlight<void>();
+const retries = new Map<string, { attempt: number; timer: ReturnType<typeof setTimeout> }>();
+/** Changes when the spaces are cleared: what was asked before belongs to somebody else. */
+let owner = {};
+let fetchAgent: ((agentId: string) => Promise<AgentRecord>) | undefined;
+
+/** The agents' room says how an agent is read from the server. */
+export function setAgentLoader(load: (agentId: string) => Promise<AgentRecord>): void {
+  fetchAgent = load;
+}
+
+/** The spaces that the signed-in user can reach, and the one the workbench is in. */
+export const useSpaceStore = create<SpaceState>()((set, get) => ({
+  ...EMPTY,
+  loadSpaces: (organizationId) => loads.run(organizationId, () => load(organizationId)),
+
+  async refreshSpace(spaceId) {
+    const organizationId = get().spaces.find(({ id }) => id === spaceId)?.organization_id;
+    if (organizationId) return get().loadSpaces(organizationId);
+    const askedBy = owner;
+    try {
+      const fresh = (await WorkspaceApiService.list()).find(({ id }) => id === spaceId);
+      if (!fresh) throw new Error("Workspace not found");
+      if (askedBy === owner)
+        set({ spaces: get().spaces.map((space) => (space.id === spaceId ? fresh : space)) });
+    } catch (error) {
+      log.error("Failed to refresh Space:", error);
+      if (askedBy === owner) set({ error: messageOf(error, "Failed to refresh space") });
+    }
+  },
+
+  selectSpace(space) {
+    const organizationId = space?.organization_id ?? get().selectedSpace?.organization_id ?? null;
+    set({ selectedSpace: space });
+    const bridge = getRuntime()?.bridge;
+    const crawlspaceId = space && (bridge?.resolveCrawlspaceId(space.id) ?? null);
+    bridge?.setActiveSpace(space?.id ?? null, crawlspaceId, organizationId, space?.working_dir ?? null);
+    if (space) bridge?.pushHostTurnState({ workspace: { id: space.id } });
+  },
+
+  async loadAgent(agentId, { force = false } = {}) {
+    const cached = get().agentCache[agentId];
+    if ((cached && !force) || !fetchAgent) return cached ?? null;
+    const askedBy = owner;
+    try {
+      const agent = await fetchAgent(agentId);
+      if (askedBy !== owner) return null;
+      set((state) => ({
+        agentCache: { ...state.agentCache, [agentId]: agent },
+        ...(state.selectedAgent?.id === agentId && { selectedAgent: agent }),
+      }));
+      return agent;
+    } catch (error) {
+      log.error("Failed to load Agent:", error);
+      if (askedBy === owner && get().selectedAgent?.id === agentId)
+        set({ error: messageOf(error, "Failed to load agent") });
+      return null;
+    }
+  },
+
+  clearSpaces() {
+    owner = {};
+    loads.forget();
+    for (const { timer } of retries.values()) clearTimeout(timer);
+    retries.clear();
+    set(EMPTY);
+  },
+}));
+
+async function load(organizationId: string): Promise<void> {
+  const askedBy = owner;
+  try {
+    const fetched = await WorkspaceApiService.list(organizationId);
+    if (askedBy === owner) applySpaces(organizationId, fetched);
+  } catch (error) {
+    if (askedBy === owner) applyFailure(organizationId, error);
+  }
+}
+
+function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
+  cancelRetry(organizationId);
+  const present = new Set(fetched.map(({ id }) => id));
+  const { spaces } = useSpaceStore.getState();
+  for (const { id, organization_id } of spaces)
+    if (organization_id === organizationId && !present.has(id)) tellDeleted(id);
+
+  useSpaceStore.setState((state) => ({
+    spaces: [...state.spaces.filter((space) => space.organization_id !== organizationId), ...fetched],
+    error: null,
+    loadErrorByOrganizationId: without(state.loadErrorByOrganizationId, organizationId),
+    loadedOrganizationIds: [...new Set([...state.loadedOrganizationIds, organizationId])],
+  }));
+}
+
+function applyFailure(organizationId: string, error: unknown): void {
+  const message = messageOf(error, "Failed to load spaces");
+  log.error("Failed to load Space list:", error);
+  useSpaceStore.setState((state) => ({
+    error: message,
+    loadErrorByOrganizationId: { ...state.loadErrorByOrganizationId, [organizationId]: message },
+    loadedOrganizationIds: state.loadedOrganizationIds.filter((id) => id !== organizationId),
+  }));
+  retryLater(organizationId);
+}
+
+function retryLater(organizationId: string): void {
+  const attempt = (retries.get(organizationId)?.attempt ?? 0) + 1;
+  cancelRetry(organizationId);
+  const delay = RETRY_DELAYS_MS[attempt - 1];
+  if (delay === undefined) return;
+  const timer = setTimeout(() => void useSpaceStore.getState().loadSpaces(organizationId), delay);
+  retries.set(organizationId, { attempt, timer });
+}
+
+function cancelRetry(organizationId: string): void {
+  clearTimeout(retries.get(organizationId)?.timer);
+  retries.delete(organizationId);
+}
+
+/** What other rooms keep for a space goes with it; one that fails must not keep the list from changing. */
+function tellDeleted(spaceId: string): void {
+  try {
+    getRuntime()?.bridge.onSpaceDeleted(spaceId);
+  } catch (error) {
+    log.error("onSpaceDeleted hook failed:", error);
+  }
+}
+
+function without(errors: Readonly<Record<string, string>>, organizationId: string) {
+  const { [organizationId]: _gone, ...rest } = errors;
+  return rest;
+}
+
+const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
