@@ -61,13 +61,13 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
   const revokedListeners = new Set<(identity: Identity) => void>();
 
   db.migrate("sessions", MIGRATIONS);
-  db.run`DELETE FROM sessions WHERE expires_at < ${isoTime(now() - SESSION_LIFE.remembered)}`;
 
   const sessions = {
     /** Starts a session for somebody who proved who they are. */
     open(userId: string, { remember }: { remember: boolean }): SessionTokens {
       const session = { id: randomUUID(), user_id: userId, remembered: Number(remember) };
       return db.transaction(() => {
+        db.run`DELETE FROM sessions WHERE expires_at < ${isoTime(now() - SESSION_LIFE.remembered)}`;
         db.run`INSERT INTO sessions (id, user_id, remembered, created_at, expires_at)
           VALUES (${session.id}, ${userId}, ${session.remembered}, ${isoTime(now())}, ${isoTime(now())})`;
         return issueTokens(session);

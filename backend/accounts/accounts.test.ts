@@ -1,0 +1,196 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { AUTH, type AccountUser, type LoginResult } from "#protocol/api/auth.ts";
+import { HOST_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
+import { DAY, HOUR, MINUTE, SECOND } from "../core/time.ts";
+import { startTestBackend, type TestBackend } from "../testing.ts";
+
+let backend: TestBackend;
+beforeAll(async () => void (backend = await startTestBackend()));
+afterAll(() => backend.close());
+
+const refresh = (refresh_token: string) =>
+  backend.request<LoginResult>("POST", AUTH.REFRESH, { body: { refresh_token } });
+const profile = (token: string) => backend.request<AccountUser>("GET", AUTH.PROFILE, { token });
+const login = (username: string, password: string, remember_me = false) =>
+  backend.request<LoginResult>("POST", AUTH.LOGIN, { body: { username, password, remember_me } });
+
+describe("sessions", () => {
+  it("trade each refresh token once, but forgive a second window within a minute", async () => {
+    const ada = await backend.signUp();
+    const first = await refresh(ada.refresh_token);
+    const second = await refresh(ada.refresh_token);
+    expect([first.status, second.status]).toEqual([200, 200]);
+    expect((await profile(second.data!.access_token)).data?.id).toBe(ada.id);
+
+    backend.skip(61 * SECOND);
+    expect(await refresh(ada.refresh_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
+    // the copy ended the session for everybody who holds one of its tokens
+    expect((await refresh(first.data!.refresh_token)).status).toBe(401);
+    expect(await profile(second.data!.access_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
+  });
+
+  it("last a day, or a month from the last use when remembered", async () => {
+    const { phone, password } = await backend.signUp();
+    const short = await login(phone, password, false);
+    const long = await login(phone, password, true);
+    backend.skip(31 * MINUTE);
+    expect(await profile(short.data!.access_token)).toMatchObject({ status: 401, code: "TOKEN_EXPIRED" });
+    backend.skip(25 * HOUR);
+    expect(await refresh(short.data!.refresh_token)).toMatchObject({ status: 401, code: "TOKEN_EXPIRED" });
+    const renewed = await refresh(long.data!.refresh_token);
+    backend.skip(29 * DAY);
+    expect((await refresh(renewed.data!.refresh_token)).status).toBe(200);
+  });
+
+  it("end by signing out, even with an access token that has run out", async () => {
+    const ada = await backend.signUp();
+    backend.skip(HOUR);
+    await backend.request("POST", AUTH.LOGOUT, { token: ada.token });
+    expect(await refresh(ada.refresh_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
+  });
+
+  it("refuse tokens that were tampered with", async () => {
+    const [ada, eve] = [await backend.signUp(), await backend.signUp()];
+    const [header, , signature] = eve.token.split(".");
+    const forged = [header, ada.token.split(".")[1], signature].join(".");
+    for (const token of [forged, "a.b.c", "nonsense"]) expect((await profile(token)).status).toBe(401);
+  });
+});
+
+describe("verification codes", () => {
+  const sendLoginCode = (username: string, challenge_key: string) =>
+    backend.codeAfter(
+      backend.request("POST", AUTH.SEND_CODE, { body: { username, code_type: "login", challenge_key } }),
+    );
+  const loginWithCode = (username: string, verification_code: string, challenge_key: string) =>
+    backend.request<LoginResult>("POST", AUTH.LOGIN_WITH_CODE, {
+      body: { username, verification_code, challenge_key, remember_me: false },
+    });
+  const other = (code: string) => (code === "000000" ? "000001" : "000000");
+
+  it("open an account for a new address, once, and only together with their challenge", async () => {
+    const code = await sendLoginCode("Grace@Example.com", "mine");
+    expect((await loginWithCode("grace@example.com", code, "another")).code).toBe("INVALID_CODE");
+    const signedIn = await loginWithCode("grace@example.com", code, "mine");
+    expect(signedIn.data?.user).toMatchObject({ email: "grace@example.com", nickname: "grace" });
+    expect((await loginWithCode("grace@example.com", code, "mine")).code).toBe("INVALID_CODE");
+  });
+
+  it("run out after five minutes or five wrong tries", async () => {
+    const late = await sendLoginCode("13900000001", "c");
+    backend.skip(5 * MINUTE);
+    expect((await loginWithCode("13900000001", late, "c")).code).toBe("CODE_EXPIRED");
+
+    const code = await sendLoginCode("13900000001", "c");
+    for (let i = 0; i < 5; i++) await loginWithCode("13900000001", other(code), "c");
+    expect((await loginWithCode("13900000001", code, "c")).code).toBe("TOO_MANY_ATTEMPTS");
+  });
+
+  it("can be asked for again after a minute", async () => {
+    const request = { body: { username: "13900000002", code_type: "login", challenge_key: "c" } };
+    await backend.codeAfter(backend.request("POST", AUTH.SEND_CODE, request));
+    backend.skip(20 * SECOND);
+    const tooEarly = await backend.request("POST", AUTH.SEND_CODE, request);
+    expect(tooEarly).toMatchObject({ status: 429, code: "RATE_LIMITED" });
+    expect(tooEarly.retry_after_seconds).toBeGreaterThan(30);
+    expect(tooEarly.retry_after_seconds).toBeLessThanOrEqual(40);
+    backend.skip(40 * SECOND);
+    expect(await backend.codeAfter(backend.request("POST", AUTH.SEND_CODE, request))).toMatch(/^\d{6}$/);
+  });
+
+  it("for a new password don't tell whether there is an account, and sign out everywhere else", async () => {
+    const ada = await backend.signUp();
+    const forgot = (username: string) =>
+      backend.request("POST", AUTH.FORGOT_PASSWORD, { body: { username } });
+    const sent = backend.notices.length;
+    const unknown = await forgot("13700000000");
+    expect(backend.notices).toHaveLength(sent);
+
+    const known = forgot(ada.phone);
+    const verification_code = await backend.codeAfter(known);
+    expect(await known).toEqual(unknown);
+
+    const reset = await backend.request("POST", AUTH.RESET_PASSWORD, {
+      body: { username: ada.phone, verification_code, new_password: "Battery-staple-2" },
+    });
+    expect(reset.status).toBe(200);
+    expect((await profile(ada.token)).code).toBe("SESSION_REVOKED");
+    expect((await login(ada.phone, ada.password)).code).toBe("INVALID_CREDENTIALS");
+    expect((await login(ada.phone, "Battery-staple-2")).status).toBe(200);
+  });
+});
+
+describe("accounts", () => {
+  it("are not opened twice for one number, in words that the registration form knows", async () => {
+    const { phone } = await backend.signUp();
+    const again = (language: string) =>
+      backend.request("POST", AUTH.SEND_CODE, {
+        body: { username: phone, code_type: "register" },
+        headers: { "Accept-Language": language },
+      });
+    expect(await again("zh-CN")).toMatchObject({ status: 409, message: "该邮箱/手机号已被注册" });
+    expect((await again("fr-FR")).message).toMatch(/email\/phone is already registered/);
+  });
+
+  it.each([
+    ["Abcdef-1", "INVALID_CODE"],
+    ["Abcde-1", "WEAK_PASSWORD"],
+    ["alllowercase1", "WEAK_PASSWORD"],
+    ["Has space-1", "WEAK_PASSWORD"],
+    ["密码Password-1", "WEAK_PASSWORD"],
+    ["éàüéàüéà-1", "WEAK_PASSWORD"],
+  ])("judge the password %s as the form does", async (password, expected) => {
+    const { code } = await backend.request("POST", AUTH.REGISTER, {
+      body: { phone: "13600000000", password, verification_code: "123456" },
+    });
+    expect(code).toBe(expected);
+  });
+
+  it("stop taking passwords after ten wrong ones", async () => {
+    const { phone, password } = await backend.signUp();
+    for (let i = 0; i < 10; i++) expect((await login(phone, "Wrong-guess-1")).status).toBe(400);
+    expect(await login(phone, password)).toMatchObject({ status: 429, code: "RATE_LIMITED" });
+    backend.skip(15 * MINUTE);
+    expect((await login(phone, password)).status).toBe(200);
+  });
+
+  it("give their picture a new version and keep usernames apart", async () => {
+    const [ada, eve] = [await backend.signUp(), await backend.signUp()];
+    const update = (token: string, body: object) =>
+      backend.request<AccountUser>("PATCH", AUTH.PROFILE, { token, body });
+    const changed = await update(ada.token, { username: "ada", avatar: "http://127.0.0.1:1/a.png" });
+    expect(changed.data).toMatchObject({ username: "ada", avatar_version: 1, revision: 2 });
+    expect((await update(ada.token, { nickname: "Ada" })).data).toMatchObject({
+      avatar_version: 1,
+      revision: 3,
+    });
+    expect((await update(eve.token, { username: "ADA" })).code).toBe("USERNAME_TAKEN");
+    expect((await update(eve.token, { avatar: "javascript:alert(1)" })).code).toBe("VALIDATION_ERROR");
+  });
+});
+
+describe("whoever else is on this machine", () => {
+  it("hears no notices without the key, nor those of another host", async () => {
+    const wrong = await fetch(backend.url + LOCAL_NOTICES, {
+      headers: { Authorization: "Bearer guess", [HOST_HEADER]: "test" },
+    });
+    expect(wrong.status).toBe(401);
+
+    const sent = backend.notices.length;
+    await backend.request("POST", AUTH.SEND_CODE, {
+      body: { username: "13500000000", code_type: "login" },
+      headers: { [HOST_HEADER]: "another" },
+    });
+    await backend.signUp(); // its notice arrives after the one for the other host would have
+    expect(backend.notices).toHaveLength(sent + 1);
+  });
+
+  it("reads nothing as a page from elsewhere", async () => {
+    const asPage = (origin: string) => fetch(`${backend.url}/api/health`, { headers: { Origin: origin } });
+    const allowed = async (origin: string) =>
+      (await asPage(origin)).headers.get("Access-Control-Allow-Origin");
+    expect(await allowed("http://127.0.0.1:47800")).toBe("http://127.0.0.1:47800");
+    expect(await allowed("https://127.0.0.1.example.com")).toBeNull();
+    expect(await allowed("null")).toBeNull();
+  });
+});
