@@ -1,0 +1,58 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { API_CONFIG, joinApiUrl } from "../apiConfig.ts";
+import { ApiError, extractRetryAfterFromResponse } from "./error.ts";
+import { type HeadersInput, mergeHeaders, requestHeaders } from "./headers.ts";
+import { toMultipartEntries } from "./multipart.ts";
+import { apiTexts } from "./texts.ts";
+
+/** One request and its answer, without any care for the token's age. */
+
+export interface ApiRequestConfig {
+  /** Below the API base. */
+  url?: string;
+  method?: string;
+  headers?: HeadersInput;
+  /** A form goes as multipart, anything else as JSON. */
+  data?: unknown;
+}
+
+export function requireHost(): void {
+  if (!norvane()?.apiRequest) throw new Error(apiTexts.hostUnavailable());
+}
+
+export async function sendRequest(
+  { url = "", method = "GET", headers: own, data }: ApiRequestConfig,
+  token: string | null,
+  retryConfig?: RetryConfig,
+): Promise<ApiProxyResponse> {
+  const headers = mergeHeaders(requestHeaders(own), token ? { Authorization: `Bearer ${token}` } : {});
+  const request = { url: joinApiUrl(API_CONFIG.baseURL, url), method, headers, retryConfig };
+  if (!(data instanceof FormData))
+    return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
+
+  // the host sets the content type, because it chooses the boundary between the parts
+  delete headers["Content-Type"];
+  const multipartEntries = await toMultipartEntries(data, "application/octet-stream");
+  return norvane()!.apiRequest!({ ...request, multipartEntries });
+}
+
+/** The data of the answer's envelope, or the body as it came; fails when the backend refused. */
+export function readAnswer(response: ApiProxyResponse, url = ""): unknown {
+  const { status, data } = response;
+  const envelope = (typeof data === "object" && data !== null ? data : {}) as Partial<ApiEnvelope>;
+  if (status >= 400) {
+    if (status >= 500) announceServerError(status, url);
+    const retryAfter = status === 429 ? extractRetryAfterFromResponse(response) : undefined;
+    throw new ApiError(envelope.message || `HTTP ${status}`, status, data, retryAfter);
+  }
+  if (envelope.success === false)
+    throw new ApiError(envelope.message || apiTexts.requestFailed(), status, data);
+  return "success" in envelope && envelope.data != null ? envelope.data : data;
+}
+
+function announceServerError(status: number, url: string): void {
+  const detail = { status, url: joinApiUrl(API_CONFIG.baseURL, url) };
+  window.dispatchEvent(new CustomEvent("api:server-error", { detail }));
+}

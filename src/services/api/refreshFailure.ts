@@ -1,0 +1,53 @@
+/** What a failed renewal of the access token means for the session. */
+type RefreshOutcome = "transient" | "rate-limited" | "network" | "rejected";
+
+interface RefreshError {
+  authErrorCode?: string;
+  /** Absent when the host did not say. */
+  isTransient?: boolean;
+}
+
+/** Only a refused session ends it; everything that may pass keeps the credentials for the next try. */
+export function refreshFailureOutcome(error: unknown): RefreshOutcome {
+  const { isTransient, authErrorCode } = (error ?? {}) as RefreshError;
+  if (isTransient === true) return "transient";
+  if (authErrorCode === "RATE_LIMITED") return "rate-limited";
+  if (isTransient === undefined && isNetworkError(error)) return "network";
+  return "rejected";
+}
+
+export function describeRefreshFailure(outcome: RefreshOutcome, error: unknown): string {
+  const code = (error as RefreshError | null)?.authErrorCode ?? "unknown";
+  return {
+    transient: `Token 刷新因暂时性错误失败（${code}），保留本地凭证`,
+    "rate-limited": "Token 刷新因限流失败（RATE_LIMITED），保留本地凭证",
+    network: "Token 刷新因网络错误失败，保留本地凭证，不触发登出",
+    rejected: `Token 刷新因认证错误失败（${code}），清除凭证并登出`,
+  }[outcome];
+}
+
+/** How browsers, Node and proxies word a connection that failed. */
+const NETWORK_ERRORS = [
+  "network error",
+  "net::err_",
+  "failed to fetch",
+  "fetch failed",
+  "request timeout",
+  "timeout",
+  "econnrefused",
+  "econnreset",
+  "enotfound",
+  "etimedout",
+  "enetunreach",
+  "ehostunreach",
+  "eai_again",
+  "socket hang up",
+  "abort",
+];
+
+export function isNetworkError(error: unknown): boolean {
+  if (!error) return false;
+  const { message } = error as { message?: unknown };
+  const text = (typeof message === "string" ? message : String(error)).toLowerCase();
+  return NETWORK_ERRORS.some((words) => text.includes(words));
+}
