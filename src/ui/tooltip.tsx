@@ -29,14 +29,24 @@ export interface TooltipProps {
   delay?: number;
   /** False keeps it closed, while the element's own menu is open for example. */
   open?: boolean;
+  /** Asked to open or close; its owner decides through `open`. */
+  onOpenChange?: (open: boolean) => void;
   className?: string;
 }
 
-export function Tooltip({ content, children, delay, open, className, ...position }: TooltipProps) {
+export function Tooltip({
+  content,
+  children,
+  delay,
+  open,
+  onOpenChange,
+  className,
+  ...position
+}: TooltipProps) {
   const container = useOverlayContainer();
   const hasProvider = use(HasProvider);
   const tooltip = (
-    <Primitive.Root delayDuration={delay} open={content ? open : false}>
+    <Primitive.Root delayDuration={delay} open={content ? open : false} onOpenChange={onOpenChange}>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
       <Primitive.Portal container={container}>
         <Primitive.Content

@@ -1,0 +1,283 @@
+import { Search } from "lucide-react";
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react";
+import { Button } from "./button.tsx";
+import { Checkbox } from "./choice.tsx";
+import { cx } from "./className.ts";
+import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { EmptyState } from "./emptyState.tsx";
+import { typedKey } from "./ime.ts";
+import { Input } from "./input.tsx";
+import { useKitTexts } from "./kitTexts.ts";
+import { type LoadRecords, useRecordPages } from "./link/recordPages.ts";
+import { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
+import { cellWidth, type LinkRecord, type LinkRecordField, LinkRecordRow } from "./link/recordRow.tsx";
+import { ListRowsSkeleton } from "./skeleton.tsx";
+import { StatusNotice } from "./notices.tsx";
+
+export type { LoadRecords, RecordPage } from "./link/recordPages.ts";
+export { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
+export { type LinkRecord, type LinkRecordField, LinkRecordRow } from "./link/recordRow.tsx";
+export { compactCellText, formatLinkRecordLabel, UNNAMED_RECORD_DISPLAY_NAME } from "./link/recordText.ts";
+
+export interface LinkRecordPickerProps {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** Without it the kit's own heading. */
+  title?: string;
+  loadRecords: LoadRecords;
+  /** The records that are linked now. */
+  selected: readonly LinkRecord[];
+  /** False for a field that links one record at most. */
+  multiple?: boolean;
+  /** Columns of the list; without them each row shows the record's title. */
+  displayColumns?: readonly LinkRecordField[];
+  /** Fields of the preview; without them the list's columns. */
+  previewFields?: readonly LinkRecordField[];
+  /** The dialog closes when this has resolved, and stays open when it fails. */
+  onConfirm: (records: LinkRecord[]) => void | Promise<void>;
+  onOpenRecord?: (record: LinkRecord) => void;
+}
+
+/** Chooses the records that a link field points at. */
+export function LinkRecordPicker({ open, onOpenChange, title, ...rest }: LinkRecordPickerProps) {
+  const t = useKitTexts();
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        aria-describedby={undefined}
+        closeLabel={t("common.close")}
+        className="h-[min(600px,80vh)] max-w-[800px] gap-0 p-0"
+      >
+        <DialogTitle className="px-4 pt-4 pr-12 pb-3">{title ?? t("linkRecordPicker.title")}</DialogTitle>
+        <PickerBody {...rest} onClose={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface PickerBodyProps extends Omit<LinkRecordPickerProps, "open" | "onOpenChange" | "title"> {
+  onClose: () => void;
+}
+
+function PickerBody({
+  loadRecords,
+  selected,
+  multiple = true,
+  displayColumns = [],
+  previewFields = displayColumns,
+  onConfirm,
+  onOpenRecord,
+  onClose,
+}: PickerBodyProps) {
+  const t = useKitTexts();
+  const listId = useId();
+  const [search, setSearch] = useState("");
+  const [selectedOnly, setSelectedOnly] = useState(false);
+  const [picked, setPicked] = useState(() => new Map(selected.map((record) => [record.id, record])));
+  const [highlight, setHighlight] = useState(0);
+  const [expanded, setExpanded] = useState<LinkRecord>();
+  const [isSaving, setIsSaving] = useState(false);
+  const pages = useRecordPages(loadRecords, search.trim());
+  const records = selectedOnly ? [...picked.values()] : pages.records;
+  const current = Math.min(highlight, records.length - 1);
+  const rowId = (index: number) => `${listId}-${index}`;
+
+  const toggle = useCallback(
+    (record: LinkRecord) => setPicked((before) => toggled(before, record, multiple)),
+    [multiple],
+  );
+  const expand = useCallback(
+    (_: unknown, record: LinkRecord) =>
+      setExpanded((shown) => (shown?.id === record.id ? undefined : record)),
+    [],
+  );
+  const moveTo = (index: number) => {
+    const next = Math.max(0, Math.min(index, records.length - 1));
+    setHighlight(next);
+    document.getElementById(rowId(next))?.scrollIntoView({ block: "nearest" });
+  };
+  const readKey = (event: KeyboardEvent) => {
+    const key = typedKey(event);
+    const record = records[current];
+    if (key === "ArrowDown") moveTo(current + 1);
+    else if (key === "ArrowUp") moveTo(current - 1);
+    else if (key === "Enter" && record) toggle(record);
+    else return;
+    event.preventDefault();
+  };
+  const confirm = async () => {
+    setIsSaving(true);
+    try {
+      await onConfirm([...picked.values()]);
+      onClose();
+    } catch (error) {
+      console.error("[LinkRecordPicker] saving failed:", error);
+      setIsSaving(false);
+    }
+  };
+
+  return (
+    <>
+      <div className="px-4 pb-2">
+        <Input
+          type="search"
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          aria-activedescendant={records.length > 0 ? rowId(current) : undefined}
+          aria-label={t("linkRecordPicker.search")}
+          placeholder={t("linkRecordPicker.search")}
+          icon={<Search />}
+          value={search}
+          onChange={(event) => {
+            setSearch(event.target.value);
+            setSelectedOnly(false);
+            setHighlight(0);
+          }}
+          onKeyDown={readKey}
+        />
+      </div>
+      <div className="flex min-h-0 flex-1 border-y border-line">
+        <div className="flex min-w-0 flex-1 flex-col overflow-y-auto p-2">
+          <div
+            id={listId}
+            role="grid"
+            aria-label={t("linkRecordPicker.records")}
+            aria-multiselectable={multiple}
+            aria-busy={pages.status === "loading"}
+          >
+            {displayColumns.length > 0 && records.length > 0 && <ColumnNames columns={displayColumns} />}
+            {records.map((record, index) => (
+              <LinkRecordRow
+                key={record.id}
+                domId={rowId(index)}
+                record={record}
+                isSelected={picked.has(record.id)}
+                isHighlighted={index === current}
+                isExpanded={expanded?.id === record.id}
+                displayColumns={displayColumns}
+                onToggleRecord={toggle}
+                onExpandRecord={expand}
+                expandLabel={t("linkRecordPicker.expand")}
+              />
+            ))}
+          </div>
+          {!selectedOnly && <ListEnd pages={pages} search={search.trim()} />}
+        </div>
+        {expanded && (
+          <LinkRecordPreviewPanel
+            record={expanded}
+            fields={previewFields}
+            onClose={() => setExpanded(undefined)}
+            onOpenFull={onOpenRecord && (() => onOpenRecord(expanded))}
+          />
+        )}
+      </div>
+      <footer className="flex flex-wrap items-center gap-x-4 gap-y-2 px-4 py-3">
+        <div className="mr-auto flex items-center gap-4 text-sm text-muted">
+          <span aria-live="polite">{t("linkRecordPicker.selected", { count: picked.size })}</span>
+          {(picked.size > 0 || selectedOnly) && (
+            <Checkbox checked={selectedOnly} onCheckedChange={setSelectedOnly}>
+              {t("linkRecordPicker.selectedOnly")}
+            </Checkbox>
+          )}
+        </div>
+        <div className="flex gap-2">
+          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          <Button variant="primary" loading={isSaving} onClick={() => void confirm()}>
+            {t("common.confirm")}
+          </Button>
+        </div>
+      </footer>
+    </>
+  );
+}
+
+/** The picked records keep the order in which they were picked. */
+function toggled(picked: Map<string, LinkRecord>, record: LinkRecord, multiple: boolean) {
+  const next = new Map(multiple ? picked : []);
+  if (picked.has(record.id)) next.delete(record.id);
+  else next.set(record.id, record);
+  return next;
+}
+
+function ColumnNames({ columns }: { columns: readonly LinkRecordField[] }) {
+  return (
+    <div role="row" className="flex h-7 items-center gap-2 px-2 text-sm text-muted">
+      {/* as wide as the selection box and the expand button below it */}
+      <div role="presentation" className="w-11 shrink-0" />
+      {columns.map(({ id, name }, index) => (
+        <div
+          key={id}
+          role="columnheader"
+          title={name}
+          className={cx("min-w-0 truncate", cellWidth(index === 0))}
+        >
+          {name}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface ListEndProps {
+  pages: ReturnType<typeof useRecordPages>;
+  search: string;
+}
+
+/** What follows the loaded rows: the next page, an empty list's reason, or a failure. */
+function ListEnd({ pages, search }: ListEndProps) {
+  const t = useKitTexts();
+  const { records, total, status, page, hasMore, loadNext } = pages;
+  if (status === "failed")
+    return (
+      <StatusNotice
+        tone="danger"
+        title={t("linkRecordPicker.loadFailed")}
+        className="mt-2"
+        actions={
+          <Button size="small" onClick={loadNext}>
+            {t("common.retry")}
+          </Button>
+        }
+      />
+    );
+  if (status === "loading" && page === 0) return <ListRowsSkeleton compact showPreview={false} />;
+  if (records.length === 0)
+    return (
+      <EmptyState
+        icon={search ? "search" : "inbox"}
+        title={search ? t("linkRecordPicker.noResults", { search }) : t("linkRecordPicker.empty")}
+        className="m-auto"
+      />
+    );
+  if (!hasMore) return null;
+  return (
+    <NearEnd key={page} onReached={loadNext}>
+      {t("linkRecordPicker.loaded", { loaded: records.length, total })}
+    </NearEnd>
+  );
+}
+
+/** Asks for the next page as soon as the end of the list comes into view. */
+function NearEnd({ onReached, children }: { onReached: () => void; children: ReactNode }) {
+  const mark = useRef<HTMLDivElement>(null);
+  const reached = useRef(onReached);
+  useEffect(() => {
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some((entry) => entry.isIntersecting)) return;
+        observer.disconnect();
+        reached.current();
+      },
+      { rootMargin: "200px" },
+    );
+    observer.observe(mark.current!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div ref={mark} className="py-2 text-center text-sm text-muted">
+      {children}
+    </div>
+  );
+}
