@@ -1,8 +1,8 @@
 import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
-import { unlessComposing } from "./ime.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
+import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /**
@@ -41,7 +41,7 @@ export function DialogContent({
   closeLabel = "Close",
   closeClassName,
   overlayClassName,
-  onEscapeKeyDown,
+  onInteractOutside,
   ...rest
 }: DialogContentProps) {
   const overlayContainer = useOverlayContainer();
@@ -65,7 +65,7 @@ export function DialogContent({
       )}
       <Primitive.Content
         {...rest}
-        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        onInteractOutside={exceptOnToasts(onInteractOutside)}
         className={cx(
           position,
           "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4",

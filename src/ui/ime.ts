@@ -20,11 +20,3 @@ export function isComposing(event: KeyPress): boolean {
 export function typedKey(event: KeyPress): string | undefined {
   return isComposing(event) ? undefined : event.key;
 }
-
-/** For the overlays' `onEscapeKeyDown`: an Escape that the input method takes closes nothing. */
-export function unlessComposing(onEscapeKeyDown?: (event: KeyboardEvent) => void) {
-  return (event: KeyboardEvent) => {
-    if (isComposing(event)) event.preventDefault();
-    else onEscapeKeyDown?.(event);
-  };
-}

@@ -1,7 +1,7 @@
 import { Popover as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
-import { unlessComposing } from "./ime.ts";
+import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -28,7 +28,7 @@ export function PopoverContent({
   container,
   className,
   align = "start",
-  onEscapeKeyDown,
+  onInteractOutside,
   ...rest
 }: PopoverContentProps) {
   const overlayContainer = useOverlayContainer();
@@ -39,7 +39,7 @@ export function PopoverContent({
         sideOffset={4}
         collisionPadding={8}
         {...rest}
-        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        onInteractOutside={exceptOnToasts(onInteractOutside)}
         className={cx(
           FLOATING_BOX,
           "max-h-(--radix-popover-content-available-height) w-64 overflow-y-auto p-3",

@@ -3,7 +3,6 @@ import { Select as Primitive } from "radix-ui";
 import { Fragment, type ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
-import { unlessComposing } from "./ime.ts";
 import { CONTROL_BOX } from "./input.tsx";
 import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
@@ -97,7 +96,6 @@ export function Select<Value extends string>({
           align={align}
           sideOffset={4}
           collisionPadding={8}
-          onEscapeKeyDown={unlessComposing()}
           className={cx(
             FLOATING_BOX,
             "max-h-[min(20rem,var(--radix-select-content-available-height))] min-w-(--radix-select-trigger-width) overflow-hidden",

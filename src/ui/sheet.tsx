@@ -2,9 +2,9 @@ import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 import { DialogOverlay } from "./dialog.tsx";
-import { unlessComposing } from "./ime.ts";
 import { useKitTexts } from "./kitTexts.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
+import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** A panel that slides in from an edge. Its header, title and footer are those of the dialog. */
@@ -23,7 +23,7 @@ export function SheetContent({
   closeLabel,
   className,
   children,
-  onEscapeKeyDown,
+  onInteractOutside,
   ...rest
 }: SheetContentProps) {
   const t = useKitTexts();
@@ -35,7 +35,7 @@ export function SheetContent({
       <DialogOverlay className={position} />
       <Primitive.Content
         {...rest}
-        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
+        onInteractOutside={exceptOnToasts(onInteractOutside)}
         className={cx(
           position,
           "z-(--layer-dialog) flex flex-col gap-4 border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",

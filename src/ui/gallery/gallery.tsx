@@ -3,6 +3,7 @@ import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "../colo
 import { getSmartsheetUiLocale, setKitLanguage, useKitTexts } from "../kitTexts.ts";
 import { Select } from "../select.tsx";
 import { Tab, TabList, Tabs } from "../tabs.tsx";
+import { ToastHost } from "../toast.tsx";
 import { TooltipProvider } from "../tooltip.tsx";
 
 /**
@@ -94,6 +95,7 @@ export function Gallery() {
           </main>
         </div>
       </div>
+      <ToastHost />
     </TooltipProvider>
   );
 }

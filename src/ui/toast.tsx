@@ -1,0 +1,92 @@
+import type { ComponentProps, ReactNode } from "react";
+import { Button } from "./button.tsx";
+import type { MessageItem, MessageOptions, MessageType } from "./message/messageController.ts";
+import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
+
+export {
+  getMessageController,
+  MessageController,
+  type MessageItem,
+  type MessageOptions,
+  type MessageType,
+} from "./message/messageController.ts";
+export { ToastHost } from "./message/toastHost.tsx";
+export {
+  createLocalMessageTransport,
+  type LoadingTexts,
+  type MessageHandle,
+  runWithLoadingMessage,
+} from "./message/transport.ts";
+
+export interface ToastOptions {
+  /** The heading. */
+  title?: ReactNode;
+  /** The second line. */
+  description?: ReactNode;
+  variant?: "default" | "success" | "warning" | "destructive";
+  /** Milliseconds; 0 or `Infinity` keeps the toast until it is closed. */
+  duration?: number;
+  /** A `ToastAction`, or what to make one of. */
+  action?: MessageItem["action"];
+  /** A second toast with the id of one that is shown takes its place. */
+  id?: string;
+}
+
+const transport = createLocalMessageTransport();
+
+/** `toast({ title, variant: "destructive" })`, or short: `toast.success("Saved")`. */
+export function toast({
+  title,
+  description,
+  variant = "default",
+  duration,
+  action,
+  id,
+}: ToastOptions): MessageHandle {
+  return transport.open({ key: id, type: TYPES[variant], content: title, description, duration, action });
+}
+
+toast.info = typed("info");
+toast.success = typed("success");
+toast.warning = typed("warning");
+toast.error = typed("error");
+
+function typed(type: MessageType) {
+  return (text: ReactNode, { id, title, description, ...options }: Omit<ToastOptions, "variant"> = {}) =>
+    transport.open({
+      ...options,
+      key: id,
+      type,
+      content: title ?? text,
+      // a title takes the heading; the text then moves below it
+      description: description ?? (title === undefined ? undefined : text),
+    });
+}
+
+type MessageCall = (message: string | MessageOptions) => MessageHandle;
+
+/** Status messages by key: `message.loading("Saving")` gives a handle whose `destroy` closes it. */
+export const message = {
+  info: opened("info"),
+  success: opened("success"),
+  warning: opened("warning"),
+  error: opened("error"),
+  loading: opened("loading"),
+  destroy: transport.destroy,
+};
+
+function opened(type: MessageType): MessageCall {
+  return (given) => transport.open({ ...(typeof given === "string" ? { content: given } : given), type });
+}
+
+export interface ToastActionProps extends ComponentProps<"button"> {
+  /** What a screen reader says instead of the label. */
+  altText?: string;
+}
+
+/** The one button of a toast; the toast closes after it. */
+export function ToastAction({ altText, ...rest }: ToastActionProps) {
+  return <Button size="small" aria-label={altText} {...rest} />;
+}
+
+const TYPES = { default: "info", success: "success", warning: "warning", destructive: "error" } as const;
