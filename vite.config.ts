@@ -1,9 +1,10 @@
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pageHead()],
+  plugins: [react(), tailwindcss(), pageHead(), bridgeScript()],
   build: { outDir: "dist", target: "chrome120" },
 });

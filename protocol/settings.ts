@@ -9,17 +9,27 @@ export const SETTINGS = {
   NORVANE_BACKEND_PORT: "47801",
 } as const;
 
+/**
+ * The name under which browsers reach the pages; it leads to this machine without any setting. A name of our
+ * own, because browsers send a cookie to every port of a host: the one that opens the bridge must not reach
+ * whatever else runs on "localhost" or 127.0.0.1.
+ */
+export const PAGES_HOST = "norvane.localhost";
+
 /** Further settings, empty unless the user sets them. */
 export interface OptionalSettings {
   /** Folder of all data of this installation; by default in the user's own data folder. */
   NORVANE_DATA_DIR?: string;
   /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
   NORVANE_BROWSER?: string;
-  /** Another backend than the local one; the address ends in "/api". */
+  /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;
+  NORVANE_IM_API_BASE_URL?: string;
+  NORVANE_DAEMON_CONTROL_API_BASE_URL?: string;
   NORVANE_WS_BASE_URL?: string;
   NORVANE_COLLAB_WS_BASE?: string;
   NORVANE_CENTRIFUGO_WS_URL?: string;
   NORVANE_PUBLIC_WEB_BASE_URL?: string;
+  NORVANE_WEBSITE_BASE_URL?: string;
 }

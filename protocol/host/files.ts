@@ -16,16 +16,34 @@ export interface OpenDialogRequest {
 
 export interface ReplaceInFilesRequest {
   rootPath: string;
-  edits: { file: string; expectedText: string; replacement: string }[];
+  edits: FileEdit[];
+}
+
+export interface FileEdit {
+  file: string;
+  /** What must stand at the place; otherwise the file is skipped. */
+  expectedText: string;
+  replacement: string;
+  /** The place in the file's bytes; without it `expectedText` must occur exactly once. */
+  byteRange?: { start: number; end: number };
+}
+
+/** Each file is changed by all of its edits or not at all. */
+export interface ReplaceInFilesResult {
+  success: boolean;
+  error?: string;
+  status: "success" | "partial" | "failed";
+  files: { file: string; status: "success" | "failed" | "skipped"; reason?: string }[];
+  totalReplacements: number;
 }
 
 export interface FileSystemOperations {
+  /** The folder of an organisation's space below the user's documents, made when it is missing. */
   ensureDefaultAgentDir(request: {
     organizationName: string;
     spaceName: string;
   }): Promise<{ success: boolean; path?: string; error?: string }>;
+  /** Only where the user let the pages write: a path chosen in a dialog, or below an agent's or space's folder. */
   writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
-  replaceInFiles(
-    request: ReplaceInFilesRequest,
-  ): Promise<{ success: boolean; changedFiles: string[]; error?: string }>;
+  replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;
 }

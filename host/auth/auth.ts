@@ -1,0 +1,107 @@
+import type { AuthChange, AuthOperations, SaveResult } from "#protocol/host/auth.ts";
+import type { ConnectedPages, Page } from "../bridge/pages.ts";
+import { messageOf } from "../core/failure.ts";
+import type { Credentials, CredentialStore } from "./credentials.ts";
+import type { RefreshSession } from "./refresh.ts";
+import { refusal } from "./refusal.ts";
+
+type Emit = (change: AuthChange, cause?: Page) => void;
+
+/** The account's tokens, shared by every window of this installation. */
+export function createAuth(store: CredentialStore, refreshSession: RefreshSession, pages: ConnectedPages) {
+  const emit: Emit = (change, cause) => pages.emit("auth:onChanged", change, cause);
+  let refreshing: Promise<Credentials> | undefined;
+
+  return {
+    operationsFor: (page: Page): Omit<AuthOperations, "onChanged"> => ({
+      load: () => store.read(),
+      async get() {
+        const current = await store.read();
+        return { refreshToken: current?.refreshToken ?? "", userInfo: current?.user ?? null };
+      },
+      async getAccessToken() {
+        const current = await store.read();
+        return { success: current !== null, token: current?.accessToken ?? null };
+      },
+      async isTokenExpiringSoon(minutes) {
+        const expiry = expiryOf((await store.read())?.accessToken);
+        return {
+          success: expiry !== null,
+          isExpiring: expiry !== null && expiry - Date.now() < minutes * 60_000,
+        };
+      },
+
+      save: (accessToken, refreshToken, user) =>
+        store.exclusively(() =>
+          save(store, { accessToken, refreshToken, user }, (change) => emit(change, page)),
+        ),
+
+      clear: () =>
+        store.exclusively(async () => {
+          await store.hold(null);
+          emit({ kind: "signed-out" }, page);
+          await store.persist();
+          return { success: true };
+        }),
+
+      async refreshAccessToken() {
+        refreshing ??= refresh(store, refreshSession, emit).finally(() => (refreshing = undefined));
+        return { accessToken: (await refreshing).accessToken };
+      },
+    }),
+  };
+}
+
+async function save(store: CredentialStore, given: Credentials, emit: Emit): Promise<SaveResult> {
+  const before = await store.read();
+  const retired = store.whyRetired(given.accessToken);
+  if (retired === "signed-out") return { success: false, error: "This account was signed out meanwhile." };
+
+  // a window that wrote its user's new profile may not know yet that the tokens were refreshed
+  const next = retired === "replaced" && before ? { ...before, user: given.user } : given;
+  await store.hold(next);
+  try {
+    await store.persist();
+  } catch (error) {
+    await store.hold(before);
+    return { success: false, error: messageOf(error) };
+  }
+  const isSameUser = before?.user?.id === next.user?.id;
+  emit({ kind: before && isSameUser ? "refreshed" : "signed-in", ...next });
+  return { success: true };
+}
+
+async function refresh(
+  store: CredentialStore,
+  refreshSession: RefreshSession,
+  emit: Emit,
+): Promise<Credentials> {
+  const used = await store.read();
+  if (!used?.refreshToken) throw refusal("NO_REFRESH_TOKEN", "Nobody is signed in.", false);
+  const renewed = await refreshSession(used.refreshToken);
+
+  return store.exclusively(async () => {
+    const current = await store.read();
+    if (current?.refreshToken !== used.refreshToken) {
+      throw refusal("SUPERSEDED", "The account changed while its session was renewed.", true);
+    }
+    const next = { ...renewed, user: renewed.user ?? current.user };
+    await store.hold(next);
+    // the old refresh token is spent: the new one counts even while the disk is full
+    await store
+      .persist()
+      .catch((error) => console.error("[auth] the renewed session can't be saved:", error));
+    emit({ kind: "refreshed", ...next });
+    return next;
+  });
+}
+
+/** Milliseconds since 1970, read from the token itself. */
+function expiryOf(accessToken: string | undefined): number | null {
+  try {
+    const claims = JSON.parse(Buffer.from(accessToken?.split(".")[1] ?? "", "base64url").toString());
+    return typeof claims.exp === "number" ? claims.exp * 1000 : null;
+  } catch {
+    return null;
+  }
+}

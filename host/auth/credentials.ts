@@ -1,0 +1,57 @@
+import { rm } from "node:fs/promises";
+import type { StoredUser } from "#protocol/host/auth.ts";
+import { readJson, writePrivately } from "../core/files.ts";
+
+export interface Credentials {
+  accessToken: string;
+  refreshToken: string;
+  user: StoredUser | null;
+}
+
+type Retirement = "replaced" | "signed-out";
+const MAX_RETIRED = 50;
+
+/**
+ * The account's tokens, on disk for this user alone. It remembers which access tokens no longer count: several
+ * windows write here, each from what it read some time ago.
+ */
+export function createCredentials(file: string) {
+  let held: Promise<Credentials | null> | undefined;
+  let queue: Promise<unknown> = Promise.resolve();
+  const retired = new Map<string, Retirement>();
+
+  const read = () => (held ??= readJson<Credentials>(file));
+
+  return {
+    read,
+    whyRetired: (accessToken: string) => retired.get(accessToken),
+
+    /** Runs one change after the other, so that each decides on what the last one left. */
+    exclusively<Result>(change: () => Promise<Result>): Promise<Result> {
+      const result = queue.then(change);
+      queue = result.catch(() => undefined);
+      return result;
+    },
+
+    /** What counts from now on, before it is on disk. */
+    async hold(next: Credentials | null) {
+      const before = await read();
+      held = Promise.resolve(next);
+      if (before && before.accessToken !== next?.accessToken) retire(before.accessToken, "replaced");
+      if (!next) for (const token of retired.keys()) retire(token, "signed-out");
+    },
+
+    async persist() {
+      const current = await read();
+      await (current ? writePrivately(file, current) : rm(file, { force: true }));
+    },
+  };
+
+  function retire(accessToken: string, why: Retirement) {
+    retired.set(accessToken, why);
+    const [oldest] = retired.keys();
+    if (retired.size > MAX_RETIRED && oldest !== undefined) retired.delete(oldest);
+  }
+}
+
+export type CredentialStore = ReturnType<typeof createCredentials>;

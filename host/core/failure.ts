@@ -1,0 +1,18 @@
+/** A failure that the page may tell apart: its code, message and detail cross the bridge as they stand. */
+export class HostFailure extends Error {
+  readonly code: string;
+  readonly detail: unknown;
+
+  constructor(code: string, message: string, detail?: unknown) {
+    super(message);
+    this.name = "HostFailure";
+    this.code = code;
+    this.detail = detail;
+  }
+}
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** The system's word for what went wrong, such as "ENOENT". */
+export const errorCode = (error: unknown) =>
+  error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;

@@ -1,0 +1,43 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PageEnvironment } from "#protocol/host/environment.ts";
+import { type OptionalSettings, SETTINGS } from "#protocol/settings.ts";
+
+type Settings = OptionalSettings & { NORVANE_BACKEND_PORT?: string };
+
+/** The backend's addresses: each as set, else derived from the API's. */
+export function readEnvironment(settings: Settings, root: string): PageEnvironment {
+  const port = settings.NORVANE_BACKEND_PORT ?? SETTINGS.NORVANE_BACKEND_PORT;
+  const api = (settings.NORVANE_API_BASE_URL || `http://127.0.0.1:${port}/api`).replace(/\/+$/, "");
+  const web = api.replace(/\/api$/, "");
+  const sockets = settings.NORVANE_WS_BASE_URL || web.replace(/^http/, "ws");
+  return {
+    BUILD_API_BASE_URL: api,
+    BUILD_CHAT_API_URL: settings.NORVANE_CHAT_API_URL ?? "",
+    BUILD_IM_API_BASE_URL: settings.NORVANE_IM_API_BASE_URL || api,
+    BUILD_DAEMON_CONTROL_API_BASE_URL: settings.NORVANE_DAEMON_CONTROL_API_BASE_URL || api,
+    BUILD_WS_BASE_URL: sockets,
+    BUILD_COLLAB_WS_BASE: settings.NORVANE_COLLAB_WS_BASE || sockets,
+    BUILD_CENTRIFUGO_WS_URL: settings.NORVANE_CENTRIFUGO_WS_URL || `${sockets}/connection/websocket`,
+    BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
+    BUILD_WEBSITE_BASE_URL: settings.NORVANE_WEBSITE_BASE_URL || web,
+    BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,
+    BUILD_GIT_COMMIT: git(root, "rev-parse", "--short=12", "HEAD"),
+    BUILD_GIT_BRANCH: git(root, "branch", "--show-current"),
+  };
+}
+
+/** Empty outside a checkout and without git. */
+function git(root: string, ...args: string[]): string {
+  if (!existsSync(join(root, ".git"))) return "";
+  try {
+    return execFileSync("git", args, {
+      cwd: root,
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    }).trim();
+  } catch {
+    return "";
+  }
+}

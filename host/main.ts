@@ -1,0 +1,38 @@
+import { join } from "node:path";
+import { SETTINGS } from "#protocol/settings.ts";
+import { readEnvironment } from "./environment.ts";
+import { startHost } from "./host.ts";
+import { launchAddress, newSecret } from "./server/guard.ts";
+
+const root = join(import.meta.dirname, "..");
+const { NORVANE_DATA_DIR: dataDir, NORVANE_PORT: port = SETTINGS.NORVANE_PORT } = process.env;
+if (!dataDir) {
+  console.error("NORVANE_DATA_DIR must name the data folder; `npm start` sets it.");
+  process.exit(1);
+}
+
+const environment = readEnvironment(process.env, root);
+const secret = takeSecret() ?? newSecret();
+const host = await startHost({
+  port: Number(port),
+  secret,
+  dataDir,
+  pagesDir: join(root, "dist"),
+  environment,
+  localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
+});
+
+// whoever started the host opens its windows; without one, a person does
+if (process.send) process.send({ type: "ready", port: host.port });
+else console.log(`Norvane is open at ${launchAddress(secret, host.port)}`);
+
+for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) {
+  process.once(event, () => void host.close().then(() => process.exit(0)));
+}
+
+/** Removed at once, so that no terminal or agent inherits it. */
+function takeSecret(): string | undefined {
+  const secret = process.env.NORVANE_SECRET;
+  delete process.env.NORVANE_SECRET;
+  return secret;
+}

@@ -1,0 +1,63 @@
+import { isUtf8 } from "node:buffer";
+import { promisify } from "node:util";
+import { brotliDecompress, gunzip } from "node:zlib";
+import { FormData } from "undici";
+import type { ApiProxyRequest, BinaryBody, MultipartEntry } from "#protocol/host/http.ts";
+import type { HttpAnswer } from "./client.ts";
+
+/** The bytes to send. Made anew for every attempt, because a form can be read only once. */
+export function writeBody({ body, bodyEncoding, multipartEntries }: ApiProxyRequest) {
+  if (multipartEntries) return writeForm(multipartEntries);
+  return bodyEncoding === "base64" && body !== undefined ? Buffer.from(body, "base64") : body;
+}
+
+function writeForm(entries: MultipartEntry[]): FormData {
+  const form = new FormData();
+  for (const { name, filename, contentType, base64 } of entries) {
+    const bytes = Buffer.from(base64, "base64");
+    if (filename === undefined && contentType === undefined) form.append(name, bytes.toString("utf8"));
+    else form.append(name, new Blob([bytes], { type: contentType }), filename);
+  }
+  return form;
+}
+
+/** JSON parsed, text as text, anything else as marked base64; nothing for an empty answer. */
+export async function readBody({ headers, body }: Pick<HttpAnswer, "headers" | "body">): Promise<unknown> {
+  const bytes = await unpack(Buffer.from(await body.arrayBuffer()), headers["content-encoding"]);
+  if (bytes.length === 0) return null;
+
+  const type = String(headers["content-type"] ?? "").toLowerCase();
+  if (/\bjson\b/.test(type) && !/ndjson|json-seq/.test(type)) return parseJson(bytes.toString("utf8"));
+  if (isText(type, bytes)) return new TextDecoder(charsetOf(type)).decode(bytes);
+  return { __isBinary: true, __buffer: bytes.toString("base64"), encoding: "base64" } satisfies BinaryBody;
+}
+
+function unpack(bytes: Buffer, encoding: unknown): Promise<Buffer> | Buffer {
+  if (encoding === "gzip") return promisify(gunzip)(bytes);
+  return encoding === "br" ? promisify(brotliDecompress)(bytes) : bytes;
+}
+
+/** A broken body stays readable for whoever looks for the reason. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+const TEXT_TYPES =
+  /^(text\/|application\/(xml|javascript|x-www-form-urlencoded|x-ndjson|json-seq|yaml)|[^;]+\+xml)/;
+
+function isText(type: string, bytes: Buffer): boolean {
+  return type ? TEXT_TYPES.test(type) : isUtf8(bytes) && !bytes.includes(0);
+}
+
+function charsetOf(type: string): string {
+  const charset = /charset="?([\w-]+)/.exec(type)?.[1] ?? "utf-8";
+  try {
+    return new TextDecoder(charset).encoding;
+  } catch {
+    return "utf-8";
+  }
+}

@@ -1,0 +1,117 @@
+import { createHash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { extname, join, normalize, sep } from "node:path";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
+import type { PageStart } from "#protocol/host/environment.ts";
+import { HOST_PATHS } from "#protocol/host/messages.ts";
+import { contentPolicy } from "./policy.ts";
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".svg": "image/svg+xml",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".webp": "image/webp",
+  ".gif": "image/gif",
+  ".ico": "image/x-icon",
+  ".woff2": "font/woff2",
+  ".woff": "font/woff",
+  ".ttf": "font/ttf",
+  ".mp3": "audio/mpeg",
+  ".mp4": "video/mp4",
+};
+const COMPRESSED_ALREADY = /^(image\/(?!svg)|font\/woff|audio|video)/;
+const WORTH_COMPRESSING_BYTES = 1024;
+
+interface StoredPage {
+  changed: number;
+  type: string;
+  etag: string;
+  body: Buffer;
+  packed: Buffer | null;
+  headers: Record<string, string>;
+}
+
+/** Serves the built pages. Each file is read and compressed once, until it changes. */
+export function createPages(folder: string, start: PageStart, hostOrigin: string) {
+  const stored = new Map<string, StoredPage>();
+
+  return async function serve(request: IncomingMessage, response: ServerResponse) {
+    const page = await find(pathOf(request));
+    if (!page) return void response.writeHead(404).end();
+    if (request.headers["if-none-match"] === page.etag) return void response.writeHead(304).end();
+
+    const usePacked = page.packed !== null && /\bgzip\b/.test(String(request.headers["accept-encoding"]));
+    const body = usePacked ? page.packed : page.body;
+    response.writeHead(200, {
+      ...page.headers,
+      "Content-Type": page.type,
+      "Content-Length": body?.length,
+      ETag: page.etag,
+      Vary: "Accept-Encoding",
+      "X-Content-Type-Options": "nosniff",
+      "Referrer-Policy": "no-referrer",
+      "Cross-Origin-Resource-Policy": "same-origin",
+      ...(usePacked ? { "Content-Encoding": "gzip" } : {}),
+    });
+    response.end(request.method === "HEAD" ? undefined : body);
+  };
+
+  async function find(path: string): Promise<StoredPage | null> {
+    const file = join(folder, normalize(path));
+    if (!file.startsWith(folder + sep)) return null;
+    const found = await stat(file).catch(() => null);
+    if (!found?.isFile()) return null;
+
+    const known = stored.get(path);
+    if (known?.changed === found.mtimeMs) return known;
+    const page = await read(path, file, found.mtimeMs);
+    stored.set(path, page);
+    return page;
+  }
+
+  async function read(path: string, file: string, changed: number): Promise<StoredPage> {
+    const type = TYPES[extname(file)] ?? "application/octet-stream";
+    const content = await readFile(file);
+    const body = path === HOST_PATHS.BRIDGE_SCRIPT ? Buffer.concat([startScript(start), content]) : content;
+    const worthPacking = body.length > WORTH_COMPRESSING_BYTES && !COMPRESSED_ALREADY.test(type);
+    const isPage = type.startsWith("text/html");
+    return {
+      changed,
+      type,
+      etag: `"${createHash("sha256").update(body).digest("base64url").slice(0, 22)}"`,
+      body,
+      packed: worthPacking ? await promisify(gzip)(body) : null,
+      headers: {
+        // the build puts a hash of the content into these names
+        "Cache-Control": path.startsWith("/assets/") ? "private, max-age=31536000, immutable" : "no-cache",
+        ...(isPage
+          ? {
+              "Content-Security-Policy": contentPolicy(body.toString(), start.environment, hostOrigin),
+              "Cross-Origin-Opener-Policy": "same-origin",
+            }
+          : {}),
+      },
+    };
+  }
+}
+
+/** What the pages must know before their first line runs stands in front of the bridge's script. */
+function startScript(start: PageStart): Buffer {
+  return Buffer.from(`window.__norvaneStart=${JSON.stringify(start)};\n`);
+}
+
+function pathOf(request: IncomingMessage): string {
+  const { pathname } = new URL(request.url ?? "/", "http://host");
+  const path = decodeURIComponent(pathname);
+  return path.endsWith("/") ? `${path}index.html` : path;
+}

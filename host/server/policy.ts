@@ -1,0 +1,44 @@
+import { createHash } from "node:crypto";
+import type { PageEnvironment } from "#protocol/host/environment.ts";
+
+/**
+ * What a page may load and talk to. Everything is bundled: no code but ours, nothing evaluated at run time,
+ * and no connection except to this host and the backend.
+ */
+export function contentPolicy(html: string, environment: PageEnvironment, hostOrigin: string): string {
+  const backend = backendOrigins(environment);
+  const web = backend.filter((origin) => origin.startsWith("http"));
+  const directives = {
+    "default-src": ["'self'"],
+    "script-src": ["'self'", ...inlineScriptHashes(html)],
+    "worker-src": ["'self'", "blob:"],
+    // components set styles of their own while they run
+    "style-src": ["'self'", "'unsafe-inline'"],
+    "font-src": ["'self'", "data:"],
+    // pictures in documents and messages come from anywhere
+    "img-src": ["'self'", "data:", "blob:", "https:", ...web],
+    "media-src": ["'self'", "blob:", "https:", ...web],
+    "connect-src": ["'self'", hostOrigin.replace("http", "ws"), "blob:", ...backend],
+    "frame-src": ["'self'", "blob:", ...web],
+    "frame-ancestors": ["'self'"],
+    "object-src": ["'none'"],
+    "base-uri": ["'self'"],
+    "form-action": ["'self'"],
+  };
+  return Object.entries(directives)
+    .map(([name, sources]) => `${name} ${sources.join(" ")}`)
+    .join("; ");
+}
+
+function backendOrigins(environment: PageEnvironment): string[] {
+  const addresses = Object.values(environment).flatMap((value) => URL.parse(value) ?? []);
+  return [...new Set(addresses.map(({ protocol, host }) => `${protocol}//${host}`))];
+}
+
+/** Scripts written into the page itself, such as the one that sets the stored look before the first paint. */
+function inlineScriptHashes(html: string): string[] {
+  const scripts = html.matchAll(/<script(?![^>]*\ssrc=)[^>]*>([\s\S]*?)<\/script>/gi);
+  return [...scripts].map(([, code = ""]) => {
+    return `'sha256-${createHash("sha256").update(code).digest("base64")}'`;
+  });
+}

@@ -1,0 +1,62 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import { errorCode } from "../core/failure.ts";
+
+export interface Answers {
+  request(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+}
+
+/**
+ * Listens on this machine alone, under both of its addresses: browsers try either for the pages' name, and
+ * another program on the second one would be handed our cookie.
+ */
+export async function listenOnLoopback(wantedPort: number, answersFor: (port: number) => Answers) {
+  const first = createServer();
+  await listen(first, wantedPort, "127.0.0.1");
+  const { port } = first.address() as AddressInfo;
+  const answers = answersFor(port);
+  attach(first, answers);
+
+  const second = createServer();
+  attach(second, answers);
+  await listen(second, port, "::1").catch((error) => {
+    const hasNoSuchAddress = errorCode(error) !== "EADDRINUSE";
+    if (hasNoSuchAddress) return;
+    first.close();
+    throw error;
+  });
+
+  return {
+    port,
+    async close() {
+      await Promise.all([first, second].map(close));
+    },
+  };
+}
+
+function listen(server: Server, port: number, address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen({ port, host: address, exclusive: true }, resolve);
+  });
+}
+
+function attach(server: Server, answers: Answers) {
+  server.on("upgrade", answers.upgrade);
+  server.on("request", (request: IncomingMessage, response: ServerResponse) => {
+    answers.request(request, response).catch((error) => {
+      console.error(`[host] ${request.method} ${request.url?.split("?")[0]}`, error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    });
+  });
+}
+
+function close(server: Server): Promise<void> {
+  return new Promise((resolve) => {
+    server.close(() => resolve());
+    server.closeAllConnections();
+  });
+}

@@ -1,0 +1,28 @@
+/**
+ * What the host tells every page before its first script runs, under the names of the build's variables:
+ * which backend the pages talk to and which version of them it serves.
+ */
+export interface PageEnvironment {
+  BUILD_API_BASE_URL: string;
+  /** Empty: below the API base. */
+  BUILD_CHAT_API_URL: string;
+  BUILD_IM_API_BASE_URL: string;
+  BUILD_DAEMON_CONTROL_API_BASE_URL: string;
+  BUILD_WS_BASE_URL: string;
+  BUILD_COLLAB_WS_BASE: string;
+  BUILD_CENTRIFUGO_WS_URL: string;
+  BUILD_PUBLIC_WEB_BASE_URL: string;
+  BUILD_WEBSITE_BASE_URL: string;
+  BUILD_APP_VERSION: string;
+  /** Twelve hexadecimal digits, or empty outside a checkout. */
+  BUILD_GIT_COMMIT: string;
+  BUILD_GIT_BRANCH: string;
+}
+
+/** Everything that the bridge's script finds on the window, as `__norvaneStart`. */
+export interface PageStart {
+  environment: PageEnvironment;
+  /** As Node names them: "linux", "darwin", "win32"; "x64", "arm64". */
+  platform: string;
+  arch: string;
+}

@@ -1,0 +1,44 @@
+import type { SaveDialogRequest } from "./files.ts";
+
+/** What the file dialog of the bridge's script asks the host. */
+export interface FileDialogOperations {
+  /** Where the dialog starts, and the places beside the list. */
+  open(start: { directory?: SaveDialogRequest["defaultDirectory"]; path?: string }): Promise<DialogStart>;
+  list(folder: string): Promise<FolderListing>;
+  /** Answers the new folder's path. */
+  createFolder(parent: string, name: string): Promise<string>;
+  /**
+   * The user's choice. From now on the pages may write to these files, or anywhere below these folders.
+   */
+  choose(choice: { kind: "save" | "open"; paths: string[] }): Promise<void>;
+}
+
+export interface DialogStart {
+  folder: string;
+  fileName: string;
+  places: DialogPlace[];
+  separator: "/" | "\\";
+}
+
+export interface DialogPlace {
+  kind: "home" | "desktop" | "documents" | "downloads" | "norvane" | "drive";
+  name: string;
+  path: string;
+}
+
+export interface FolderListing {
+  path: string;
+  /** Nothing for a drive's root. */
+  parent: string | null;
+  entries: FolderEntry[];
+}
+
+export interface FolderEntry {
+  name: string;
+  isFolder: boolean;
+  hidden: boolean;
+  /** Bytes; 0 for folders. */
+  size: number;
+  /** Milliseconds since 1970. */
+  modified: number;
+}

@@ -1,0 +1,119 @@
+import type { NorvaneBridge } from "./bridge.ts";
+import type { FileDialogOperations } from "./fileDialog.ts";
+
+/**
+ * How the bridge treats an operation:
+ * - "call": the host answers in an envelope; the page gets its data or a raised error.
+ * - "legacy": as "call", but the host answers the bare result, which says itself whether it succeeded.
+ * - "secret": as "call", and neither arguments nor result are ever logged.
+ * - "raw": passed to the host and back untouched and unlogged.
+ * - "event": a subscription to what the host sends.
+ * - "page": answered on the page, by the bridge's own script.
+ */
+export type OperationClass = "call" | "legacy" | "secret" | "raw" | "event" | "page";
+
+/**
+ * Every operation of the bridge. A new one is a line here, its type in the namespace's file and its handler in
+ * the host; the compiler asks for whichever is missing.
+ */
+export const OPERATIONS = {
+  apiRequest: "secret",
+  getPlatform: "page",
+  getArch: "page",
+  openExternal: "call",
+  showOpenDialog: "page",
+  showSaveDialog: "page",
+
+  agentEngine: {
+    initCapabilityIdentity: "call",
+    upsertHostTurnState: "call",
+    notifyApprovalModeChanged: "call",
+    executeModeSwitch: "call",
+    notifyModeSwitched: "call",
+    invalidateAgentConfigCache: "call",
+    resetAccountSync: "call",
+  },
+  auth: {
+    save: "secret",
+    load: "secret",
+    get: "secret",
+    getAccessToken: "secret",
+    refreshAccessToken: "secret",
+    isTokenExpiringSoon: "secret",
+    clear: "secret",
+    onChanged: "event",
+  },
+  checkpoint: {
+    init: "raw",
+    commit: "raw",
+    writeTree: "raw",
+    initial: "raw",
+    restore: "raw",
+    diff: "raw",
+    diffSummary: "raw",
+    listCommits: "raw",
+    gc: "raw",
+    destroy: "raw",
+    diskUsage: "raw",
+  },
+  contextMenu: { setLocale: "call" },
+  desktop: { setDevicePermissions: "call", getDeviceIdentity: "call", openWindow: "call" },
+  devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
+  diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
+  fileSystem: { ensureDefaultAgentDir: "legacy", writeBinaryFile: "legacy", replaceInFiles: "legacy" },
+  import: { deleteArchivesForWorkspace: "call" },
+  network: { recoverStack: "call" },
+  notification: { onNotice: "event" },
+  oss: { putPresignedObject: "page", cancelPresignedObject: "call" },
+  overlay: {
+    push: "page",
+    onConfirmResult: "page",
+    subscribePush: "page",
+    notifyReady: "page",
+    sendConfirmResult: "page",
+  },
+  pty: { onAgentSessionCreated: "event", onAgentSessionClosed: "event", onAutoRespondTriggered: "event" },
+  space: { setActive: "call" },
+  system: { onSuspend: "event", onResume: "event" },
+  updater: { getAppVersion: "call" },
+  workspace: { notifyPathsChanged: "call" },
+
+  /** Not on the bridge: the file dialog, which its script draws, reads folders through these. */
+  fileDialog: { open: "call", list: "call", createFolder: "call", choose: "call" },
+} as const satisfies OperationTable<NorvaneBridge & { fileDialog: FileDialogOperations }>;
+
+type OperationTable<Bridge> = {
+  [Name in keyof Bridge]: Bridge[Name] extends (...args: never[]) => unknown
+    ? OperationClass
+    : { [Operation in keyof NonNullable<Bridge[Name]>]: OperationClass };
+};
+
+type Table = typeof OPERATIONS;
+
+/** The name under which an operation crosses the bridge. */
+export type Channel = {
+  [Name in keyof Table]: Table[Name] extends string ? Name : `${Name}:${keyof Table[Name] & string}`;
+}[keyof Table];
+
+/** Every host operation by its owner, as the host implements them. */
+export type HostOperations = {
+  [Name in keyof Table as HasHostPart<Table[Name]> extends true ? Name : never]: Table[Name] extends string
+    ? Implementation<Name>
+    : Pick<Implementation<Name>, AnsweredByHost<Table[Name]> & keyof Implementation<Name>>;
+};
+
+type Implementation<Name> = Name extends keyof NorvaneBridge
+  ? NonNullable<NorvaneBridge[Name]>
+  : FileDialogOperations;
+
+type HostClass = "call" | "legacy" | "secret" | "raw";
+type AnsweredByHost<Classes> = {
+  [Operation in keyof Classes]: Classes[Operation] extends HostClass ? Operation : never;
+}[keyof Classes];
+type HasHostPart<Entry> = Entry extends string
+  ? Entry extends HostClass
+    ? true
+    : false
+  : [AnsweredByHost<Entry>] extends [never]
+    ? false
+    : true;

@@ -1,0 +1,16 @@
+/**
+ * The bridge's script. It runs before every other script of a page and leaves `Norvane` and `rawChannels` on
+ * the window. The build makes one classic script of it; no other module imports this file.
+ */
+import type { PageStart } from "#protocol/host/environment.ts";
+import { HOST_PATHS } from "#protocol/host/messages.ts";
+import { createBridge, createRawChannels } from "./script/bridge.ts";
+import { connectToHost } from "./script/connection.ts";
+
+const start = (window as { __norvaneStart?: PageStart }).__norvaneStart;
+if (start) {
+  const connection = connectToHost(`ws://${location.host}${HOST_PATHS.BRIDGE}`);
+  window.__norvaneEnvironment = start.environment;
+  window.Norvane = createBridge({ connection, start, window, isDevelopment: import.meta.env.DEV });
+  window.rawChannels = createRawChannels(connection);
+}

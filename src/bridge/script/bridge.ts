@@ -1,0 +1,120 @@
+import type { MaybeNorvane, RawChannels } from "#protocol/host/bridge.ts";
+import type { PageStart } from "#protocol/host/environment.ts";
+import { OPERATIONS, type OperationClass } from "#protocol/host/operations.ts";
+import { createCallLog } from "./callLog.ts";
+import type { HostConnection } from "./connection.ts";
+import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
+import { createInspector } from "./inspector.ts";
+import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
+import { createOverlay } from "./overlay.ts";
+import { checkPayload } from "./payloadChecks.ts";
+import { bySpace } from "./spaceEvents.ts";
+import { createUpload } from "./upload.ts";
+
+export interface BridgeOptions {
+  connection: HostConnection;
+  start: PageStart;
+  window: Window;
+  isDevelopment: boolean;
+}
+
+/** Builds the bridge from the table of operations and from what the page answers itself. */
+export function createBridge({ connection, start, window, isDevelopment }: BridgeOptions) {
+  const callLog = createCallLog();
+  const { devInspector, inspect } = createInspector(isDevelopment, connection);
+  const invoke = createInvoke({
+    call: connection.call,
+    legacyHandlers: channelsOf("legacy"),
+    secretChannels: channelsOf("secret"),
+    callLog,
+    inspect,
+  });
+
+  const fromHost: MaybeNorvane = operationsOfHost(connection, invoke);
+  const bridge: MaybeNorvane = {
+    ...fromHost,
+    getPlatform: () => start.platform,
+    getArch: () => start.arch,
+    devInspector,
+    diagnostics: { ...fromHost.diagnostics, ...listenForDiagnosticsKeys(window) },
+    oss: { ...fromHost.oss, putPresignedObject: createUpload(connection) },
+    overlay: createOverlay(window),
+  };
+  return bridge;
+}
+
+export function createRawChannels(connection: HostConnection): RawChannels {
+  const subscriptions = new Map<string, Map<unknown, () => void>>();
+  return {
+    channel: {
+      invoke: (channel, ...args) => connection.call(channel, args),
+      send: (channel, ...args) => connection.post(channel, args),
+      on(channel, listener) {
+        const end = connection.listen(channel, (payload) => listener({ channel }, payload));
+        const ofChannel = subscriptions.get(channel) ?? new Map<unknown, () => void>();
+        subscriptions.set(channel, ofChannel.set(listener, end));
+        return end;
+      },
+      removeListener: (channel, listener) => subscriptions.get(channel)?.get(listener)?.(),
+    },
+    // browsers keep from pages where a file lies; callers read the file itself then
+    files: { getPathForFile: () => "" },
+  };
+}
+
+function operationsOfHost(connection: HostConnection, invoke: InvokeWithEnvelope) {
+  const bridge: Record<string, unknown> = {};
+  for (const { owner, member, channel, kind } of listOperations()) {
+    if (owner === "fileDialog" || kind === "page") continue;
+    const operation = createOperation(connection, invoke, channel, kind);
+    if (member) bridge[owner] = { ...(bridge[owner] as object), [member]: operation };
+    else bridge[owner] = operation;
+  }
+  return bridge;
+}
+
+function createOperation(
+  connection: HostConnection,
+  invoke: InvokeWithEnvelope,
+  channel: string,
+  kind: OperationClass,
+) {
+  const [owner, member = ""] = channel.split(":");
+  if (kind === "raw") return (...args: unknown[]) => connection.call(channel, args);
+  if (kind === "event") {
+    const listen = (listener: (payload: unknown) => void) => connection.listen(channel, listener);
+    return owner === "pty" ? bySpace(listen) : listen;
+  }
+  if (owner !== "agentEngine") return (...args: unknown[]) => invoke(channel, ...args);
+  return async (...args: unknown[]) => {
+    checkPayload(member, args[0]);
+    return invoke(channel, ...args);
+  };
+}
+
+function channelsOf(wanted: OperationClass): ReadonlySet<string> {
+  const operations = listOperations().filter(({ kind }) => kind === wanted);
+  return new Set(operations.map(({ channel }) => channel));
+}
+
+interface TableLine {
+  owner: string;
+  /** Nothing for top-level operations. */
+  member?: string;
+  channel: string;
+  kind: OperationClass;
+}
+
+function listOperations(): TableLine[] {
+  return Object.entries<OperationClass | Record<string, OperationClass>>(OPERATIONS).flatMap(
+    ([owner, entry]) => {
+      if (typeof entry === "string") return [{ owner, channel: owner, kind: entry }];
+      return Object.entries(entry).map(([member, kind]) => ({
+        owner,
+        member,
+        channel: `${owner}:${member}`,
+        kind,
+      }));
+    },
+  );
+}

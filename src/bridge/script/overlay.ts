@@ -1,0 +1,77 @@
+import type { ConfirmResult, OverlayMessage, OverlayOperations } from "#protocol/host/overlay.ts";
+import { createListeners } from "./listeners.ts";
+
+/**
+ * Main page and overlay are one window: the overlay is a frame laid over the page. Their messages meet here,
+ * on the main page, without a way through the host.
+ */
+interface OverlayMeeting {
+  pushed: ReturnType<typeof createListeners<OverlayMessage>>;
+  results: ReturnType<typeof createListeners<ConfirmResult>>;
+  /** The overlay listens, or has gone. */
+  setReady(isReady: boolean): void;
+}
+
+declare global {
+  interface Window {
+    __norvaneOverlayMeeting?: OverlayMeeting;
+  }
+}
+
+export function createOverlay(page: Window): Partial<OverlayOperations> {
+  const main = mainPageOf(page);
+  return main ? overlaySide(page, main) : mainSide(page);
+}
+
+/** The main page's side: `push` and `onConfirmResult` exist only while an overlay listens. */
+function mainSide(page: Window): Partial<OverlayOperations> {
+  const pushed = createListeners<OverlayMessage>();
+  const results = createListeners<ConfirmResult>();
+  const unanswered = new Set<string>();
+  const operations: Partial<OverlayOperations> = {};
+
+  results.add(({ requestId }) => unanswered.delete(requestId));
+  page.__norvaneOverlayMeeting = {
+    pushed,
+    results,
+    setReady(isReady) {
+      if (!isReady) {
+        delete operations.push;
+        delete operations.onConfirmResult;
+        declineUnanswered();
+        return;
+      }
+      operations.onConfirmResult = results.add;
+      operations.push = async (message) => {
+        if (message.type === "confirm") unanswered.add(message.requestId);
+        pushed.tell(structuredClone(message), "overlay");
+      };
+    },
+  };
+  return operations;
+
+  /** A question whose dialog went away with the overlay counts as declined. */
+  function declineUnanswered() {
+    for (const requestId of unanswered) {
+      results.tell({ type: "confirm-result", requestId, confirmed: false }, "overlay");
+    }
+  }
+}
+
+function overlaySide(page: Window, meeting: OverlayMeeting): Partial<OverlayOperations> {
+  page.addEventListener("pagehide", () => meeting.setReady(false));
+  return {
+    subscribePush: meeting.pushed.add,
+    notifyReady: async () => meeting.setReady(true),
+    sendConfirmResult: async (result) => meeting.results.tell(structuredClone(result), "overlay"),
+  };
+}
+
+function mainPageOf(page: Window): OverlayMeeting | undefined {
+  if (page.parent === page) return undefined;
+  try {
+    return page.parent.__norvaneOverlayMeeting;
+  } catch {
+    return undefined; // a frame of another origin
+  }
+}
