@@ -1,4 +1,6 @@
-const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "[::1]"]);
+import { PAGES_HOST } from "#protocol/settings.ts";
+
+const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "[::1]", PAGES_HOST]);
 
 /**
  * Whether a `Host` header names this machine. Any web page can point a name of its own at 127.0.0.1 and then
