@@ -60,7 +60,11 @@ export function createInvoke({
       const { status, trace_id, rawError } = outcome;
       const duration_ms = now() - startedAt;
       callLog.add({
-        ...{ channel, status, duration_ms, timestamp: startedAt, args_summary: summarize(rawArgs) },
+        channel,
+        status,
+        duration_ms,
+        timestamp: startedAt,
+        args_summary: summarize(rawArgs),
         ...(trace_id === undefined ? {} : { trace_id }),
         ...(rawError ? { error_code: rawError.code, error_message: rawError.message } : {}),
         ...("rawResult" in outcome ? { result_summary: summarize(outcome.rawResult) } : {}),
