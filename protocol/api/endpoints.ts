@@ -1,20 +1,57 @@
+import { AGENT, APPROVAL_MEMO, ORGANIZATION_AGENT } from "./agent.ts";
+import { ATTACHMENT } from "./attachment.ts";
 import { AUTH } from "./auth.ts";
+import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
 import { DEVICE } from "./device.ts";
+import { LLM_CATALOG, LLM_ORGANIZATION, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
+import { NOTIFICATIONS } from "./notifications.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
+import { PROJECT } from "./project.ts";
+import { MCP_CONNECTION, SKILLS } from "./skills.ts";
+import { CONTEXT_ITEM, FTS, SPACE } from "./space.ts";
+import { SSH } from "./ssh.ts";
 import { STORAGE } from "./storage.ts";
 import { LLM, MARKETPLACE, SYSTEM } from "./system.ts";
+import { FIELD, IMPORT_EXPORT, LINK_FIELD, RECORD, TABLE, UNDO_REDO, VIEW } from "./table.ts";
 import { WORKSPACE } from "./workspace.ts";
 
 /** Every path below the API base, by group and entry. */
 export const ENDPOINTS = {
+  AGENT,
+  APPROVAL_MEMO,
+  ATTACHMENT,
   AUTH,
+  BILLING_ORGANIZATION,
+  CONTEXT_ITEM,
   DEVICE,
+  FIELD,
+  FTS,
+  IMPORT_EXPORT,
+  LINK_FIELD,
   LLM,
+  LLM_CATALOG,
+  LLM_ORGANIZATION,
+  LLM_SEARCH_MODELS,
+  LLM_VALIDATE,
   MARKETPLACE,
+  MCP_CONNECTION,
+  MEMBERSHIP,
+  NOTIFICATIONS,
   ORGANIZATION,
+  ORGANIZATION_AGENT,
   ORGANIZATION_INVITATION,
   ORGANIZATION_MEMBER,
+  PAYMENT,
+  PROJECT,
+  RECORD,
+  SKILLS,
+  SPACE,
+  SSH,
   STORAGE,
   SYSTEM,
+  TABLE,
+  UNDO_REDO,
+  VIEW,
+  WALLET,
   WORKSPACE,
 } as const;

@@ -1,4 +1,6 @@
-/** Workspaces: where agents and people work. Grows with the rooms that use them. */
+import { path } from "./path.ts";
+
+/** Workspaces: where agents and people work. */
 const WORKSPACES = "/context/workspaces";
 
 export const WORKSPACE = {
@@ -6,6 +8,16 @@ export const WORKSPACE = {
   LIST: WORKSPACES,
   /** Creates the organisation's home workspace on a device, or answers the one that stands. */
   ENSURE_HOME: `${WORKSPACES}/ensure-home`,
+  CREATE: WORKSPACES,
+  APPROVAL_GRANT: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-grant`,
+  AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
+  APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,
+  SEARCH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/search`,
+  CONTEXT_ITEMS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/items`,
+  TRASH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/trash`,
+  FILE_UPLOAD: (workspaceId: string) => path`/context/workspaces/${workspaceId}/files`,
+  FILE_DOWNLOAD_URL: (workspaceId: string, itemId: string) =>
+    path`/context/workspaces/${workspaceId}/files/${itemId}/download-url`,
 } as const;
 
 export interface WorkspaceRecord {

@@ -21,8 +21,17 @@ export const API_CONFIG = {
   headers: { "Content-Type": "application/json" },
 } as const;
 
-/** Every path below the API base, by group and entry. */
-export const API_ENDPOINTS = ENDPOINTS;
+/** Every path below the API base, by group and entry. What concerns agents' spaces also has its older names. */
+export const API_ENDPOINTS = {
+  ...ENDPOINTS,
+  AGENT_SPACE: ENDPOINTS.SPACE,
+  DEVICE: { ...ENDPOINTS.DEVICE, BIND_AGENT_SPACE: ENDPOINTS.DEVICE.BIND_SPACE },
+  TABLE: {
+    ...ENDPOINTS.TABLE,
+    LIST_BY_AGENT_SPACE: ENDPOINTS.TABLE.LIST_BY_SPACE,
+    CREATE_IN_AGENT_SPACE: ENDPOINTS.TABLE.CREATE_IN_SPACE,
+  },
+} as const;
 
 const collabBase = withoutTrailingSlashes(buildEnvironment.BUILD_COLLAB_WS_BASE);
 
