@@ -9,7 +9,7 @@ import { readFileSync } from "node:fs";
 import { writeCatalogsOf } from "./catalogs.ts";
 import { readFixed } from "./fixed.ts";
 import { locked } from "./lock.ts";
-import { faultsOf, withTypography } from "./rules.ts";
+import { faultsOf, standsOnlyElsewhere, withTypography } from "./rules.ts";
 import { type Entry, isLanguage, type Language, readSheets, type Sheet, writeSheet } from "./sheets.ts";
 
 const BATCH = 150;
@@ -25,7 +25,10 @@ else {
 function list(language: Language, namespace?: string): void {
   const missing = readSheets(namespace).flatMap((sheet) =>
     Object.entries(sheet.entries)
-      .filter(([, entry]) => entry[language] === undefined)
+      .filter(
+        ([key, entry]) =>
+          entry[language] === undefined && !standsOnlyElsewhere(`${sheet.namespace}:${key}`, language),
+      )
       .map(([key, entry]) => question(`${sheet.namespace}:${key}`, entry)),
   );
   console.log(missing.slice(0, BATCH).join("\n"));

@@ -10,6 +10,14 @@ const NAMES_OF_LANGUAGES = /\blanguage\.(zhCN|zhTW|jaJP|koKR)$/;
 /** Parts of a sentence that some languages need and others don't. */
 const MAY_BE_EMPTY = /^auth:registerForm\.terms\.(prefix|suffix)$/;
 
+/** The app list shows this app by its own name in Chinese. */
+const NOT_IN_CHINESE = "context:appName.kivphone";
+
+/** Whether a language goes without this text on purpose. */
+export function standsOnlyElsewhere(id: string, language: Language): boolean {
+  return id === NOT_IN_CHINESE && language === "zh-CN";
+}
+
 /** What is wrong with a text; `id` is its namespace and key, "auth:loginForm.heading". */
 export function faultsOf(id: string, language: Language, text: string, entry: Entry): string[] {
   const faults: string[] = [];

@@ -1,0 +1,84 @@
+// npm run check:texts: whether the texts are whole and sound, and whether the code finds each that it looks up.
+//
+// While a language is still being written, --unfinished counts its missing texts without failing for them.
+import { staleCatalogs } from "./catalogs.ts";
+import { readFixed } from "./fixed.ts";
+import { findLookups, isKnown, type Lookup } from "./lookups.ts";
+import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
+import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet } from "./sheets.ts";
+import { termFaults } from "./terms.ts";
+
+const isUnfinished = process.argv.includes("--unfinished");
+const sheets = readSheets();
+const fixed = readFixed();
+const keys = keysByNamespace();
+const missing = new Map<Language, number>();
+const problems = [
+  ...sheets.flatMap(textProblems),
+  ...fixedTextProblems(),
+  ...findLookups().flatMap(lookupProblems),
+  ...staleCatalogs().map((file) => `${fromRoot(file)}  is older than its sheets: run "npm run texts"`),
+];
+
+if (isUnfinished && missing.size > 0)
+  console.log(
+    `Still to write: ${[...missing].map(([language, count]) => `${language} ${count}`).join(", ")}`,
+  );
+if (problems.length > 0) {
+  console.error(problems.join("\n"));
+  console.error(`\n${problems.length} problem(s) with texts. How to mend them: src/locales/STYLE.md`);
+  process.exit(1);
+}
+console.log(`Texts hold (${[...keys.values()].reduce((sum, names) => sum + names.size, 0)} keys).`);
+
+function textProblems({ file, namespace, entries }: Sheet): string[] {
+  return Object.entries(entries).flatMap(([key, entry]) =>
+    LANGUAGES.flatMap((language) => {
+      const id = `${namespace}:${key}`;
+      const text = entry[language];
+      const place = `${fromRoot(file)}  ${key}  ${language}`;
+      if (text === undefined) {
+        if (standsOnlyElsewhere(id, language)) return [];
+        missing.set(language, (missing.get(language) ?? 0) + 1);
+        return isUnfinished ? [] : [`${place}  is missing`];
+      }
+      const faults = faultsOf(id, language, text, entry);
+      if (fixed.get(namespace)?.[key]?.[language] === undefined)
+        faults.push(...termFaults(id, language, text, entry));
+      return faults.map((fault) => `${place}  ${fault}`);
+    }),
+  );
+}
+
+function fixedTextProblems(): string[] {
+  return [...fixed].flatMap(([namespace, texts]) =>
+    Object.entries(texts).flatMap(([key, byLanguage]) => {
+      const entry = sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries)?.entries[
+        key
+      ];
+      return Object.entries(byLanguage)
+        .filter(([language, text]) => entry?.[language as Language] !== text)
+        .map(([language, text]) => `${namespace}:${key}  ${language}  must read "${text}"`);
+    }),
+  );
+}
+
+function lookupProblems({ place, namespaces, key, values }: Lookup): string[] {
+  const searched = namespaces.length > 0 ? namespaces : [...keys.keys()];
+  const namespace = searched.find((namespace) => isKnown(key, keys.get(namespace)));
+  if (!namespace)
+    return [
+      `${place}  looks up ${[namespaces.join(" or "), key].filter(Boolean).join(":")}, which no sheet has`,
+    ];
+  const wanted = sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries)?.entries[key]
+    ?.placeholders;
+  const absent = values && wanted?.filter((name) => !values.includes(name));
+  return absent?.length ? [`${place}  gives no ${absent.join(", ")} for ${namespace}:${key}`] : [];
+}
+
+function keysByNamespace(): Map<string, Set<string>> {
+  const found = new Map<string, Set<string>>();
+  for (const { namespace, entries } of sheets)
+    found.set(namespace, new Set([...(found.get(namespace) ?? []), ...Object.keys(entries)]));
+  return found;
+}
