@@ -16,7 +16,9 @@ import { createNotices } from "./core/notices.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
+import { devices } from "./devices/routes.ts";
 import { organizations } from "./organizations/routes.ts";
+import { workspaces } from "./workspaces/routes.ts";
 
 export interface BackendOptions {
   /** The installation's data folder; the backend keeps to "backend" in it. */
@@ -37,7 +39,12 @@ export async function createBackend(options: BackendOptions) {
   const server = createAdaptorServer({ fetch: app.fetch });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const backend = assemble(options, app, url);
-  const parts: BackendPart[] = [accounts({ passwordCost: options.passwordCost }), organizations];
+  const parts: BackendPart[] = [
+    accounts({ passwordCost: options.passwordCost }),
+    organizations,
+    devices,
+    workspaces,
+  ];
 
   guard(app);
   backend.notices.serve(app);

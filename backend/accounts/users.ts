@@ -2,7 +2,7 @@ import { randomInt, randomUUID } from "node:crypto";
 import type { AccountUser, UpdateProfileRequest } from "#protocol/api/auth.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
-import { createPersonalOrganization } from "../organizations/personal.ts";
+import { createOrganization } from "../organizations/create.ts";
 import { accountFailure } from "./failures.ts";
 import { fieldOf } from "./identifier.ts";
 
@@ -48,7 +48,7 @@ export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
         db.run`INSERT INTO users (id, username, nickname, email, phone, password_hash, created_at)
           VALUES (${id}, ${freeUsername()}, ${account.nickname}, ${email}, ${phone},
             ${account.passwordHash ?? null}, ${isoTime(now())})`;
-        createPersonalOrganization({ db, now }, { ownerId: id, name: account.organizationName });
+        createOrganization({ db, now }, { ownerId: id, name: account.organizationName, type: "personal" });
         return users.get(id);
       });
     },

@@ -64,12 +64,12 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
 
   const sessions = {
     /** Starts a session for somebody who proved who they are. */
-    open(userId: string, { remember }: { remember: boolean }): SessionTokens {
+    open(userId: string, { remember, deviceId }: { remember: boolean; deviceId?: string }): SessionTokens {
       const session = { id: randomUUID(), user_id: userId, remembered: Number(remember) };
       return db.transaction(() => {
         db.run`DELETE FROM sessions WHERE expires_at < ${isoTime(now() - SESSION_LIFE.remembered)}`;
-        db.run`INSERT INTO sessions (id, user_id, remembered, created_at, expires_at)
-          VALUES (${session.id}, ${userId}, ${session.remembered}, ${isoTime(now())}, ${isoTime(now())})`;
+        db.run`INSERT INTO sessions (id, user_id, device_id, remembered, created_at, expires_at) VALUES
+          (${session.id}, ${userId}, ${deviceId ?? null}, ${session.remembered}, ${isoTime(now())}, '')`;
         return issueTokens(session);
       });
     },

@@ -1,6 +1,200 @@
-import type { BackendPart } from "../core/backend.ts";
+import { z } from "zod";
+import {
+  ORGANIZATION,
+  ORGANIZATION_EVENT,
+  type OrganizationCreatePolicy,
+  type OrganizationServices,
+  type UpdateOrganizationRequest,
+} from "#protocol/api/organization.ts";
+import type { Backend, BackendPart } from "../core/backend.ts";
+import { answer, localized, pathId, readBody, route } from "../core/http.ts";
+import { isoTime } from "../core/time.ts";
+import { ensureHomeWorkspace } from "../workspaces/home.ts";
+import { createOrganization } from "./create.ts";
+import { organizationFailure } from "./failures.ts";
+import { invitations } from "./invitations.ts";
+import { members } from "./members.ts";
+import { announceMembership, removeMember, requireTeam } from "./membership.ts";
+import { profilesIn } from "./profiles.ts";
+import { organizationsOfUser, readOrganization } from "./records.ts";
+import { requireRole } from "./rights.ts";
 import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
 
-export const organizations: BackendPart = ({ db }) => {
-  db.migrate("organizations", ORGANIZATION_MIGRATIONS);
+const MAX_OWNED = 10;
+const MAX_SETTINGS_LENGTH = 64 * 1024;
+
+const name = z.string().trim().min(1).max(100);
+const description = z.string().trim().max(500);
+const settings = z
+  .record(z.string(), z.unknown())
+  .refine((value) => JSON.stringify(value).length <= MAX_SETTINGS_LENGTH);
+
+const requests = {
+  create: z.object({
+    name,
+    description: description.optional(),
+    settings: settings.optional(),
+    default_agent_device_fingerprint: z.string().max(200).optional(),
+    default_agent_working_dir: z.string().max(4096).optional(),
+    default_agent_working_dir_type: z.literal("mixed").optional(),
+  }),
+  update: z.object({
+    name: name.optional(),
+    description: description.optional(),
+    icon: z.string().trim().max(2048).optional(),
+    settings: settings.optional(),
+  }),
+  transfer: z.object({ user_id: z.string() }),
+  profiles: z.object({ user_ids: z.array(z.string()).max(500) }),
 };
+
+export const organizations: BackendPart = (backend) => {
+  const { api, db, sessions } = backend;
+  db.migrate("organizations", ORGANIZATION_MIGRATIONS);
+  members(backend);
+  invitations(backend);
+
+  api.get(ORGANIZATION.LIST, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const organizations = organizationsOfUser(db, userId);
+    return answer(c, { organizations, total: organizations.length });
+  });
+
+  api.get(ORGANIZATION.CREATE_POLICY, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const allowed = ownedBy(backend, userId) < MAX_OWNED;
+    return answer(c, { allowed, max_allowed: MAX_OWNED } satisfies OrganizationCreatePolicy);
+  });
+
+  api.get(ORGANIZATION.DEFAULT, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    return answer(c, organizationsOfUser(db, userId)[0]);
+  });
+
+  api.get(ORGANIZATION.HEALTH, (c) => {
+    sessions.signedIn(c.req);
+    return answer(c, { status: "ok" });
+  });
+
+  api.post(ORGANIZATION.CREATE, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.create);
+    const id = db.transaction(() => {
+      requireRoom(backend, userId, request.name);
+      const id = createOrganization(backend, { ...request, ownerId: userId, type: "team" });
+      ensureHomeWorkspace(backend, userId, {
+        organizationId: id,
+        name: localized(c, { zh: "默认工作空间", en: "Default workspace" }),
+        fingerprint: request.default_agent_device_fingerprint,
+        workingDir: request.default_agent_working_dir,
+      });
+      return id;
+    });
+    announceMembership(backend, userId, { added: [id], reason: "created" });
+    return answer(c, readOrganization(db, id));
+  });
+
+  api.get(route(ORGANIZATION.DETAIL, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    requireRole(backend, pathId(c, "id"), userId);
+    return answer(c, readOrganization(db, pathId(c, "id")));
+  });
+
+  api.patch(route(ORGANIZATION.UPDATE, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const id = pathId(c, "id");
+    requireRole(backend, id, userId, "admin");
+    update(backend, id, await readBody(c, requests.update));
+    return answer(c, readOrganization(db, id));
+  });
+
+  api.delete(route(ORGANIZATION.DELETE, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const id = pathId(c, "id");
+    requireRole(backend, id, userId, "owner");
+    requireTeam(db, id);
+    const people = db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${id}`;
+    db.run`DELETE FROM organizations WHERE id = ${id}`;
+    for (const { user_id } of people)
+      announceMembership(backend, user_id, { removed: [id], reason: "deleted" });
+    return answer(c);
+  });
+
+  api.post(route(ORGANIZATION.LEAVE, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const id = pathId(c, "id");
+    if (requireRole(backend, id, userId) === "owner") throw organizationFailure("OWNER_MUST_TRANSFER");
+    removeMember(backend, id, userId, "left");
+    return answer(c);
+  });
+
+  api.post(route(ORGANIZATION.TRANSFER, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const id = pathId(c, "id");
+    const { user_id: heir } = await readBody(c, requests.transfer);
+    requireRole(backend, id, userId, "owner");
+    requireTeam(db, id);
+    if (heir !== userId) transfer(backend, id, userId, heir);
+    return answer(c, readOrganization(db, id));
+  });
+
+  api.post(route(ORGANIZATION.PROFILES, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { user_ids } = await readBody(c, requests.profiles);
+    requireRole(backend, pathId(c, "id"), userId);
+    return answer(c, { profiles: profilesIn(db, pathId(c, "id"), user_ids) });
+  });
+
+  // whatever is not listed has no service behind it
+  api.get(route(ORGANIZATION.SERVICES, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    requireRole(backend, pathId(c, "id"), userId);
+    return answer(c, { services: { daemon_control: { enabled: true } } } satisfies OrganizationServices);
+  });
+};
+
+function ownedBy({ db }: Backend, userId: string): number {
+  const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM organizations
+    WHERE owner_id = ${userId} AND type = 'team'`!;
+  return count;
+}
+
+/** Whether the user can own one more organisation, of this name. */
+function requireRoom(backend: Backend, userId: string, name: string) {
+  if (ownedBy(backend, userId) >= MAX_OWNED)
+    throw organizationFailure("ORGANIZATION_LIMIT_EXCEEDED", { values: { max: MAX_OWNED } });
+  requireFreeName(backend, userId, name);
+}
+
+function requireFreeName({ db }: Backend, ownerId: string, name: string, exceptId = "") {
+  const other = db.get`SELECT 1 FROM organizations
+    WHERE owner_id = ${ownerId} AND name = ${name} AND id <> ${exceptId}`;
+  if (other) throw organizationFailure("ORGANIZATION_NAME_CONFLICT");
+}
+
+function update(backend: Backend, organizationId: string, changes: UpdateOrganizationRequest) {
+  const { db, events, now } = backend;
+  const organization = readOrganization(db, organizationId);
+  const { name, description = "", icon = "", settings = {} } = { ...organization, ...changes };
+  const updated_at = isoTime(now());
+  requireFreeName(backend, organization.owner_id, name, organizationId);
+  db.run`UPDATE organizations SET name = ${name}, description = ${description}, icon = ${icon},
+    settings = ${JSON.stringify(settings)}, updated_at = ${updated_at} WHERE id = ${organizationId}`;
+  events.publish({
+    type: ORGANIZATION_EVENT.UPDATED,
+    payload: { organization_id: organizationId, name, description, icon, settings, updated_at },
+    audience: { organizationId },
+    organizationId,
+  });
+}
+
+function transfer(backend: Backend, organizationId: string, from: string, to: string) {
+  const { db, sessions } = backend;
+  db.transaction(() => {
+    if (!sessions.roleIn(organizationId, to)) throw organizationFailure("MEMBER_NOT_FOUND");
+    requireRoom(backend, to, readOrganization(db, organizationId).name);
+    db.run`UPDATE organizations SET owner_id = ${to} WHERE id = ${organizationId}`;
+    db.run`UPDATE members SET role = iif(user_id = ${to}, 'owner', 'editor')
+      WHERE organization_id = ${organizationId} AND user_id IN (${from}, ${to})`;
+  });
+}

@@ -21,6 +21,12 @@ export const ORGANIZATION_MIGRATIONS = [
     PRIMARY KEY (organization_id, user_id)
   ) STRICT;
   CREATE INDEX members_by_user ON members (user_id);
+  CREATE TABLE former_members (
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    nickname TEXT,
+    PRIMARY KEY (organization_id, user_id)
+  ) STRICT, WITHOUT ROWID;
   CREATE TABLE invitations (
     id TEXT PRIMARY KEY,
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
@@ -37,5 +43,13 @@ export const ORGANIZATION_MIGRATIONS = [
     created_at TEXT NOT NULL,
     expires_at TEXT NOT NULL
   ) STRICT;
-  CREATE INDEX invitations_by_organization ON invitations (organization_id, status);`,
+  CREATE INDEX invitations_by_organization ON invitations (organization_id, status);
+  CREATE VIEW invitation_details AS
+    SELECT invitations.*, organizations.name AS organization_name, 
+      coalesce(nullif(organizations.icon, ''), json_extract(settings, '$.logo_url'), '') AS organization_icon,
+      inviter.nickname AS inviter_name, invited.nickname AS user_nickname
+    FROM invitations
+    JOIN organizations ON organizations.id = organization_id
+    JOIN users AS inviter ON inviter.id = invited_by
+    LEFT JOIN users AS invited ON invited.id = user_id;`,
 ];

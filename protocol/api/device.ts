@@ -26,6 +26,9 @@ export const DEVICE_EVENT = {
 /** All installations of the account, across organisations, as the device control service sees them. */
 export const DEVICE_CONTROL_LIST = "/daemon-control/v1/devices";
 
+/** Seconds between heartbeats. A device that misses three of them counts as offline. */
+export const DEVICE_HEARTBEAT_SECONDS = 30;
+
 export type DeviceStatus = "online" | "busy" | "offline";
 
 export interface DeviceRecord {
@@ -36,11 +39,19 @@ export interface DeviceRecord {
   device_type: "desktop" | "daemon" | "mobile" | "iot" | "sandbox";
   role: "control" | "data";
   fingerprint: string;
-  os_info: Record<string, unknown>;
+  os_info: DeviceOsInfo;
   capabilities: string[];
   status: DeviceStatus;
   created_at: string;
   updated_at: string;
+}
+
+export interface DeviceOsInfo {
+  /** As Node names them: "darwin", "win32", "linux". */
+  platform?: string;
+  arch?: string;
+  version?: string;
+  [field: string]: unknown;
 }
 
 export interface RegisterDeviceRequest {
@@ -50,7 +61,7 @@ export interface RegisterDeviceRequest {
   name: string;
   device_type: DeviceRecord["device_type"];
   organization_id?: string;
-  os_info: Record<string, unknown>;
+  os_info: DeviceOsInfo;
   capabilities: string[];
   app_version: string;
 }
@@ -104,6 +115,12 @@ export interface SpaceDeviceBinding {
   device_id: string;
   version: number;
 }
+
+export type DeviceErrorCode =
+  | "DEVICE_NOT_FOUND"
+  | "INSTALL_TOKEN_INVALID"
+  | "DEVICE_ONLINE"
+  | "VERSION_CONFLICT";
 
 export interface DeviceStatusPayload {
   device_id: string;

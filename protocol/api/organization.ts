@@ -1,7 +1,7 @@
 /** Organisations, their members and invitations. */
 export type OrganizationRole = "owner" | "admin" | "editor" | "viewer";
 
-const ORGANIZATIONS = "/organizations";
+const ORGANIZATIONS = "/context/organizations";
 const one = (organizationId: string) => `${ORGANIZATIONS}/${encodeURIComponent(organizationId)}`;
 
 export const ORGANIZATION = {
@@ -21,6 +21,23 @@ export const ORGANIZATION = {
   PROFILES: (organizationId: string) => `${one(organizationId)}/profiles`,
   /** Which services the organisation can use: an `OrganizationServices`. */
   SERVICES: (organizationId: string) => `${one(organizationId)}/services`,
+
+  SEARCH: (organizationId: string) => `${one(organizationId)}/search`,
+  CONTEXT_ITEMS: (organizationId: string) => `${one(organizationId)}/items`,
+  KNOWLEDGE_TREE: (organizationId: string) => `${one(organizationId)}/knowledge-tree`,
+  KNOWLEDGE_TREE_CHILDREN: (organizationId: string, nodeId: string) =>
+    `${one(organizationId)}/knowledge-tree/${encodeURIComponent(nodeId)}/children`,
+  KNOWLEDGE_TREE_REORDER_SIBLINGS: (organizationId: string) =>
+    `${one(organizationId)}/knowledge-tree/reorder`,
+  FILE_UPLOAD: (organizationId: string) => `${one(organizationId)}/files`,
+  FILE_DOWNLOAD_URL: (organizationId: string, itemId: string) =>
+    `${one(organizationId)}/files/${encodeURIComponent(itemId)}/download-url`,
+  FILE_TRASH: (organizationId: string, itemId: string) =>
+    `${one(organizationId)}/files/${encodeURIComponent(itemId)}/trash`,
+  TRASH: (organizationId: string) => `${one(organizationId)}/trash`,
+  TRASH_EMPTY: (organizationId: string) => `${one(organizationId)}/trash/empty`,
+  TRASHED_PROJECTS: (organizationId: string) => `${one(organizationId)}/trash/projects`,
+  DEACTIVATED_AGENTS: (organizationId: string) => `${one(organizationId)}/agents/deactivated`,
 } as const;
 
 export const ORGANIZATION_MEMBER = {
@@ -187,7 +204,8 @@ export interface InvitationPayload {
 }
 
 export type OrganizationErrorCode =
-  | "ORGANIZATION_NOT_FOUND"
+  /** Also for organisations that do not exist. */
+  | "ORGANIZATION_ACCESS_DENIED"
   | "ORGANIZATION_NAME_CONFLICT"
   | "ORGANIZATION_LIMIT_EXCEEDED"
   | "ORGANIZATION_FULL"

@@ -5,16 +5,12 @@ import { isoTime } from "../core/time.ts";
 
 type Storage = Pick<Backend, "db" | "now">;
 
-/** The organisation that every account has for itself: nobody else can join it, and it cannot be deleted. */
-export function createPersonalOrganization(
-  storage: Storage,
-  { ownerId, name }: { ownerId: string; name: string },
-) {
-  return insertOrganization(storage, { ownerId, name, type: "personal" });
-}
-
-export function insertOrganization(
-  storage: Storage,
+/**
+ * A new organisation with its owner in it; answers its id. Every account has one of type "personal", which
+ * nobody else can join and which cannot be deleted.
+ */
+export function createOrganization(
+  { db, now }: Storage,
   organization: {
     ownerId: string;
     name: string;
@@ -23,13 +19,12 @@ export function insertOrganization(
     settings?: Record<string, unknown> | undefined;
   },
 ): string {
-  const { db, now } = storage;
   const { ownerId, name, type, description = "", settings = {} } = organization;
   const [id, created] = [randomUUID(), isoTime(now())];
   db.run`INSERT INTO organizations
     (id, name, description, type, owner_id, settings, created_at, updated_at) VALUES
     (${id}, ${name}, ${description}, ${type}, ${ownerId}, ${JSON.stringify(settings)}, ${created}, ${created})`;
-  insertMember(storage, id, { userId: ownerId, role: "owner" });
+  insertMember({ db, now }, id, { userId: ownerId, role: "owner" });
   return id;
 }
 

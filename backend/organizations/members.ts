@@ -1,0 +1,133 @@
+import { z } from "zod";
+import {
+  ORGANIZATION_MEMBER,
+  type IdentitySnapshot,
+  type OrganizationMemberRecord,
+  type OrganizationRole,
+} from "#protocol/api/organization.ts";
+import type { Backend } from "../core/backend.ts";
+import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
+import { organizationFailure } from "./failures.ts";
+import { announceMembership, join, removeMember } from "./membership.ts";
+import { requireAbove, requireRole } from "./rights.ts";
+
+const role = z.enum(["owner", "admin", "editor", "viewer"]);
+
+const requests = {
+  list: z.object({
+    search: z.string().trim().toLowerCase().default(""),
+    role: role.nullable().default(null),
+    offset: z.coerce.number().int().min(0).default(0),
+    limit: z.coerce.number().int().min(1).max(200).default(200),
+  }),
+  add: z.object({ user_id: z.string().trim().min(1), role }),
+  update: z.object({ role }),
+};
+
+interface MemberRow {
+  id: string;
+  user_id: string;
+  role: OrganizationRole;
+  joined_at: string;
+  own_nickname: string | null;
+  nickname: string;
+  username: string;
+  email: string | null;
+  phone: string | null;
+  avatar: string;
+}
+
+export function members(backend: Backend) {
+  const { api, db, sessions } = backend;
+
+  api.get(route(ORGANIZATION_MEMBER.LIST, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const query = readQuery(c, requests.list);
+    requireRole(backend, pathId(c, "id"), userId);
+    const found = findMembers(backend, pathId(c, "id"), query);
+    return answer(c, {
+      members: found.slice(query.offset, query.offset + query.limit).map(recordOf),
+      total: found.length,
+    });
+  });
+
+  api.get(route(ORGANIZATION_MEMBER.IDENTITY_SNAPSHOTS, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    requireRole(backend, pathId(c, "id"), userId);
+    const identities = findMembers(backend, pathId(c, "id")).map((member): IdentitySnapshot => {
+      return { user_id: member.user_id, display_name: member.nickname || member.username };
+    });
+    return answer(c, { identities });
+  });
+
+  api.post(route(ORGANIZATION_MEMBER.ADD, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const id = pathId(c, "id");
+    const { user_id: newcomer, role } = await readBody(c, requests.add);
+    requireAbove(requireRole(backend, id, userId, "admin"), role);
+    if (!db.get`SELECT 1 FROM users WHERE id = ${newcomer}`) throw organizationFailure("USER_NOT_FOUND");
+    db.transaction(() => join(backend, id, { userId: newcomer, role }));
+    announceMembership(backend, newcomer, { added: [id], reason: "added" });
+    return answer(
+      c,
+      findMembers(backend, id)
+        .filter((member) => member.user_id === newcomer)
+        .map(recordOf)[0],
+      201,
+    );
+  });
+
+  api.put(route(ORGANIZATION_MEMBER.UPDATE, "id", "userId"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const [id, member] = [pathId(c, "id"), pathId(c, "userId")];
+    const { role } = await readBody(c, requests.update);
+    const actor = requireRole(backend, id, userId, "admin");
+    requireAbove(actor, requireMember(id, member), role);
+    db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
+    return answer(c);
+  });
+
+  api.delete(route(ORGANIZATION_MEMBER.REMOVE, "id", "userId"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const [id, member] = [pathId(c, "id"), pathId(c, "userId")];
+    const actor = requireRole(backend, id, userId, "admin");
+    requireAbove(actor, requireMember(id, member));
+    removeMember(backend, id, member, "removed");
+    return answer(c);
+  });
+
+  function requireMember(organizationId: string, userId: string): OrganizationRole {
+    const role = sessions.roleIn(organizationId, userId);
+    if (!role) throw organizationFailure("MEMBER_NOT_FOUND");
+    return role;
+  }
+}
+
+/** An organisation is small enough to be read whole. */
+function findMembers(
+  { db }: Backend,
+  organizationId: string,
+  { search = "", role = null }: { search?: string; role?: OrganizationRole | null } = {},
+): MemberRow[] {
+  const members = db.all<MemberRow>`
+    SELECT members.id, user_id, role, joined_at, members.nickname AS own_nickname,
+      coalesce(members.nickname, users.nickname) AS nickname, username, email, phone, avatar
+    FROM members JOIN users ON users.id = user_id
+    WHERE organization_id = ${organizationId} AND (${role} IS NULL OR role = ${role})
+    ORDER BY role = 'owner' DESC, joined_at`;
+  return members.filter(({ nickname, username, email, phone }) =>
+    [nickname, username, email, phone].some((text) => text?.toLowerCase().includes(search)),
+  );
+}
+
+function recordOf(member: MemberRow): OrganizationMemberRecord {
+  const { id, user_id, role, joined_at, own_nickname, nickname, username, email, phone, avatar } = member;
+  return {
+    id,
+    user_id,
+    role,
+    joined_at,
+    ...(own_nickname && { nickname: own_nickname }),
+    user: { nickname, username, avatar, ...(email && { email }), ...(phone && { phone }) },
+  };
+}

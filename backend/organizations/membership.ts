@@ -1,0 +1,59 @@
+import {
+  ORGANIZATION_EVENT,
+  type MembershipChangedPayload,
+  type OrganizationRole,
+} from "#protocol/api/organization.ts";
+import type { Backend } from "../core/backend.ts";
+import { insertMember } from "./create.ts";
+import { organizationFailure } from "./failures.ts";
+import { readOrganization } from "./records.ts";
+
+const MAX_MEMBERS = 200;
+
+interface NewMember {
+  userId: string;
+  role: OrganizationRole;
+  nickname?: string | undefined;
+}
+
+/** Takes somebody in. Run it in a transaction with whatever allows it, then `announceMembership`. */
+export function join({ db, now, sessions }: Backend, organizationId: string, member: NewMember) {
+  requireTeam(db, organizationId);
+  if (sessions.roleIn(organizationId, member.userId)) throw organizationFailure("ALREADY_MEMBER");
+  const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM members
+    WHERE organization_id = ${organizationId}`!;
+  if (count >= MAX_MEMBERS) throw organizationFailure("ORGANIZATION_FULL");
+  insertMember({ db, now }, organizationId, member);
+}
+
+/** Ends a membership. The name stays known, for what the person wrote there. */
+export function removeMember(backend: Backend, organizationId: string, userId: string, reason: string) {
+  const { db } = backend;
+  db.transaction(() => {
+    db.run`INSERT OR REPLACE INTO former_members (organization_id, user_id, nickname)
+      SELECT organization_id, user_id, nickname FROM members
+      WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+    db.run`DELETE FROM members WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+  });
+  announceMembership(backend, userId, { removed: [organizationId], reason });
+}
+
+/** Tells somebody's windows where they belong now. */
+export function announceMembership(
+  { events, sessions }: Backend,
+  userId: string,
+  change: { added?: string[]; removed?: string[]; reason: string },
+) {
+  const all_ids = sessions.organizationsOf(userId);
+  const payload = { added: [], removed: [], ...change, all_ids, primary_id: all_ids[0] ?? null };
+  events.publish({
+    type: ORGANIZATION_EVENT.MEMBERSHIP_CHANGED,
+    payload: payload satisfies MembershipChangedPayload,
+    audience: { userId },
+  });
+}
+
+export function requireTeam(db: Backend["db"], organizationId: string) {
+  if (readOrganization(db, organizationId).type === "personal")
+    throw organizationFailure("PERSONAL_ORGANIZATION");
+}

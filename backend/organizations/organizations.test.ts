@@ -1,0 +1,230 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import {
+  ORGANIZATION,
+  ORGANIZATION_INVITATION,
+  ORGANIZATION_MEMBER,
+  type InvitationInfo,
+  type InvitationRecord,
+  type OrganizationMemberRecord,
+  type OrganizationRecord,
+  type OrganizationRole,
+  type ProfileRecord,
+} from "#protocol/api/organization.ts";
+import { HOUR } from "../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+beforeAll(async () => void (backend = await startTestBackend()));
+afterAll(() => backend.close());
+
+let count = 0;
+
+/** A team whose members hold one role each. */
+async function team() {
+  const owner = await backend.signUp();
+  const { data } = await as<OrganizationRecord>(owner, "POST", ORGANIZATION.CREATE, {
+    name: `Team ${++count}`,
+  });
+  const id = data!.id;
+  const add = async (role: OrganizationRole) => {
+    const person = await backend.signUp();
+    await as(owner, "POST", ORGANIZATION_MEMBER.ADD(id), { user_id: person.id, role });
+    return person;
+  };
+  return {
+    id,
+    owner,
+    add,
+    admin: await add("admin"),
+    editor: await add("editor"),
+    viewer: await add("viewer"),
+  };
+}
+
+const as = <Data = unknown>(person: TestPerson, method: string, path: string, body?: object) =>
+  backend.request<Data>(method, path, { token: person.token, body });
+
+const membersOf = async (id: string, person: TestPerson, query = "") =>
+  (
+    await as<{ members: OrganizationMemberRecord[]; total: number }>(
+      person,
+      "GET",
+      ORGANIZATION_MEMBER.LIST(id) + query,
+    )
+  ).data!;
+
+const linkTo = async (id: string, person: TestPerson, offer: object = {}) =>
+  (await as<InvitationRecord>(person, "POST", ORGANIZATION_INVITATION.CREATE_LINK(id), offer)).data!;
+
+describe("rights", () => {
+  it("grow with the role", async () => {
+    const { id, owner, admin, editor, viewer, add } = await team();
+    const stranger = await backend.signUp();
+    const newcomer = async (role: OrganizationRole) => ({ user_id: (await backend.signUp()).id, role });
+    const secondAdmin = await add("admin");
+    const victim = await add("viewer");
+
+    const cases: [string, string, string, object | undefined, number[]][] = [
+      // who:                                                                 stranger viewer editor admin owner
+      ["read it", "GET", ORGANIZATION.DETAIL(id), undefined, [403, 200, 200, 200, 200]],
+      ["see members", "GET", ORGANIZATION_MEMBER.LIST(id), undefined, [403, 200, 200, 200, 200]],
+      ["change it", "PATCH", ORGANIZATION.UPDATE(id), { description: "x" }, [403, 403, 403, 200, 200]],
+      ["invite", "POST", ORGANIZATION_INVITATION.CREATE_LINK(id), {}, [403, 403, 403, 200, 200]],
+      ["see invitations", "GET", ORGANIZATION_INVITATION.LIST(id), undefined, [403, 403, 403, 200, 200]],
+      [
+        "make editors",
+        "PUT",
+        ORGANIZATION_MEMBER.UPDATE(id, victim.id),
+        { role: "editor" },
+        [403, 403, 403, 200, 200],
+      ],
+      [
+        "make admins",
+        "PUT",
+        ORGANIZATION_MEMBER.UPDATE(id, victim.id),
+        { role: "admin" },
+        [403, 403, 403, 403, 200],
+      ],
+      ["add owners", "POST", ORGANIZATION_MEMBER.ADD(id), await newcomer("owner"), [403, 403, 403, 403, 403]],
+      [
+        "remove an admin",
+        "DELETE",
+        ORGANIZATION_MEMBER.REMOVE(id, secondAdmin.id),
+        undefined,
+        [403, 403, 403, 403, 200],
+      ],
+      [
+        "remove the owner",
+        "DELETE",
+        ORGANIZATION_MEMBER.REMOVE(id, owner.id),
+        undefined,
+        [403, 403, 403, 403, 403],
+      ],
+      ["hand it on", "POST", ORGANIZATION.TRANSFER(id), { user_id: owner.id }, [403, 403, 403, 403, 200]],
+      ["delete it", "DELETE", ORGANIZATION.DELETE(id), undefined, [403, 403, 403, 403, 200]],
+    ];
+    for (const [what, method, path, body, expected] of cases) {
+      const statuses = new Array<number>();
+      for (const person of [stranger, viewer, editor, admin, owner])
+        statuses.push((await as(person, method, path, body)).status);
+      expect({ what, statuses }).toEqual({ what, statuses: expected });
+    }
+  });
+
+  it("pass to the new owner, who must have room for one more", async () => {
+    const { id, owner, editor } = await team();
+    const transfer = () => as(owner, "POST", ORGANIZATION.TRANSFER(id), { user_id: editor.id });
+    for (let i = 0; i < 10; i++) await as(editor, "POST", ORGANIZATION.CREATE, { name: `Own ${i}` });
+    expect((await transfer()).code).toBe("ORGANIZATION_LIMIT_EXCEEDED");
+
+    const { data } = await as<{ organizations: OrganizationRecord[] }>(editor, "GET", ORGANIZATION.LIST);
+    const owned = data!.organizations.filter(
+      ({ owner_id, type }) => owner_id === editor.id && type === "team",
+    );
+    await as(editor, "DELETE", ORGANIZATION.DELETE(owned[0]!.id));
+    expect((await transfer()).status).toBe(200);
+    const roles = (await membersOf(id, owner)).members.map(({ user_id, role }) => [user_id, role]);
+    expect(Object.fromEntries(roles)).toMatchObject({ [owner.id]: "editor", [editor.id]: "owner" });
+  });
+});
+
+describe("organizations", () => {
+  it("come with every account as a personal one that stays its own", async () => {
+    const ada = await backend.signUp();
+    const eve = await backend.signUp();
+    const { data } = await as<OrganizationRecord>(ada, "GET", ORGANIZATION.DEFAULT);
+    const { id } = data!;
+    expect(data).toMatchObject({ type: "personal", is_default: true, owner_id: ada.id });
+    const refused = [
+      as(ada, "DELETE", ORGANIZATION.DELETE(id)),
+      as(ada, "POST", ORGANIZATION_MEMBER.ADD(id), { user_id: eve.id, role: "viewer" }),
+      as(ada, "POST", ORGANIZATION_INVITATION.CREATE_LINK(id), {}),
+    ];
+    for (const answer of refused) expect((await answer).code).toBe("PERSONAL_ORGANIZATION");
+  });
+
+  it("have names that differ for one owner, whatever the letter case", async () => {
+    const [ada, eve] = [await backend.signUp(), await backend.signUp()];
+    const create = (person: TestPerson, name: string) => as(person, "POST", ORGANIZATION.CREATE, { name });
+    expect((await create(ada, "Atelier")).status).toBe(200);
+    expect(await create(ada, " atelier ")).toMatchObject({
+      code: "ORGANIZATION_NAME_CONFLICT",
+      message: expect.stringMatching(/organization with this name already exists/i),
+    });
+    expect((await create(eve, "Atelier")).status).toBe(200);
+  });
+
+  it("find members by name, number and role", async () => {
+    const { id, owner, editor } = await team();
+    expect((await membersOf(id, owner, "?offset=1&limit=2")).members).toHaveLength(2);
+    expect((await membersOf(id, owner, "?role=admin")).total).toBe(1);
+    const found = await membersOf(id, owner, `?search=${editor.phone}`);
+    expect(found.members.map(({ user_id }) => user_id)).toEqual([editor.id]);
+  });
+});
+
+describe("invitations", () => {
+  it("by link can be read by anyone, and join with a name of one's own", async () => {
+    const { id, owner, admin } = await team();
+    const { token } = await linkTo(id, admin, { role: "viewer" });
+    expect(token).toMatch(/^[\w-]{16,64}$/);
+    const info = await backend.request<InvitationInfo>("GET", ORGANIZATION_INVITATION.INFO(token!));
+    expect(info.data).toMatchObject({ organization_id: id, role: "viewer", already_member: false });
+
+    const guest = await backend.signUp();
+    const accept = () => as(guest, "POST", ORGANIZATION_INVITATION.ACCEPT(token!), { nickname: "Guest" });
+    expect((await accept()).data).toMatchObject({ organization_id: id, accepted: true });
+    expect((await accept()).code).toBe("ALREADY_MEMBER");
+
+    // the name stays with what the guest wrote there
+    await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, guest.id));
+    const profiles = await as<{ profiles: ProfileRecord[] }>(owner, "POST", ORGANIZATION.PROFILES(id), {
+      user_ids: [guest.id, (await backend.signUp()).id],
+    });
+    expect(profiles.data?.profiles.map(({ nickname }) => nickname)).toEqual(["Guest"]);
+  });
+
+  it("let one of two people take the last place", async () => {
+    const { id, owner } = await team();
+    const { token } = await linkTo(id, owner, { max_uses: 1 });
+    const people = [await backend.signUp(), await backend.signUp(), await backend.signUp()];
+    const answers = await Promise.all(
+      people.map((person) => as(person, "POST", ORGANIZATION_INVITATION.ACCEPT(token!))),
+    );
+    expect(answers.map(({ status }) => status).sort()).toEqual([200, 410, 410]);
+    expect((await membersOf(id, owner)).total).toBe(5);
+  });
+
+  it("end when they expire or are withdrawn", async () => {
+    const { id, owner } = await team();
+    const [short, withdrawn] = [await linkTo(id, owner, { expires_hours: 1 }), await linkTo(id, owner)];
+    await as(owner, "DELETE", ORGANIZATION_INVITATION.CANCEL(id, withdrawn.id));
+    backend.skip(HOUR);
+    const codeOf = async (token: string) =>
+      (await backend.request("GET", ORGANIZATION_INVITATION.INFO(token))).code;
+    expect(await codeOf(withdrawn.token!)).toBe("INVITATION_CANCELLED");
+    expect(await codeOf(short.token!)).toBe("INVITATION_EXPIRED");
+    expect(await codeOf("a".repeat(43))).toBe("INVITATION_NOT_FOUND");
+  });
+
+  it("by number wait for whoever registers it, and for nobody else", async () => {
+    const { id, owner } = await team();
+    const phone = "13400000001";
+    const invite = () =>
+      as<InvitationRecord>(owner, "POST", ORGANIZATION_INVITATION.CREATE_PHONE(id), { phone });
+    const withdrawn = (await invite()).data!;
+    const { id: invitationId } = (await invite()).data!;
+    const [invited, other] = [await backend.signUp(phone), await backend.signUp()];
+
+    const respond = (person: TestPerson, invitation: string) =>
+      as(person, "POST", ORGANIZATION_INVITATION.RESPOND(invitation), { accept: true });
+    expect((await respond(other, invitationId)).code).toBe("INVITATION_NOT_FOR_YOU");
+    expect((await respond(invited, withdrawn.id)).code).toBe("INVITATION_CANCELLED");
+
+    const pending = () =>
+      as<{ invitations: InvitationRecord[] }>(invited, "GET", ORGANIZATION_INVITATION.MY_PENDING);
+    expect((await pending()).data?.invitations.map(({ id }) => id)).toEqual([invitationId]);
+    expect((await respond(invited, invitationId)).status).toBe(200);
+    expect((await pending()).data?.invitations).toEqual([]);
+  });
+});

@@ -1,0 +1,138 @@
+import { z } from "zod";
+import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import type { BackendPart } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
+import { isoTime } from "../core/time.ts";
+import { deviceFailure } from "../devices/failures.ts";
+import { requireRole } from "../organizations/rights.ts";
+import { ensureHomeWorkspace } from "./home.ts";
+import { WORKSPACE_MIGRATIONS } from "./schema.ts";
+
+const requests = {
+  list: z.object({ organization_id: z.string().optional() }),
+  ensureHome: z.object({
+    organization_id: z.string(),
+    name: z.string().trim().min(1).max(100),
+    device_id: z.string().min(1),
+    working_dir: z.string().min(1).max(4096),
+    working_dir_type: z.literal("mixed"),
+  }),
+  bind: z.object({
+    device_id: z.string().min(1),
+    expected_version: z.number().int().optional(),
+    recover_offline_binding: z.boolean().optional(),
+    expected_device_id: z.string().optional(),
+  }),
+};
+
+interface WorkspaceRow {
+  id: string;
+  organization_id: string;
+  name: string;
+  is_home: number;
+  is_archived: number;
+  agent_id: string | null;
+  device_id: string | null;
+  working_dir: string | null;
+  working_dir_type: string | null;
+  config_version: number;
+  last_activity_at: string;
+  created_at: string;
+  updated_at: string;
+}
+
+export const workspaces: BackendPart = (backend) => {
+  const { api, db, events, sessions, now } = backend;
+  db.migrate("workspaces", WORKSPACE_MIGRATIONS);
+
+  api.get(WORKSPACE.LIST, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { organization_id: organizationId = null } = readQuery(c, requests.list);
+    if (organizationId) requireRole(backend, organizationId, userId);
+    const rows = db.all<WorkspaceRow>`SELECT workspaces.* FROM workspaces
+      JOIN members USING (organization_id, user_id)
+      WHERE user_id = ${userId} AND (${organizationId} IS NULL OR organization_id = ${organizationId})
+      ORDER BY created_at`;
+    return answer(c, { workspaces: rows.map(recordOf) });
+  });
+
+  api.post(WORKSPACE.ENSURE_HOME, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.ensureHome);
+    requireRole(backend, request.organization_id, userId);
+    const id = ensureHomeWorkspace(backend, userId, {
+      organizationId: request.organization_id,
+      name: request.name,
+      deviceId: request.device_id,
+      workingDir: request.working_dir,
+    });
+    if (!id) throw deviceFailure("DEVICE_NOT_FOUND");
+    return answer(c, recordOf(ownWorkspace(userId, id)));
+  });
+
+  api.patch(route(DEVICE.BIND_SPACE, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.bind);
+    const workspace = ownWorkspace(userId, pathId(c, "id"));
+    bind(userId, workspace, request);
+    const { id, config_version: version } = ownWorkspace(userId, workspace.id);
+    return answer(c, { space_id: id, device_id: request.device_id, version } satisfies SpaceDeviceBinding);
+  });
+
+  function bind(userId: string, workspace: WorkspaceRow, request: z.infer<typeof requests.bind>) {
+    const { device_id, expected_version, expected_device_id, recover_offline_binding } = request;
+    const last = workspace.device_id;
+    const changed =
+      (expected_version !== undefined && expected_version !== workspace.config_version) ||
+      (expected_device_id !== undefined && expected_device_id !== last);
+    if (changed) throw failure("VERSION_CONFLICT");
+    if (!statusOf(userId, device_id)) throw deviceFailure("DEVICE_NOT_FOUND");
+    if (device_id === last) return;
+    if (recover_offline_binding && last && statusOf(userId, last) !== "offline")
+      throw deviceFailure("DEVICE_ONLINE");
+
+    db.run`UPDATE workspaces SET device_id = ${device_id}, config_version = config_version + 1,
+      updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
+    if (last && workspace.agent_id)
+      events.publish({
+        type: DEVICE_EVENT.DEVICE_UNBOUND,
+        payload: { device_id: last, agent_id: workspace.agent_id },
+        audience: { userId },
+        organizationId: workspace.organization_id,
+      });
+  }
+
+  const statusOf = (userId: string, deviceId: string) =>
+    db.get<{ status: string }>`SELECT status FROM devices WHERE id = ${deviceId} AND user_id = ${userId}`
+      ?.status;
+
+  function ownWorkspace(userId: string, id: string): WorkspaceRow {
+    const workspace = db.get<WorkspaceRow>`SELECT * FROM workspaces
+      WHERE id = ${id} AND user_id = ${userId}`;
+    if (!workspace) throw failure("NOT_FOUND");
+    requireRole(backend, workspace.organization_id, userId);
+    return workspace;
+  }
+};
+
+function recordOf(row: WorkspaceRow): WorkspaceRecord {
+  return {
+    id: row.id,
+    organization_id: row.organization_id,
+    name: row.name,
+    type: "workspace",
+    is_default: Boolean(row.is_home),
+    is_home: Boolean(row.is_home),
+    is_archived: Boolean(row.is_archived),
+    config_version: row.config_version,
+    last_activity_at: row.last_activity_at,
+    created_at: row.created_at,
+    updated_at: row.updated_at,
+    ...(row.agent_id && { agent_id: row.agent_id }),
+    ...(row.device_id && { device_id: row.device_id }),
+    ...(row.working_dir && { working_dir: row.working_dir }),
+    ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
+  };
+}

@@ -1,0 +1,19 @@
+export const WORKSPACE_MIGRATIONS = [
+  `CREATE TABLE workspaces (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    is_home INTEGER NOT NULL DEFAULT 0,
+    is_archived INTEGER NOT NULL DEFAULT 0,
+    agent_id TEXT,
+    device_id TEXT REFERENCES devices (id) ON DELETE SET NULL,
+    working_dir TEXT,
+    working_dir_type TEXT,
+    config_version INTEGER NOT NULL DEFAULT 1,
+    last_activity_at TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+  ) STRICT;
+  CREATE UNIQUE INDEX home_workspaces ON workspaces (organization_id, user_id, device_id) WHERE is_home = 1;`,
+];
