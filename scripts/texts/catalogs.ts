@@ -35,7 +35,7 @@ function catalogs(languages: readonly Language[] = LANGUAGES): Map<string, Catal
   return found;
 }
 
-function catalogOf(sheets: Sheet[], language: Language): Catalog {
+export function catalogOf(sheets: Pick<Sheet, "entries">[], language: Language): Catalog {
   const entries = new Map(sheets.flatMap((sheet) => Object.entries(sheet.entries)));
   const catalog: Catalog = {};
   for (const [key, entry] of entries) {

@@ -6,11 +6,12 @@ import { readFixed } from "./fixed.ts";
 import { findLookups, isKnown, type Lookup } from "./lookups.ts";
 import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
 import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet } from "./sheets.ts";
-import { termFaults } from "./terms.ts";
+import { readTermExceptions, termFaults } from "./terms.ts";
 
 const isUnfinished = process.argv.includes("--unfinished");
 const sheets = readSheets();
 const fixed = readFixed();
+const termExceptions = readTermExceptions();
 const keys = keysByNamespace();
 const missing = new Map<Language, number>();
 const problems = [
@@ -43,8 +44,8 @@ function textProblems({ file, namespace, entries }: Sheet): string[] {
         return isUnfinished ? [] : [`${place}  is missing`];
       }
       const faults = faultsOf(id, language, text, entry);
-      if (fixed.get(namespace)?.[key]?.[language] === undefined)
-        faults.push(...termFaults(id, language, text, entry));
+      if (fixed.get(namespace)?.[key]?.[language] === undefined && !termExceptions[language]?.includes(id))
+        faults.push(...termFaults(language, text, entry));
       return faults.map((fault) => `${place}  ${fault}`);
     }),
   );

@@ -29,7 +29,7 @@ export function findLookups(): Lookup[] {
   return globSync("src/**/*.{ts,tsx}", { cwd: ROOT })
     .filter((file) => !/\.test\.tsx?$/.test(file))
     .sort()
-    .flatMap(lookupsOf);
+    .flatMap((file) => lookupsIn(file, readFileSync(join(ROOT, file), "utf8")));
 }
 
 /** Whether one of these keys answers the lookup. */
@@ -38,8 +38,7 @@ export function isKnown(key: string, keys: Iterable<string> = []): boolean {
   return [...keys].some((name) => pattern.test(name));
 }
 
-function lookupsOf(file: string): Lookup[] {
-  const source = readFileSync(join(ROOT, file), "utf8");
+export function lookupsIn(file: string, source: string): Lookup[] {
   if (!/\bt\(|Key\b/.test(source)) return [];
   const found: Lookup[] = [];
   const add = (node: Node, lookup: Omit<Lookup, "place">) =>

@@ -1,26 +1,39 @@
 // Holds the words of src/locales/terms.json: one thing has one name in a language.
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Entry, type Language, LOCALES } from "./sheets.ts";
+import { type Entry, type Language, LANGUAGES, LOCALES, writeFile } from "./sheets.ts";
 
 interface Terms {
   /** The word for a thing, by language; further forms of it may follow. */
   terms: Record<Language, string | string[]>[];
   /** Words not to use, each with the one that stands for it. */
   instead: Partial<Record<Language, Record<string, string>>>;
-  /** Texts ("namespace:key") that may go without a term, by language. */
-  exceptions: Partial<Record<Language, string[]>>;
 }
 
-const { terms, instead, exceptions } = JSON.parse(readFileSync(join(LOCALES, "terms.json"), "utf8")) as Terms;
+/** Texts ("namespace:key") that read better without a term, by language. */
+type Exceptions = Partial<Record<Language, string[]>>;
+
+const EXCEPTIONS = join(LOCALES, "termExceptions.json");
+
+const { terms, instead } = JSON.parse(readFileSync(join(LOCALES, "terms.json"), "utf8")) as Terms;
 
 /** Longer words first, so that "workspace" is not also taken for "space". */
 const byLength = terms.toSorted(
   (one, other) => forms(other, "zh-CN")[0]!.length - forms(one, "zh-CN")[0]!.length,
 );
 
-export function termFaults(id: string, language: Language, text: string, entry: Entry): string[] {
-  if (exceptions[language]?.includes(id)) return [];
+export function readTermExceptions(): Exceptions {
+  return existsSync(EXCEPTIONS) ? (JSON.parse(readFileSync(EXCEPTIONS, "utf8")) as Exceptions) : {};
+}
+
+export function writeTermExceptions(exceptions: Exceptions): void {
+  const tidy = LANGUAGES.flatMap((language) =>
+    exceptions[language]?.length ? [[language, [...new Set(exceptions[language])].sort()]] : [],
+  );
+  writeFile(EXCEPTIONS, Object.fromEntries(tidy) as Exceptions);
+}
+
+export function termFaults(language: Language, text: string, entry: Entry): string[] {
   return [...missingTerms(language, text, entry), ...unwantedWords(language, text)];
 }
 
