@@ -68,7 +68,8 @@ export function SectionPanel({
               size={12}
               aria-hidden
               className={cx(
-                "-mr-0.5 shrink-0 opacity-0 transition-[opacity,rotate] duration-(--motion-fast)",
+                // hangs in the panel's margin, so that all titles start at the same place
+                "absolute -left-3 opacity-0 transition-[opacity,rotate] duration-(--motion-fast)",
                 "group-focus-within:opacity-100 group-hover:opacity-100",
                 !collapsed && "rotate-90",
               )}
