@@ -35,15 +35,20 @@ export function NumberField({
     const bounded = Math.min(max, Math.max(min, withoutNoise(next)));
     if (Number.isFinite(bounded) && bounded !== value) onChange(bounded);
   };
+  const read = (text: string) => {
+    // "-5" corrected to "-6" is a new number, not a change by six
+    const isNegativeEdited = value !== undefined && value < 0 && text.trim().startsWith("-");
+    return evaluateExpression(text, isNegativeEdited ? undefined : value);
+  };
   const commit = () => {
-    if (typed !== undefined) change(evaluateExpression(typed, value));
+    if (typed !== undefined) change(read(typed));
   };
   const stepByKey = (event: KeyboardEvent<HTMLInputElement>) => {
     onKeyDown?.(event);
     const direction = { ArrowUp: 1, ArrowDown: -1 }[typedKey(event) ?? ""];
     if (!direction || event.defaultPrevented) return;
     event.preventDefault();
-    const from = (typed === undefined ? value : evaluateExpression(typed, value)) ?? 0;
+    const from = (typed === undefined ? value : read(typed)) ?? 0;
     change(from + direction * step * (event.shiftKey ? 10 : 1));
   };
   return (
