@@ -21,6 +21,9 @@ export const API_CONFIG = {
   headers: { "Content-Type": "application/json" },
 } as const;
 
+/** What kind of client asks, wherever the backend wants to know. */
+export const CLIENT_TYPE = "desktop";
+
 /** Every path below the API base, by group and entry. What concerns agents' spaces also has its older names. */
 export const API_ENDPOINTS = {
   ...ENDPOINTS,

@@ -16,7 +16,7 @@ export { normalizeUiLanguage, SUPPORTED_LANGUAGES } from "./uiLanguage.ts";
 
 /**
  * The texts of the interface. Whoever imports this module can look up the texts of the first screen at once;
- * the others follow when the page is idle, or earlier when one of them is asked for.
+ * those of the workbench follow when the page is idle, and the others when one of them is asked for.
  */
 const i18n = createInstance();
 export default i18n;
@@ -66,8 +66,6 @@ export const aiErrorMiniCatalog = {
   t: (key: string): string => MINI_TEXTS[miniLanguage]?.[key] ?? MINI_TEXTS["en-US"]?.[key] ?? key,
 };
 
-await start();
-
 async function start(): Promise<void> {
   i18n.on("languageChanged", followLanguage);
   await i18n
@@ -84,22 +82,27 @@ async function start(): Promise<void> {
       missingKeyHandler: (_languages, namespace) => loadLate(namespace),
       react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
     });
-  whenIdle(
-    () => void loadTexts(WORKBENCH_NAMESPACES).then(() => whenIdle(() => void loadTexts(CATALOG_NAMESPACES))),
-  );
+  // tests have no idle time, and load what they ask for
+  globalThis.requestIdleCallback?.(() => void loadTexts(WORKBENCH_NAMESPACES), { timeout: 2_000 });
 }
 
 async function readCatalog(language: string, namespace: string) {
   return (await loadCatalog(language, namespace)) ?? {};
 }
 
-/** A text was asked for whose namespace is not there yet. */
-function loadLate(namespace: string): void {
-  if (CATALOG_NAMESPACES.includes(namespace)) void loadTexts([namespace]);
-}
+const asked = new Set<string>();
+let batch: string[] = [];
 
-function whenIdle(task: () => void): void {
-  globalThis.requestIdleCallback?.(task, { timeout: 2_000 });
+/** A text was asked for too early: what one drawing asks for is fetched together, and then drawn again. */
+function loadLate(namespace: string): void {
+  if (asked.has(namespace) || !CATALOG_NAMESPACES.includes(namespace)) return;
+  asked.add(namespace);
+  if (batch.length === 0)
+    queueMicrotask(() => {
+      void loadTexts(batch);
+      batch = [];
+    });
+  batch.push(namespace);
 }
 
 /** Everything beside the catalogs that speaks the interface's language. */
@@ -122,3 +125,6 @@ function tellHost(language: string): void {
       // its menus stay in the other language; the page's texts are not affected
     });
 }
+
+// last, when everything above stands: importers wait for the first texts
+await start();

@@ -3,7 +3,7 @@ import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { API_CONFIG, joinApiUrl } from "../apiConfig.ts";
 import { ApiError, extractRetryAfterFromResponse } from "./error.ts";
-import { type HeadersInput, mergeHeaders, requestHeaders } from "./headers.ts";
+import { type HeadersInput, mergeHeaders, removeHeader, requestHeaders } from "./headers.ts";
 import { toMultipartEntries } from "./multipart.ts";
 import { apiTexts } from "./texts.ts";
 
@@ -33,7 +33,7 @@ export async function sendRequest(
     return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
 
   // the host sets the content type, because it chooses the boundary between the parts
-  delete headers["Content-Type"];
+  removeHeader(headers, "Content-Type");
   const multipartEntries = await toMultipartEntries(data, "application/octet-stream");
   return norvane()!.apiRequest!({ ...request, multipartEntries });
 }

@@ -1,0 +1,72 @@
+import { expect, test, vi } from "vitest";
+import { loadCatalog } from "#src/locales/catalogs.ts";
+import i18n, { aiErrorMiniCatalog, changeUiLanguage, normalizeUiLanguage } from "./i18n.ts";
+import { startLanguage } from "./uiLanguage.ts";
+
+vi.mock("#src/locales/catalogs.ts", () => {
+  const catalogs: Record<string, object> = {
+    "zh-CN/common": { close: "关闭", only: { chinese: "仅中文" } },
+    "en-US/common": { close: "Close", only: { english: "English only" } },
+    "ja-JP/common": { close: "閉じる" },
+    "zh-CN/settings": { title: "设置" },
+  };
+  return {
+    CATALOG_NAMESPACES: ["common", "settings"],
+    loadCatalog: vi.fn(
+      async (language: string, namespace: string) => catalogs[`${language}/${namespace}`] ?? null,
+    ),
+  };
+});
+
+test.each([
+  ["zh-HK", "zh-TW"],
+  ["zh-Hant-MO", "zh-TW"],
+  ["ZH-TW", "zh-TW"],
+  ["zh", "zh-CN"],
+  ["en-GB", "en-US"],
+  ["pt-BR", undefined],
+  ["system", undefined],
+  ["", undefined],
+])("the language tag %j means %s", (tag, language) => {
+  expect(normalizeUiLanguage(tag)).toBe(language);
+});
+
+test("a page starts in the chosen language, the computer's or Chinese", () => {
+  vi.spyOn(navigator, "languages", "get").mockReturnValue(["pt-BR", "ko"]);
+  const startWith = (stored: string) => {
+    localStorage.setItem("norvane-prefs-language", stored);
+    return startLanguage();
+  };
+  expect(["fr-FR", "system", "nonsense", ""].map(startWith)).toEqual(["fr-FR", "ko-KR", "zh-CN", "zh-CN"]);
+});
+
+test("a language takes along everything that speaks it, and falls back where it has no words", async () => {
+  const setLocale = vi.fn(async () => {});
+  window.Norvane = { contextMenu: { setLocale } };
+  expect(i18n.t("close")).toBe("关闭");
+
+  await changeUiLanguage("ja-JP");
+  expect(["close", "only.english", "only.nowhere"].map((key) => i18n.t(key, "默认"))).toEqual([
+    "閉じる",
+    "English only",
+    "默认",
+  ]);
+  expect([document.documentElement.lang, aiErrorMiniCatalog.t("aiError.retry")]).toEqual(["ja-JP", "Retry"]);
+  expect(setLocale).toHaveBeenLastCalledWith("ja-JP");
+
+  await changeUiLanguage("zh-TW");
+  expect([i18n.t("close"), aiErrorMiniCatalog.t("aiError.retry"), aiErrorMiniCatalog.t("other")]).toEqual([
+    "关闭",
+    "重试",
+    "other",
+  ]);
+  await changeUiLanguage("zh-CN");
+});
+
+test("only the first screen's texts are loaded at first; others arrive when one is asked for", async () => {
+  expect(vi.mocked(loadCatalog).mock.calls.map(([, namespace]) => namespace)).not.toContain("settings");
+  const arrived = new Promise((resolve) => i18n.on("textsLoaded", resolve));
+  expect(i18n.t("settings:title", "默认")).toBe("默认");
+  await arrived;
+  expect(i18n.t("settings:title", "默认")).toBe("设置");
+});

@@ -1,0 +1,103 @@
+import { describe, expect, test, vi } from "vitest";
+import { create } from "zustand";
+import { createJSONStorage, persist, type StateStorage } from "zustand/middleware";
+import { createMigratingStorage, type PersistSafetyEvent, withPersistSafety } from "./persist.ts";
+
+interface Settings {
+  size: number;
+  tags: string[];
+  name: string;
+}
+
+const defaults: Settings = { size: 1, tags: ["default"], name: "none" };
+const broken = () => {
+  throw new Error("broken");
+};
+
+describe("a store starts whatever its record holds", () => {
+  const start = (options: Partial<Parameters<typeof withPersistSafety<Settings>>[0]>, stored: object) => {
+    const record = JSON.stringify({ state: stored, version: 1 });
+    localStorage.setItem("settings", record);
+    const events: PersistSafetyEvent["type"][] = [];
+    const safe = withPersistSafety<Settings>({
+      name: "settings",
+      version: 1,
+      onSafetyEvent: ({ type }) => events.push(type),
+      ...options,
+    });
+    const { size, tags, name } = create(persist(() => defaults, safe)).getState();
+    return {
+      state: { size, tags, name },
+      events,
+      keptAside: localStorage.getItem("norvane:unreadable:settings") === record,
+    };
+  };
+
+  test.each([
+    ["a partial record", {}, { size: 5, tags: ["default"], name: "none" }, [], false],
+    ["a failing merge", { merge: broken }, defaults, ["merge_failed"], true],
+    [
+      "a failing migration",
+      { version: 2, migrate: broken },
+      { size: 5, tags: ["default"], name: "none" },
+      ["migrate_failed"],
+      true,
+    ],
+    [
+      "a failing hook",
+      { onRehydrateStorage: broken },
+      { ...defaults, size: 5 },
+      ["rehydrate_setup_failed"],
+      false,
+    ],
+    [
+      "a failing callback",
+      { onRehydrateStorage: () => broken },
+      { ...defaults, size: 5 },
+      ["rehydrate_callback_failed"],
+      false,
+    ],
+  ])("%s", (_name, options, state, events, keptAside) => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    expect(start(options, { size: 5 })).toEqual({ state, events, keptAside });
+  });
+
+  test("the store's callback is not called after a rehydration error", () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const callback = vi.fn();
+    const safe = withPersistSafety<Settings>({ name: "settings", onRehydrateStorage: () => callback });
+    safe.onRehydrateStorage?.(defaults)?.(undefined, new Error("unreadable"));
+    expect(callback).not.toHaveBeenCalled();
+  });
+});
+
+describe("a store that moved to a new key", () => {
+  const storageWith = (records: Record<string, string>, isAsync: boolean): StateStorage => ({
+    getItem: (key) => (isAsync ? Promise.resolve(records[key] ?? null) : (records[key] ?? null)),
+    setItem: (key, value) => void (records[key] = value),
+    removeItem: (key) => void delete records[key],
+  });
+
+  test.each([false, true])(
+    "takes over the first record of its older keys (asynchronous: %s)",
+    async (isAsync) => {
+      vi.spyOn(console, "log").mockImplementation(() => {});
+      const records: Record<string, string> = { older: "record", oldest: "stale" };
+      const storage = createMigratingStorage(storageWith(records, isAsync), ["old", "older", "oldest"]);
+      expect(await storage.getItem("new")).toBe("record");
+      expect(records.new).toBe("record");
+
+      records.new = "changed";
+      expect(await storage.getItem("new")).toBe("changed");
+      await storage.removeItem("new");
+      expect(await storage.getItem("new")).toBeNull();
+    },
+  );
+
+  test("has its record for this start even when the storage is full", () => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const full = { ...storageWith({ old: '{"state":{"size":7}}' }, false), setItem: broken };
+    const storage = createJSONStorage<Settings>(() => createMigratingStorage(full, ["old"]));
+    expect(storage?.getItem("new")).toEqual({ state: { size: 7 } });
+  });
+});
