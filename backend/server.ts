@@ -18,6 +18,9 @@ import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
 import { organizations } from "./organizations/routes.ts";
+import { storage } from "./storage/routes.ts";
+import { clientErrors } from "./system/clientErrors.ts";
+import { system } from "./system/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
 export interface BackendOptions {
@@ -44,6 +47,9 @@ export async function createBackend(options: BackendOptions) {
     organizations,
     devices,
     workspaces,
+    storage,
+    clientErrors,
+    system,
   ];
 
   guard(app);

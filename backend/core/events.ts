@@ -10,6 +10,10 @@ export interface BackendEvent {
   audience: { userId: string } | { organizationId: string } | { topic: string };
   /** The organisation it concerns, shown in the envelope. */
   organizationId?: string;
+  /** What else it concerns, shown in the envelope. */
+  about?: { thread_id?: string; session_id?: string; table_id?: string };
+  /** Comes again after every interruption until the application says that it has dealt with it. */
+  needsAcknowledgement?: boolean;
 }
 
 type Listener = (event: BackendEvent) => void;

@@ -16,7 +16,7 @@ export interface UploadConfig {
 export interface UploadPresetRecord {
   /** Bytes. */
   maxSize: number;
-  /** MIME types; any when absent. */
+  /** MIME types. "FILE" has no list: it takes whatever the others leave. */
   accept?: string[];
 }
 
@@ -61,6 +61,5 @@ export type StorageErrorCode =
   | "STORAGE_QUOTA_EXCEEDED"
   | "BILLING_BLOCKED"
   | "FILE_TOO_LARGE"
-  | "FILE_TYPE_NOT_ALLOWED"
   | "UPLOAD_NOT_FOUND"
   | "UPLOAD_INCOMPLETE";

@@ -1,0 +1,48 @@
+import type { GatewayEnvelope, GatewayPayload } from "#protocol/gateway.ts";
+import type { Identity } from "./session.ts";
+
+/** `context` is what the subscriber adds to its request, such as the id of a share link. */
+export type TopicJudge = (who: Identity, id: string, context?: GatewayPayload) => boolean;
+
+export interface GatewayRequest {
+  who: Identity;
+  /** One window's connection, from sign-in until it ends. */
+  connectionId: string;
+  payload: GatewayPayload;
+  envelope: GatewayEnvelope;
+}
+
+/** What it answers goes back as "<type>.ok"; an `ApiFailure` that it throws refuses the request. */
+export type GatewayHandler = (request: GatewayRequest) => GatewayPayload | Promise<GatewayPayload>;
+
+/** Where the backend's parts tell the gateway what it can't know: who may hear their topics, and what to answer. */
+export function createGatewayDesk() {
+  const judges = new Map<string, TopicJudge>();
+  const handlers = new Map<string, GatewayHandler>();
+  const endings = new Set<(connectionId: string) => void>();
+
+  return {
+    /** Decides about every topic made of this prefix, a dot and an id. Topics that nobody judges don't exist. */
+    judgeTopics(prefix: string, judge: TopicJudge) {
+      judges.set(prefix, judge);
+    },
+    answer(type: string, handler: GatewayHandler) {
+      handlers.set(type, handler);
+    },
+    onConnectionEnd(listener: (connectionId: string) => void) {
+      endings.add(listener);
+    },
+
+    mayHear(who: Identity, topic: string, context?: GatewayPayload): boolean {
+      const dot = topic.lastIndexOf(".");
+      const id = topic.slice(dot + 1);
+      return id !== "" && (judges.get(topic.slice(0, dot))?.(who, id, context) ?? false);
+    },
+    handlerOf: (type: string) => handlers.get(type),
+    connectionEnded(connectionId: string) {
+      for (const listener of endings) listener(connectionId);
+    },
+  };
+}
+
+export type GatewayDesk = ReturnType<typeof createGatewayDesk>;

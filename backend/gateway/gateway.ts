@@ -1,0 +1,74 @@
+import { GATEWAY_CLOSE, GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
+import type { BackendPart } from "../core/backend.ts";
+import type { BackendEvent } from "../core/events.ts";
+import type { Identity } from "../core/session.ts";
+import { HOUR } from "../core/time.ts";
+import { Connection } from "./connection.ts";
+import { createEventLog } from "./eventLog.ts";
+import { createHub } from "./hub.ts";
+import { FAREWELL_TIME, SWEEP_EVERY } from "./limits.ts";
+import { createPresence } from "./presence.ts";
+import { judgeResourceTopics } from "./topics.ts";
+
+/** Tells the windows what happens in the backend, at once or when they are back. */
+export const gateway: BackendPart = (backend) => {
+  const { db, events, sessions, upgrades, now } = backend;
+  const log = createEventLog(db, now);
+  const hub = createHub(log, now);
+  const connections = new Set<Connection>();
+  judgeResourceTopics(backend);
+  createPresence(backend.gateway);
+
+  const closePath = upgrades.serve(
+    GATEWAY_PATH,
+    (socket) => {
+      const connection = new Connection(backend, log, hub, socket);
+      connections.add(connection);
+      socket.on("message", (data: Buffer) => void connection.receive(data));
+      socket.on("close", () => {
+        connections.delete(connection);
+        connection.end();
+      });
+    },
+    { maxMessageBytes: GATEWAY_LIMIT.LOGICAL_FRAME_BYTES },
+  );
+  const endings = [
+    events.subscribe((event) => hub.publish(withEndedTopics(event))),
+    sessions.onRevoked(revoke),
+    every(SWEEP_EVERY, () => connections.forEach((connection) => connection.check())),
+    every(HOUR, log.dropOld),
+  ];
+
+  return async () => {
+    for (const end of endings) end();
+    hub.flush();
+    for (const connection of connections) connection.close(GATEWAY_CLOSE.RESTARTING, "restarting");
+    await allGone();
+    closePath();
+  };
+
+  /** Whoever leaves an organisation stops hearing its topics at that moment, and is told which. */
+  function withEndedTopics(event: BackendEvent): BackendEvent {
+    if (event.type !== GATEWAY_MESSAGE.MEMBERSHIP_CHANGED || !("userId" in event.audience)) return event;
+    const { userId } = event.audience;
+    const theirs = [...connections].filter((connection) => connection.userId === userId);
+    const ended = new Set(theirs.flatMap((connection) => connection.reviewRights()));
+    return { ...event, payload: { ...event.payload, pruned_topics: [...ended] } };
+  }
+
+  function revoke({ sessionId }: Identity) {
+    for (const connection of connections)
+      if (connection.sessionId === sessionId) connection.revoke();
+  }
+
+  async function allGone() {
+    const deadline = Date.now() + FAREWELL_TIME;
+    while (connections.size > 0 && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+};
+
+function every(milliseconds: number, work: () => void): () => void {
+  const timer = setInterval(work, milliseconds);
+  timer.unref();
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,71 @@
+import { GATEWAY_TOPIC, GATEWAY_VERSION } from "#protocol/gateway.ts";
+import type { BackendEvent } from "../core/events.ts";
+import { SECOND } from "../core/time.ts";
+import { toEventId, type EventLog, type StoredEvent } from "./eventLog.ts";
+
+export interface Hearer {
+  send(text: string): void;
+}
+
+/** What concerns a person reaches them on one topic, but is kept apart: their own, and each organisation's. */
+export const userStream = (userId: string) => `${GATEWAY_TOPIC.ACCOUNT}/user/${userId}`;
+export const organizationStream = (organizationId: string) =>
+  `${GATEWAY_TOPIC.ACCOUNT}/organization/${organizationId}`;
+
+/** Brings every event to the connections that hear its stream. */
+export function createHub(log: EventLog, now: () => number) {
+  const hearers = new Map<string, Set<Hearer>>();
+  let waiting: StoredEvent[] = [];
+
+  return {
+    join(stream: string, hearer: Hearer) {
+      const all = hearers.get(stream);
+      if (all) all.add(hearer);
+      else hearers.set(stream, new Set([hearer]));
+    },
+
+    leave(stream: string, hearer: Hearer) {
+      const all = hearers.get(stream);
+      all?.delete(hearer);
+      if (all?.size === 0) hearers.delete(stream);
+    },
+
+    publish(event: BackendEvent) {
+      const position = log.nextPosition();
+      waiting.push({ position, stream: streamOf(event.audience), text: write(event, position) });
+      if (waiting.length === 1) setImmediate(flush);
+    },
+
+    flush,
+  };
+
+  /** Events of one moment are stored together, and before anybody hears them: no crash can take one back. */
+  function flush() {
+    const events = waiting;
+    waiting = [];
+    if (events.length === 0) return;
+    log.append(events);
+    for (const { stream, text } of events) for (const hearer of hearers.get(stream) ?? []) hearer.send(text);
+  }
+
+  function write(event: BackendEvent, position: number): string {
+    return JSON.stringify({
+      v: GATEWAY_VERSION,
+      type: event.type,
+      event_id: toEventId(position),
+      _topic: "topic" in event.audience ? event.audience.topic : GATEWAY_TOPIC.ACCOUNT,
+      ...(event.needsAcknowledgement && { _needs_ack: true }),
+      ts: Math.floor(now() / SECOND),
+      ...(event.organizationId && { organization_id: event.organizationId }),
+      ...event.about,
+      payload: event.payload,
+    });
+  }
+}
+
+export type Hub = ReturnType<typeof createHub>;
+
+function streamOf(audience: BackendEvent["audience"]): string {
+  if ("topic" in audience) return audience.topic;
+  return "userId" in audience ? userStream(audience.userId) : organizationStream(audience.organizationId);
+}

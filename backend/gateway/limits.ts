@@ -1,0 +1,31 @@
+import { DAY, MINUTE, SECOND } from "../core/time.ts";
+
+/** Events kept of each topic. Whoever missed more loads the topic's content anew. */
+export const KEPT_EVENTS = 10_000;
+export const KEPT_TIME = 7 * DAY;
+/** Events of a topic after which it is worth looking for old ones to drop. */
+export const TRIM_EVERY = 1_000;
+
+/** One page of a replay: the next request leaves room for other clients in between. */
+export const PAGE_EVENTS = 2_000;
+export const PAGE_BYTES = 4 * 1024 * 1024;
+
+/** Long enough to renew an expired token in between. */
+export const AUTH_TIME = 30 * SECOND;
+/** Clients speak at least every 20 seconds. */
+export const SILENCE_TIME = 90 * SECOND;
+export const SWEEP_EVERY = 5 * SECOND;
+/** From being built to being read. More means that the message slept with its machine. */
+export const MESSAGE_AGE = 2 * MINUTE;
+
+export const MESSAGES_PER_SECOND = 200;
+export const MESSAGE_BURST = 2_000;
+
+/** What may wait to be sent to one client. A slower one is cut off and catches up. */
+export const OUTBOUND_BYTES = 64 * 1024 * 1024;
+
+export const OPEN_FRAMES = 4;
+export const FRAME_TIME = 30 * SECOND;
+
+/** Clients get this long to hear that the server restarts. */
+export const FAREWELL_TIME = SECOND / 2;

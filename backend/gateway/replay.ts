@@ -1,0 +1,106 @@
+import { GATEWAY_ERROR, type ReplayGapDetails, type ResumeOkPayload } from "#protocol/gateway.ts";
+import { toEventId, toPosition, type EventLog, type StoredEvent } from "./eventLog.ts";
+import { PAGE_BYTES, PAGE_EVENTS } from "./limits.ts";
+import { Refusal } from "./refusal.ts";
+
+/** One topic as a connection hears it. */
+export interface HeardTopic {
+  streams: string[];
+  /** The newest event when live delivery began: replays end here. */
+  liveFrom: number;
+}
+
+interface Listener {
+  userId: string;
+  send(text: string): void;
+}
+
+/** Sends what each topic missed since its cursor, as much as one page holds. */
+export function replayTopics(
+  log: EventLog,
+  listener: Listener,
+  heard: ReadonlyMap<string, HeardTopic>,
+  cursors: Record<string, string>,
+): ResumeOkPayload {
+  const asked = Object.entries(cursors).flatMap(([topic, cursor]) => {
+    const subscription = heard.get(topic);
+    return subscription ? [{ topic, after: readCursor(cursor), ...subscription }] : [];
+  });
+  refuseGaps(log, asked);
+
+  const page = createPage(log, listener);
+  const next: Record<string, string> = {};
+  for (const { topic, streams, liveFrom, after } of asked) {
+    const reached = page.isFull() ? after : page.fill(streams, after, liveFrom);
+    if (reached < liveFrom) next[topic] = toEventId(reached);
+  }
+  return { replayed: page.count(), next_cursors: next, has_more: Object.keys(next).length > 0 };
+}
+
+/** Sends what the connection missed on all its topics since one cursor. */
+export function replayAll(
+  log: EventLog,
+  listener: Listener,
+  heard: ReadonlyMap<string, HeardTopic>,
+  cursor: string,
+): ResumeOkPayload {
+  const after = readCursor(cursor);
+  refuseGaps(
+    log,
+    [...heard].map(([topic, { streams }]) => ({ topic, streams, after })),
+  );
+  const until = log.newest();
+  const page = createPage(log, listener);
+  const reached = page.fill(
+    [...heard.values()].flatMap(({ streams }) => streams),
+    after,
+    until,
+  );
+  return { replayed: page.count(), ...(reached < until && { next_cursor: toEventId(reached) }) };
+}
+
+function readCursor(cursor: string): number {
+  const position = toPosition(cursor);
+  if (position === undefined) throw new Refusal(GATEWAY_ERROR.CURSOR_INVALID, "the cursor is no event id");
+  return position;
+}
+
+function refuseGaps(log: EventLog, asked: { topic: string; streams: string[]; after: number }[]) {
+  const topics = asked
+    .filter(({ streams, after }) => streams.some((stream) => log.hasLost(stream, after)))
+    .map(({ topic }) => topic);
+  if (topics.length === 0) return;
+  const details: ReplayGapDetails = { topics };
+  throw new Refusal(GATEWAY_ERROR.REPLAY_GAP, "events after the cursor are no longer kept", { ...details });
+}
+
+function createPage(log: EventLog, { userId, send }: Listener) {
+  let events = 0;
+  let bytes = 0;
+
+  return {
+    count: () => events,
+    isFull: () => events >= PAGE_EVENTS || bytes >= PAGE_BYTES,
+
+    /** Answers up to where the page reaches. */
+    fill(streams: string[], after: number, until: number): number {
+      const room = PAGE_EVENTS - events;
+      const found =
+        streams.length === 1
+          ? log.read(streams[0]!, after, until, room)
+          : log.readAll(streams, after, until, room);
+      for (const event of found) {
+        if (this.isFull()) return event.position - 1;
+        replay(event);
+      }
+      return found.length < room ? until : found.at(-1)!.position;
+    },
+  };
+
+  function replay({ text, position }: StoredEvent) {
+    if (text.includes('"_needs_ack":true') && log.isAcknowledged(userId, position)) return;
+    events++;
+    bytes += text.length;
+    send(`${text.slice(0, -1)},"_delivery":"replay"}`);
+  }
+}

@@ -1,0 +1,59 @@
+import type { StorageErrorCode, UploadConfig, UploadPresetRecord } from "#protocol/api/storage.ts";
+import { storageFailure } from "./failures.ts";
+
+const MEGABYTE = 1024 * 1024;
+
+/** What one organisation may keep. */
+const QUOTA = 10 * 1024 * MEGABYTE;
+const WARNINGS = [
+  { level: "critical", from: 95 },
+  { level: "warning", from: 80 },
+];
+
+export const UPLOAD_PRESETS: UploadConfig["presets"] = {
+  IMAGE: {
+    maxSize: 20 * MEGABYTE,
+    accept: [
+      "image/png",
+      "image/jpeg",
+      "image/gif",
+      "image/webp",
+      "image/svg+xml",
+      "image/avif",
+      "image/bmp",
+    ],
+  },
+  MEDIA: {
+    maxSize: 500 * MEGABYTE,
+    accept: [
+      "audio/aac",
+      "audio/flac",
+      "audio/mp4",
+      "audio/mpeg",
+      "audio/ogg",
+      "audio/wav",
+      "audio/webm",
+      "video/mp4",
+      "video/ogg",
+      "video/quicktime",
+      "video/webm",
+    ],
+  },
+  FILE: { maxSize: 200 * MEGABYTE },
+};
+
+/** Refuses what is too large by itself or finds no room; else tells how full the storage then is. */
+export function checkLimits(file: { contentType: string; size: number }, used: number) {
+  const { maxSize } = presetOf(file.contentType);
+  if (file.size > maxSize)
+    throw storageFailure("FILE_TOO_LARGE", { values: { megabytes: maxSize / MEGABYTE } });
+  if (used + file.size > QUOTA) throw storageFailure("STORAGE_QUOTA_EXCEEDED" satisfies StorageErrorCode);
+  const usage_percent = ((used + file.size) / QUOTA) * 100;
+  const level = WARNINGS.find(({ from }) => usage_percent >= from)?.level;
+  return level && { level, usage_percent };
+}
+
+function presetOf(contentType: string): UploadPresetRecord {
+  const preset = Object.values(UPLOAD_PRESETS).find(({ accept }) => accept?.includes(contentType));
+  return preset ?? UPLOAD_PRESETS.FILE!;
+}

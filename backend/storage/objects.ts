@@ -1,0 +1,73 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createReadStream, createWriteStream } from "node:fs";
+import { copyFile, link, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream as NodeReadableStream } from "node:stream/web";
+
+/** Where a file's content lies. Both are ids of our own making, so no name from outside becomes a path. */
+export interface ObjectPlace {
+  organization_id: string;
+  id: string;
+}
+
+/** The contents of the stored files: one folder an organisation, one object a file. */
+export function createObjects(folder: string) {
+  const pathOf = (place: ObjectPlace) => join(folder, place.organization_id, place.id);
+
+  return {
+    /**
+     * Takes a content of exactly this size and answers its SHA-256; nothing when it is shorter or longer.
+     * Readers never see half a content.
+     */
+    async write(
+      place: ObjectPlace,
+      content: ReadableStream | null,
+      size: number,
+    ): Promise<string | undefined> {
+      const part = `${pathOf(place)}.${randomUUID()}.part`;
+      const hash = createHash("sha256");
+      let received = 0;
+      await mkdir(dirname(part), { recursive: true, mode: 0o700 });
+      try {
+        await pipeline(
+          content ? Readable.fromWeb(content as NodeReadableStream) : Readable.from([]),
+          async function* (pieces: AsyncIterable<Uint8Array>) {
+            for await (const piece of pieces) {
+              received += piece.length;
+              if (received > size) return;
+              hash.update(piece);
+              yield piece;
+            }
+          },
+          createWriteStream(part, { mode: 0o600 }),
+        );
+        if (received !== size) return undefined;
+        await rename(part, pathOf(place));
+        return hash.digest("hex");
+      } finally {
+        await rm(part, { force: true });
+      }
+    },
+
+    read(place: ObjectPlace, range: { start?: number; end?: number } = {}): ReadableStream {
+      return Readable.toWeb(createReadStream(pathOf(place), range)) as ReadableStream;
+    },
+
+    /** The same content a second time, without taking its space twice where the disk can do that. */
+    async duplicate(from: ObjectPlace, to: ObjectPlace) {
+      await mkdir(dirname(pathOf(to)), { recursive: true, mode: 0o700 });
+      await link(pathOf(from), pathOf(to)).catch(() => copyFile(pathOf(from), pathOf(to)));
+    },
+
+    remove: (place: ObjectPlace) => rm(pathOf(place), { force: true }),
+
+    /** Forgets the contents of organisations that are gone. */
+    async keepOnly(organizationIds: Set<string>) {
+      const folders = await readdir(folder).catch(() => []);
+      for (const name of folders)
+        if (!organizationIds.has(name)) await rm(join(folder, name), { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,32 @@
+export const STORAGE_MIGRATIONS = [
+  `CREATE TABLE files (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    size INTEGER NOT NULL,
+    content_type TEXT NOT NULL,
+    is_public INTEGER NOT NULL,
+    module TEXT,
+    context_type TEXT,
+    context_id TEXT,
+    sha256 TEXT,
+    created_at TEXT NOT NULL,
+    confirmed_at TEXT
+  ) STRICT;
+  CREATE INDEX files_by_organization ON files (organization_id);
+  CREATE INDEX files_by_content ON files (user_id, sha256);`,
+];
+
+export interface FileRow {
+  id: string;
+  organization_id: string;
+  user_id: string;
+  name: string;
+  size: number;
+  content_type: string;
+  is_public: number;
+  /** Computed here from what arrived; absent until it has. */
+  sha256: string | null;
+  confirmed_at: string | null;
+}

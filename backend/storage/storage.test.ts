@@ -1,0 +1,119 @@
+import { createHash } from "node:crypto";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
+import { DAY, HOUR } from "../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+beforeAll(async () => void (backend = await startTestBackend()));
+afterAll(() => backend.close());
+
+const MEGABYTE = 1024 * 1024;
+const sha256 = (text: string) => createHash("sha256").update(text).digest("hex");
+
+const presign = (person: TestPerson, content: string, more: object = {}) =>
+  backend.request<PresignAnswer>("POST", STORAGE.PRESIGN, {
+    token: person.token,
+    body: {
+      file_name: "../报告 1.txt",
+      file_size: Buffer.byteLength(content),
+      content_type: "text/plain",
+      ...more,
+    },
+  });
+const put = (url: string, body: string, contentType = "text/plain") =>
+  fetch(url, { method: "PUT", body, headers: { "Content-Type": contentType } });
+const confirm = (person: TestPerson, object_key: string) =>
+  backend.request<StoredFileRecord>("POST", STORAGE.CONFIRM, { token: person.token, body: { object_key } });
+
+async function upload(person: TestPerson, content: string, more: object = {}) {
+  const { data } = await presign(person, content, more);
+  expect((await put(data!.presigned_url, content)).status).toBe(200);
+  return (await confirm(person, data!.object_key)).data!;
+}
+
+describe("uploads", () => {
+  it("come back as they were sent, whole or in part, and harmless", async () => {
+    const file = await upload(await backend.signUp(), "<script>1</script>", { content_type: "text/plain" });
+    expect(file).toMatchObject({ file_name: "../报告 1.txt", file_size: 18 });
+    const whole = await fetch(file.access_url);
+    expect(await whole.text()).toBe("<script>1</script>");
+    expect(whole.headers.get("Content-Security-Policy")).toMatch(/^sandbox;/);
+    expect(whole.headers.get("X-Content-Type-Options")).toBe("nosniff");
+    const part = await fetch(file.access_url, { headers: { Range: "bytes=1-6" } });
+    expect([part.status, part.headers.get("Content-Range"), await part.text()]).toEqual([
+      206,
+      "bytes 1-6/18",
+      "script",
+    ]);
+  });
+
+  it("take only what was announced, at their own address, in time", async () => {
+    const ada = await backend.signUp();
+    const eve = await backend.signUp();
+    const { data } = await presign(ada, "12345");
+    const { presigned_url: address, object_key } = data!;
+    const other = (await presign(eve, "12345")).data!;
+
+    expect((await confirm(ada, object_key)).code).toBe("UPLOAD_INCOMPLETE");
+    expect((await put(address, "1234")).status).toBe(409);
+    expect((await put(address, "123456")).status).toBe(409);
+    expect((await put(address, "12345", "text/html")).status).toBe(400);
+    expect((await put(address.replace(object_key, other.object_key), "12345")).status).toBe(403);
+    expect((await put(address, "12345")).status).toBe(200);
+    expect((await confirm(eve, object_key)).code).toBe("UPLOAD_NOT_FOUND");
+    const { data: file } = await confirm(ada, object_key);
+    expect((await confirm(ada, object_key)).data).toEqual(file);
+    // what others may already have read doesn't change any more
+    expect((await put(address, "54321")).status).toBe(403);
+
+    backend.skip(HOUR);
+    expect((await put(other.presigned_url, "12345")).status).toBe(403);
+  });
+
+  it("are private unless they say otherwise", async () => {
+    const [ada, eve] = [await backend.signUp(), await backend.signUp()];
+    const file = await upload(ada, "secret");
+    const avatar = await upload(ada, "avatar", { is_public: true });
+    const { origin, pathname } = new URL(file.access_url);
+    expect((await fetch(origin + pathname)).status).toBe(403);
+    const read = (person: TestPerson, id: string) =>
+      backend.request<StoredFileRecord>("GET", STORAGE.FILE(id), { token: person.token });
+    expect((await read(eve, file.file_id)).status).toBe(403);
+    expect((await read(eve, avatar.file_id)).status).toBe(200);
+
+    const { data: fresh } = await read(ada, file.file_id);
+    backend.skip(3 * DAY);
+    expect((await fetch(fresh!.access_url)).status).toBe(403);
+    expect(await (await fetch(avatar.access_url)).text()).toBe("avatar");
+  });
+
+  it("need no transfer for a content that the same person stored already", async () => {
+    const [ada, eve] = [await backend.signUp(), await backend.signUp()];
+    const content = "the same again";
+    const first = await upload(ada, content);
+    const again = (person: TestPerson, hash_algorithm: string) =>
+      presign(person, content, { file_hash: sha256(content), hash_algorithm });
+    const { instant } = (await again(ada, "sha256")).data!;
+    expect(instant?.file_id).not.toBe(first.file_id);
+    expect(await (await fetch(instant!.access_url)).text()).toBe(content);
+    // two files may share their samples, and a hash alone proves no right to the file
+    expect((await again(ada, "sha256-sampled")).data?.instant).toBeUndefined();
+    expect((await again(eve, "sha256")).data?.instant).toBeUndefined();
+  });
+
+  it("warn before the storage is full and stop when it is", async () => {
+    const ada = await backend.signUp();
+    const levels = new Array<string | undefined>();
+    const film = { file_size: 500 * MEGABYTE, content_type: "video/mp4" };
+    for (let i = 0; i < 21; i++) {
+      const { data, code } = await presign(ada, "", film);
+      levels.push(data ? data.quota_warning?.level : code);
+    }
+    expect([...new Set(levels)]).toEqual([undefined, "warning", "critical", "STORAGE_QUOTA_EXCEEDED"]);
+    expect(await presign(ada, "", { file_size: 501 * MEGABYTE, content_type: "video/mp4" })).toMatchObject({
+      status: 413,
+      message: "Files can have at most 500 MB.",
+    });
+  });
+});

@@ -1,0 +1,64 @@
+import { execFile } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { promisify } from "node:util";
+import {
+  LLM,
+  MARKETPLACE,
+  SYSTEM,
+  type DiscoveryPatternGroup,
+  type HealthAnswer,
+} from "#protocol/api/system.ts";
+import type { BackendPart } from "../core/backend.ts";
+import { answer } from "../core/http.ts";
+
+const MIGRATIONS = [
+  `CREATE TABLE discovery_patterns (
+    app_id TEXT PRIMARY KEY,
+    app_name TEXT NOT NULL,
+    patterns TEXT NOT NULL
+  ) STRICT;`,
+];
+
+/** What the backend says about itself, and what belongs to no account. */
+export const system: BackendPart = ({ api, db, sessions }) => {
+  db.migrate("system", MIGRATIONS);
+  const release_version = readVersion();
+  const sourceSha = readSourceSha();
+
+  api.get(SYSTEM.HEALTH, async (c) =>
+    answer(c, { status: "ok", release_version, source_sha: await sourceSha } satisfies HealthAnswer),
+  );
+
+  // the models answer from elsewhere: all there is to warm up here is the connection that asked
+  api.post(LLM.WARMUP, (c) => {
+    sessions.signedIn(c.req);
+    return answer(c);
+  });
+
+  api.get(MARKETPLACE.DISCOVERY_PATTERNS, (c) => {
+    const rows = db.all<{
+      app_id: string;
+      app_name: string;
+      patterns: string;
+    }>`SELECT * FROM discovery_patterns`;
+    const patterns = rows.map(({ app_id, app_name, patterns }): DiscoveryPatternGroup => ({
+      appId: app_id,
+      appName: app_name,
+      patterns: JSON.parse(patterns),
+    }));
+    return answer(c, { patterns });
+  });
+};
+
+function readVersion(): string {
+  return JSON.parse(readFileSync(new URL("../../package.json", import.meta.url), "utf8")).version;
+}
+
+/** Empty where the program does not run from a checkout. */
+async function readSourceSha(): Promise<string> {
+  const git = promisify(execFile)("git", ["rev-parse", "--short=12", "HEAD"], { cwd: import.meta.dirname });
+  return git.then(
+    ({ stdout }) => stdout.trim(),
+    () => "",
+  );
+}
