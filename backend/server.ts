@@ -65,6 +65,7 @@ export async function createBackend(options: BackendOptions) {
 
   return {
     url: url(),
+    events: backend.events,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();

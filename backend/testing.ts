@@ -49,6 +49,7 @@ export async function startTestBackend() {
 
   return {
     url: backend.url,
+    events: backend.events,
     dataDir,
     notices,
     now,
