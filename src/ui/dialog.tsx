@@ -3,6 +3,7 @@ import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
+import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /**
@@ -42,9 +43,11 @@ export function DialogContent({
   closeClassName,
   overlayClassName,
   onInteractOutside,
+  onCloseAutoFocus,
   ...rest
 }: DialogContentProps) {
   const overlayContainer = useOverlayContainer();
+  const focusReturn = useFocusReturn(onCloseAutoFocus);
   const host = container === undefined ? overlayContainer : container;
   const position = host ? "absolute" : "fixed";
   return (
@@ -66,6 +69,7 @@ export function DialogContent({
       <Primitive.Content
         {...rest}
         onInteractOutside={exceptOnToasts(onInteractOutside)}
+        onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,
           "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4",
@@ -74,6 +78,7 @@ export function DialogContent({
           className,
         )}
       >
+        <FocusMemory goBackRef={focusReturn.goBackRef} />
         {children}
         <CloseButton label={closeLabel} className={closeClassName} />
       </Primitive.Content>
@@ -95,11 +100,11 @@ export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Prim
 }
 
 export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
-  return <div {...rest} className={cx("flex shrink-0 flex-col gap-1 pr-8", className)} />;
+  return <div {...rest} className={cx("flex shrink-0 flex-col gap-1", className)} />;
 }
 
 export function DialogTitle({ className, ...rest }: ComponentProps<typeof Primitive.Title>) {
-  return <Primitive.Title {...rest} className={cx("text-lg font-semibold text-balance", className)} />;
+  return <Primitive.Title {...rest} className={cx("pr-8 text-lg font-semibold text-balance", className)} />;
 }
 
 export function DialogDescription({ className, ...rest }: ComponentProps<typeof Primitive.Description>) {

@@ -10,8 +10,7 @@ export interface OverlayContainerProviderProps {
 
 /** Keeps the overlays of a pane inside the pane. */
 export function OverlayContainerProvider({ containerRef, children }: OverlayContainerProviderProps) {
-  // The reference is filled only after the first drawing. Read as a store, it is looked at again then, and an
-  // overlay that is open from the start appears in its place at once.
+  // The reference is filled only after the first drawing. Read as a store, it is looked at again right then.
   const container = useSyncExternalStore(neverTells, () => containerRef.current);
   return <OverlayContainerContext value={container}>{children}</OverlayContainerContext>;
 }

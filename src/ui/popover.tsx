@@ -2,6 +2,7 @@ import { Popover as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
+import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -28,10 +29,13 @@ export function PopoverContent({
   container,
   className,
   align = "start",
+  children,
   onInteractOutside,
+  onCloseAutoFocus,
   ...rest
 }: PopoverContentProps) {
   const overlayContainer = useOverlayContainer();
+  const focusReturn = useFocusReturn(onCloseAutoFocus);
   return (
     <Primitive.Portal container={container === undefined ? overlayContainer : container}>
       <Primitive.Content
@@ -40,12 +44,16 @@ export function PopoverContent({
         collisionPadding={8}
         {...rest}
         onInteractOutside={exceptOnToasts(onInteractOutside)}
+        onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           FLOATING_BOX,
           "max-h-(--radix-popover-content-available-height) w-64 overflow-y-auto p-3",
           className,
         )}
-      />
+      >
+        <FocusMemory goBackRef={focusReturn.goBackRef} />
+        {children}
+      </Primitive.Content>
     </Primitive.Portal>
   );
 }

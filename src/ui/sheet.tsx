@@ -5,6 +5,7 @@ import { DialogOverlay } from "./dialog.tsx";
 import { useKitTexts } from "./kitTexts.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
+import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /** A panel that slides in from an edge. Its header, title and footer are those of the dialog. */
@@ -24,10 +25,12 @@ export function SheetContent({
   className,
   children,
   onInteractOutside,
+  onCloseAutoFocus,
   ...rest
 }: SheetContentProps) {
   const t = useKitTexts();
   const overlayContainer = useOverlayContainer();
+  const focusReturn = useFocusReturn(onCloseAutoFocus);
   const host = container === undefined ? overlayContainer : container;
   const position = host ? "absolute" : "fixed";
   return (
@@ -36,6 +39,7 @@ export function SheetContent({
       <Primitive.Content
         {...rest}
         onInteractOutside={exceptOnToasts(onInteractOutside)}
+        onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,
           "z-(--layer-dialog) flex flex-col gap-4 border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
@@ -43,6 +47,7 @@ export function SheetContent({
           className,
         )}
       >
+        <FocusMemory goBackRef={focusReturn.goBackRef} />
         {children}
         <CloseButton label={closeLabel ?? t("common.close")} />
       </Primitive.Content>

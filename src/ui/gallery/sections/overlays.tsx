@@ -1,6 +1,8 @@
-import { Copy, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
+import { Copy, FileText, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../button.tsx";
+import { ConfirmDialog } from "../../confirmDialog.tsx";
+import { ContextMenu, ContextMenuItem, ContextMenuSeparator } from "../../contextMenu.tsx";
 import {
   Dialog,
   DialogClose,
@@ -35,6 +37,8 @@ export const title = "Overlays";
 export default function Overlays() {
   const [sheet, setSheet] = useState(false);
   const [archived, setArchived] = useState(true);
+  const [asking, setAsking] = useState<"default" | "destructive">();
+  const [point, setPoint] = useState<{ x: number; y: number } | null>(null);
   return (
     <>
       <Example name="Dialog">
@@ -118,6 +122,55 @@ export default function Overlays() {
             </MenuItem>
           </MenuContent>
         </Menu>
+      </Example>
+      <Example name="Confirmation">
+        <Button onClick={() => setAsking("default")}>Ask</Button>
+        <Button onClick={() => setAsking("destructive")}>Ask before deleting</Button>
+        <ConfirmDialog
+          open={asking === "default"}
+          onOpenChange={() => setAsking(undefined)}
+          onConfirm={() => new Promise((resolve) => setTimeout(resolve, 1500))}
+        />
+        <ConfirmDialog
+          open={asking === "destructive"}
+          onOpenChange={() => setAsking(undefined)}
+          variant="destructive"
+          title="Organisation „Produktentwicklung“ löschen?"
+          description="Alle Dokumente, Tabellen und Unterhaltungen gehen verloren. Das lässt sich nicht rückgängig machen."
+          confirmText="Endgültig löschen"
+          cancelText="Abbrechen"
+          onConfirm={() => new Promise((resolve) => setTimeout(resolve, 1500))}
+        >
+          <Field label="Zur Bestätigung den Namen eingeben">
+            <Input />
+          </Field>
+        </ConfirmDialog>
+      </Example>
+      <Example name="Context menu">
+        <button
+          type="button"
+          className="h-20 w-72 rounded-card border border-dashed border-line-strong text-muted"
+          onClick={(event) => setPoint({ x: event.clientX, y: event.clientY })}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            setPoint({ x: event.clientX, y: event.clientY });
+          }}
+        >
+          Press here
+        </button>
+        <ContextMenu
+          open={point !== null}
+          onClose={() => setPoint(null)}
+          anchorPosition={point}
+          placement="auto"
+          header={{ title: "季度报告.docx", subtitle: "2.4 MB", icon: <FileText size={16} /> }}
+        >
+          <ContextMenuItem icon={<Pencil />} label="Umbenennen" shortcut="F2" />
+          <ContextMenuItem label="按名称排序" selected />
+          <ContextMenuItem icon={<Copy />} label="Copies" suffix="3" disabled />
+          <ContextMenuSeparator />
+          <ContextMenuItem icon={<Trash2 />} label="删除" danger />
+        </ContextMenu>
       </Example>
       <Example name="Popover, tooltip">
         <Popover>

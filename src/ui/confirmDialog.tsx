@@ -1,0 +1,115 @@
+import { type ReactNode, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { Button } from "./button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  type DialogContentProps,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "./dialog.tsx";
+import { isFocusLost } from "./focus.ts";
+import { useKitTexts } from "./kitTexts.ts";
+
+export interface ConfirmDialogProps extends Pick<
+  DialogContentProps,
+  "container" | "onPointerDownOutside" | "onInteractOutside" | "onFocusOutside"
+> {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title?: ReactNode;
+  description?: ReactNode;
+  /** Between the text and the buttons: fields, a list of what is concerned. */
+  children?: ReactNode;
+  confirmText?: string;
+  cancelText?: string;
+  variant?: "default" | "destructive";
+  /** The dialog closes when this succeeds. On a failure it stays: say in a toast what went wrong. */
+  onConfirm: () => unknown;
+  isLoading?: boolean;
+  /** On closing, go near the place that opened the dialog, or where `onRestoreFocus` goes. */
+  restoreFocusOnClose?: boolean;
+  onRestoreFocus?: () => void;
+}
+
+/** Asks whether to go ahead, and waits with the person for what was confirmed. */
+export function ConfirmDialog({
+  open,
+  onOpenChange,
+  title,
+  description,
+  children,
+  confirmText,
+  cancelText,
+  variant = "default",
+  onConfirm,
+  isLoading = false,
+  restoreFocusOnClose = false,
+  onRestoreFocus,
+  ...contentProps
+}: ConfirmDialogProps) {
+  const t = useKitTexts();
+  const [isBusy, setIsBusy] = useState(false);
+  const confirmButton = useRef<HTMLButtonElement>(null);
+  const isWaiting = isBusy || isLoading;
+
+  const confirm = async () => {
+    setIsBusy(true);
+    try {
+      await onConfirm();
+      onOpenChange(false);
+    } catch (error) {
+      console.error("操作失败:", error);
+    }
+    flushSync(() => setIsBusy(false));
+    // disabled, the button lost the focus; after a failure the person goes on from there
+    if (isFocusLost()) confirmButton.current?.focus();
+  };
+
+  /** Enter confirms at once, unless that would destroy something or there is something to fill in first. */
+  const focusConfirm = (event: Event) => {
+    if (variant === "destructive" || children) return;
+    event.preventDefault();
+    confirmButton.current?.focus();
+  };
+
+  const returnFocus = (event: Event) => {
+    if (!restoreFocusOnClose && variant !== "destructive") return;
+    // after a deletion the opener may stand for something that is gone, so the caller says where to go
+    if (onRestoreFocus || !restoreFocusOnClose) event.preventDefault();
+    onRestoreFocus?.();
+  };
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => (next || !isBusy) && onOpenChange(next)}>
+      <DialogContent
+        {...contentProps}
+        closeLabel={t("common.close")}
+        onOpenAutoFocus={focusConfirm}
+        onCloseAutoFocus={returnFocus}
+        className="max-w-[400px]"
+      >
+        <DialogHeader>
+          <DialogTitle>{title ?? t("confirmDialog.title")}</DialogTitle>
+          <DialogDescription>{description ?? t("confirmDialog.description")}</DialogDescription>
+        </DialogHeader>
+        {children && <div className="flex flex-col gap-3">{children}</div>}
+        <DialogFooter>
+          <Button disabled={isWaiting} onClick={() => onOpenChange(false)}>
+            {cancelText ?? t("common.cancel")}
+          </Button>
+          <Button
+            ref={confirmButton}
+            variant={variant === "destructive" ? "danger" : "primary"}
+            disabled={isWaiting}
+            onClick={confirm}
+          >
+            {isWaiting ? t("common.processing") : (confirmText ?? t("common.confirm"))}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

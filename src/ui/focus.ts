@@ -1,0 +1,45 @@
+/**
+ * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that
+ * place is gone: a button that deleted its own row leaves the focus in the list. False when there is no such place.
+ */
+export function rememberFocus(): () => boolean {
+  const path = pathOf(openerOf(document.activeElement));
+  return () => path.some((element) => element.isConnected && focusOnOrIn(element));
+}
+
+/** Nothing on the page has the focus: a closed overlay took it along. */
+export function isFocusLost(): boolean {
+  return !document.activeElement || document.activeElement === document.body;
+}
+
+/** Everything that the tab key reaches in an element, in order. */
+export function tabStopsIn(element: Element): HTMLElement[] {
+  return [...element.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (candidate) => candidate.tabIndex >= 0 && candidate.checkVisibility?.() !== false,
+  );
+}
+
+/** The button behind a menu that has the focus: the menu will be gone. */
+function openerOf(element: Element | null): Element | null {
+  const menu = element?.closest("[role=menu][aria-labelledby]");
+  const button = menu && document.getElementById(menu.getAttribute("aria-labelledby")!);
+  return button ? openerOf(button) : element;
+}
+
+/** The element and those around it, without the page as a whole: its first button is no place to go back to. */
+function pathOf(element: Element | null): HTMLElement[] {
+  const path: HTMLElement[] = [];
+  for (let at = element; at instanceof HTMLElement && at !== document.body; at = at.parentElement)
+    path.push(at);
+  return path.length > 1 ? path.slice(0, -1) : path;
+}
+
+function focusOnOrIn(element: HTMLElement): boolean {
+  return [element, ...tabStopsIn(element).slice(0, 1)].some((candidate) => {
+    candidate.focus();
+    return document.activeElement === candidate;
+  });
+}
+
+const FOCUSABLE =
+  "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex], [contenteditable=true]";
