@@ -10,6 +10,7 @@ import type { Backend, BackendPart } from "./core/backend.ts";
 import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
+import { createGatewayDesk } from "./core/gatewayDesk.ts";
 import { answerFailure } from "./core/http.ts";
 import { isLoopbackHost, isLoopbackOrigin } from "./core/loopback.ts";
 import { createNotices } from "./core/notices.ts";
@@ -17,6 +18,7 @@ import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
+import { gateway } from "./gateway/gateway.ts";
 import { organizations } from "./organizations/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
@@ -39,7 +41,7 @@ const MAX_JSON_BYTES = 2 * 1024 * 1024;
 /** Starts the backend, for this machine alone, and resolves once it answers. */
 export async function createBackend(options: BackendOptions) {
   const app = new Hono();
-  const server = createAdaptorServer({ fetch: app.fetch });
+  const server = createAdaptorServer({ fetch: app.fetch, overrideGlobalObjects: false });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const backend = assemble(options, app, url);
   const parts: BackendPart[] = [
@@ -50,6 +52,8 @@ export async function createBackend(options: BackendOptions) {
     storage,
     clientErrors,
     system,
+    // the last to close, so that the others' last events still go out
+    gateway,
   ];
 
   guard(app);
@@ -66,6 +70,7 @@ export async function createBackend(options: BackendOptions) {
   return {
     url: url(),
     events: backend.events,
+    gateway: backend.gateway,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
@@ -88,6 +93,7 @@ function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: (
     api: new Hono(),
     db,
     events: createEvents(),
+    gateway: createGatewayDesk(),
     notices: createNotices(dataDir, now),
     secrets,
     sessions: createSessions(db, secrets, now),
@@ -102,7 +108,9 @@ function guard(app: Hono) {
   app.onError(answerFailure);
   app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));
   app.use(async (c, next) => {
-    if (!isLoopbackHost(c.req.header("Host"))) return c.body(null, 403);
+    const origin = c.req.header("Origin");
+    if (!isLoopbackHost(c.req.header("Host")) || (origin && !isLoopbackOrigin(origin)))
+      return c.body(null, 403);
     await next();
   });
   app.use(

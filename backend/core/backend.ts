@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
+import type { GatewayDesk } from "./gatewayDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
@@ -16,6 +17,7 @@ export interface Backend {
   app: Hono;
   db: Database;
   events: BackendEvents;
+  gateway: GatewayDesk;
   notices: Notices;
   secrets: Secrets;
   sessions: Sessions;

@@ -39,6 +39,8 @@ export function createGatewayDesk() {
       return id !== "" && (judges.get(topic.slice(0, dot))?.(who, id, context) ?? false);
     },
     handlerOf: (type: string) => handlers.get(type),
+    /** The chat sessions that the user has before them, one a window. The gateway fills this in. */
+    sessionsInView: (_userId: string): string[] => [],
     connectionEnded(connectionId: string) {
       for (const listener of endings) listener(connectionId);
     },

@@ -1,4 +1,4 @@
-import { GATEWAY_CLOSE, GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
+import { GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
 import type { BackendPart } from "../core/backend.ts";
 import type { BackendEvent } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
@@ -7,8 +7,11 @@ import { Connection } from "./connection.ts";
 import { createEventLog } from "./eventLog.ts";
 import { createHub } from "./hub.ts";
 import { FAREWELL_TIME, SWEEP_EVERY } from "./limits.ts";
-import { createPresence } from "./presence.ts";
+import { followPresence } from "./presence.ts";
 import { judgeResourceTopics } from "./topics.ts";
+
+/** These reach the windows over the messaging connection. */
+const MESSAGING_EVENTS = "im.";
 
 /** Tells the windows what happens in the backend, at once or when they are back. */
 export const gateway: BackendPart = (backend) => {
@@ -17,7 +20,7 @@ export const gateway: BackendPart = (backend) => {
   const hub = createHub(log, now);
   const connections = new Set<Connection>();
   judgeResourceTopics(backend);
-  createPresence(backend.gateway);
+  followPresence(backend.gateway);
 
   const closePath = upgrades.serve(
     GATEWAY_PATH,
@@ -33,7 +36,9 @@ export const gateway: BackendPart = (backend) => {
     { maxMessageBytes: GATEWAY_LIMIT.LOGICAL_FRAME_BYTES },
   );
   const endings = [
-    events.subscribe((event) => hub.publish(withEndedTopics(event))),
+    events.subscribe((event) => {
+      if (!event.type.startsWith(MESSAGING_EVENTS)) hub.publish(withEndedTopics(event));
+    }),
     sessions.onRevoked(revoke),
     every(SWEEP_EVERY, () => connections.forEach((connection) => connection.check())),
     every(HOUR, log.dropOld),
@@ -42,7 +47,7 @@ export const gateway: BackendPart = (backend) => {
   return async () => {
     for (const end of endings) end();
     hub.flush();
-    for (const connection of connections) connection.close(GATEWAY_CLOSE.RESTARTING, "restarting");
+    for (const connection of connections) connection.restart();
     await allGone();
     closePath();
   };
@@ -51,19 +56,19 @@ export const gateway: BackendPart = (backend) => {
   function withEndedTopics(event: BackendEvent): BackendEvent {
     if (event.type !== GATEWAY_MESSAGE.MEMBERSHIP_CHANGED || !("userId" in event.audience)) return event;
     const { userId } = event.audience;
-    const theirs = [...connections].filter((connection) => connection.userId === userId);
+    const theirs = [...connections].filter((connection) => connection.who?.userId === userId);
     const ended = new Set(theirs.flatMap((connection) => connection.reviewRights()));
     return { ...event, payload: { ...event.payload, pruned_topics: [...ended] } };
   }
 
   function revoke({ sessionId }: Identity) {
-    for (const connection of connections)
-      if (connection.sessionId === sessionId) connection.revoke();
+    for (const connection of connections) if (connection.who?.sessionId === sessionId) connection.revoke();
   }
 
   async function allGone() {
     const deadline = Date.now() + FAREWELL_TIME;
-    while (connections.size > 0 && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 5));
+    while (connections.size > 0 && Date.now() < deadline)
+      await new Promise((resolve) => setTimeout(resolve, 5));
   }
 };
 

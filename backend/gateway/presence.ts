@@ -4,8 +4,8 @@ import type { GatewayDesk } from "../core/gatewayDesk.ts";
 
 const request = z.object({ session_id: z.string().max(200).nullable() });
 
-/** Which chat session each window has before it. */
-export function createPresence(gateway: GatewayDesk) {
+/** Knows which chat session each window has before it. */
+export function followPresence(gateway: GatewayDesk) {
   const inView = new Map<string, { userId: string; sessionId: string }>();
 
   gateway.answer(GATEWAY_MESSAGE.PRESENCE, ({ who, connectionId, payload }) => {
@@ -16,8 +16,6 @@ export function createPresence(gateway: GatewayDesk) {
   });
   gateway.onConnectionEnd((connectionId) => inView.delete(connectionId));
 
-  return {
-    sessionsInView: (userId: string) =>
-      [...inView.values()].filter((view) => view.userId === userId).map(({ sessionId }) => sessionId),
-  };
+  gateway.sessionsInView = (userId) =>
+    [...inView.values()].filter((view) => view.userId === userId).map(({ sessionId }) => sessionId);
 }

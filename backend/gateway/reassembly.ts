@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { FRAGMENT_ENCODING, GATEWAY_LIMIT } from "#protocol/gateway.ts";
+import { FRAGMENT_ENCODING, GATEWAY_ERROR, GATEWAY_LIMIT } from "#protocol/gateway.ts";
 import { z } from "zod";
 import { FRAME_TIME, OPEN_FRAMES } from "./limits.ts";
+import { Refusal } from "./refusal.ts";
 
 const fragment = z.object({
   frame_id: z.string().min(1).max(100),
@@ -31,7 +32,7 @@ export function createReassembly(now: () => number) {
     const frame = frames.get(id) ?? { ...rest, pieces: [], startedAt: now() };
     frames.set(id, frame);
     try {
-      if (frames.size > OPEN_FRAMES) throw new Error("too many messages in pieces at once");
+      if (frames.size > OPEN_FRAMES) throw invalid("too many messages in pieces at once");
       return add(frame, rest, index, data) ? finish(id, frame) : undefined;
     } catch (error) {
       frames.delete(id);
@@ -47,10 +48,10 @@ export function createReassembly(now: () => number) {
     data: string,
   ): boolean {
     const isSame = count === frame.count && total_bytes === frame.total_bytes && sha256 === frame.sha256;
-    if (!isSame || index !== frame.pieces.length) throw new Error("the piece does not fit the others");
+    if (!isSame || index !== frame.pieces.length) throw invalid("the piece does not fit the others");
     frame.pieces.push(Buffer.from(data, "base64"));
     const bytes = frame.pieces.reduce((sum, piece) => sum + piece.length, 0);
-    if (bytes > frame.total_bytes) throw new Error("the pieces hold more than was announced");
+    if (bytes > frame.total_bytes) throw invalid("the pieces hold more than was announced");
     return frame.pieces.length === frame.count;
   }
 
@@ -59,7 +60,7 @@ export function createReassembly(now: () => number) {
     const bytes = Buffer.concat(frame.pieces);
     const digest = createHash("sha256").update(bytes).digest("hex");
     if (bytes.length !== frame.total_bytes || digest !== frame.sha256)
-      throw new Error("the pieces do not make the announced message");
+      throw invalid("the pieces do not make the announced message");
     return bytes.toString("utf8");
   }
 
@@ -67,3 +68,5 @@ export function createReassembly(now: () => number) {
     for (const [id, { startedAt }] of frames) if (startedAt < now() - FRAME_TIME) frames.delete(id);
   }
 }
+
+const invalid = (reason: string) => new Refusal(GATEWAY_ERROR.FRAGMENT_INVALID, reason);

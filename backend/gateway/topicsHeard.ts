@@ -1,0 +1,105 @@
+import {
+  GATEWAY_ERROR,
+  GATEWAY_LIMIT,
+  GATEWAY_TOPIC,
+  type GatewayPayload,
+  type ResumeOkPayload,
+  type ResumePayload,
+  type SubscribeOkPayload,
+  type SubscribePayload,
+} from "#protocol/gateway.ts";
+import type { Backend } from "../core/backend.ts";
+import type { Identity } from "../core/session.ts";
+import { toEventId, type EventLog } from "./eventLog.ts";
+import { organizationStream, userStream, type Hearer, type Hub } from "./hub.ts";
+import { Refusal } from "./refusal.ts";
+import { replayAll, replayTopics, type HeardTopic } from "./replay.ts";
+
+interface Subscription extends HeardTopic {
+  context: GatewayPayload | undefined;
+}
+
+/** What one signed-in window hears: the account's events always, other topics as it asks and has the right to. */
+export class TopicsHeard {
+  private readonly backend: Backend;
+  private readonly log: EventLog;
+  private readonly hub: Hub;
+  private readonly who: Identity;
+  private readonly hearer: Hearer;
+  private readonly topics = new Map<string, Subscription>();
+
+  constructor(backend: Backend, log: EventLog, hub: Hub, who: Identity, hearer: Hearer) {
+    this.backend = backend;
+    this.log = log;
+    this.hub = hub;
+    this.who = who;
+    this.hearer = hearer;
+    this.hear(GATEWAY_TOPIC.ACCOUNT);
+  }
+
+  /** All of the topics or none, so that the client knows what a refusal leaves it with. */
+  subscribe({ topics, contexts = {} }: SubscribePayload): SubscribeOkPayload {
+    const refused = topics.filter((topic) => !this.mayHear(topic, contexts[topic]));
+    if (refused.length > 0)
+      throw new Refusal(GATEWAY_ERROR.PERMISSION_DENIED, "these topics are not yours to hear", {
+        topics: refused,
+      });
+    const added = topics.filter((topic) => !this.topics.has(topic));
+    const room = GATEWAY_LIMIT.TOPICS - this.topics.size;
+    if (added.length > room)
+      throw new Refusal(GATEWAY_ERROR.TOO_MANY_TOPICS, "too many topics on one connection", {
+        topics: added.slice(room),
+      });
+    const boundaries = topics.map((topic) => [topic, toEventId(this.hear(topic, contexts[topic]))] as const);
+    return { topics, boundary_cursors: Object.fromEntries(boundaries) };
+  }
+
+  unsubscribe(topics: string[]): { topics: string[] } {
+    for (const topic of topics) if (topic !== GATEWAY_TOPIC.ACCOUNT) this.leave(topic);
+    return { topics };
+  }
+
+  resume(request: ResumePayload): ResumeOkPayload {
+    const listener = { userId: this.who.userId, send: (text: string) => this.hearer.send(text) };
+    return "cursors" in request
+      ? replayTopics(this.log, listener, this.topics, request.cursors)
+      : replayAll(this.log, listener, this.topics, request.cursor);
+  }
+
+  /** The user belongs to other organisations now. Answers the topics that this ended. */
+  reviewRights(): string[] {
+    this.hear(GATEWAY_TOPIC.ACCOUNT);
+    const ended = [...this.topics].filter(([topic, { context }]) => !this.mayHear(topic, context));
+    for (const [topic] of ended) this.leave(topic);
+    return ended.map(([topic]) => topic);
+  }
+
+  end(): void {
+    for (const topic of this.topics.keys()) this.leave(topic);
+  }
+
+  /** Starts live delivery of a topic, or renews it. Answers its newest event. */
+  private hear(topic: string, context?: GatewayPayload): number {
+    this.leave(topic);
+    const streams = this.streamsOf(topic);
+    const liveFrom = Math.max(...streams.map((stream) => this.log.newestOf(stream)));
+    for (const stream of streams) this.hub.join(stream, this.hearer);
+    this.topics.set(topic, { streams, liveFrom, context });
+    return liveFrom;
+  }
+
+  private leave(topic: string): void {
+    for (const stream of this.topics.get(topic)?.streams ?? []) this.hub.leave(stream, this.hearer);
+    this.topics.delete(topic);
+  }
+
+  private streamsOf(topic: string): string[] {
+    if (topic !== GATEWAY_TOPIC.ACCOUNT) return [topic];
+    const organizations = this.backend.sessions.organizationsOf(this.who.userId);
+    return [userStream(this.who.userId), ...organizations.map(organizationStream)];
+  }
+
+  private mayHear(topic: string, context: GatewayPayload | undefined): boolean {
+    return topic === GATEWAY_TOPIC.ACCOUNT || this.backend.gateway.mayHear(this.who, topic, context);
+  }
+}

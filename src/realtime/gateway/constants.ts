@@ -1,0 +1,31 @@
+/** What the client does unless its owner says otherwise. */
+export const CLIENT_DEFAULTS = {
+  connectTimeoutMs: 10_000,
+  requestTimeoutMs: 30_000,
+  /** Half of it without a word from the server makes the client ask; as long without an answer ends the link. */
+  idleTimeoutMs: 15_000,
+  healthCheckIntervalMs: 3_000,
+  /** Below what proxies and routers allow a silent connection. */
+  outboundPingIntervalMs: 20_000,
+  reconnectMinDelayMs: 500,
+  reconnectMaxDelayMs: 30_000,
+  reconnectFactor: 2,
+  maxOutboundMessageBytes: 0,
+  catchupBufferLimitPerTopic: 20_000,
+  tokenRevalidateIntervalMs: 0,
+  emitTicks: false,
+} as const;
+
+/** Pages that one catch-up may take; a server that never comes to an end is not followed further. */
+export const RESUME_PAGE_LIMIT = 1_000;
+/** Leaves the window free for other work between the pages of a resume that nobody waits for. */
+export const RESUME_PAGE_DELAY_MS = 50;
+/** Well above the events that the server keeps of one topic. */
+export const CATCHUP_DEDUP_WINDOW = 50_000;
+export const RECENT_EVENT_ID_LIMIT = 5_000;
+
+/** When the server hints at missed events it tells all windows at once: they spread their answers. */
+export const RESUME_HINT_SPREAD_MS = 2_000;
+
+/** Released events are handed on in slices of this length, so that the window still draws in between. */
+export const RELEASE_SLICE_MS = 8;

@@ -1,0 +1,85 @@
+import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
+import { createId } from "./ids.ts";
+
+interface HealthOptions {
+  healthCheckIntervalMs: number;
+  idleTimeoutMs: number;
+  outboundPingIntervalMs: number;
+}
+
+interface HealthActions {
+  options(): HealthOptions;
+  sendPing(requestId: string): void;
+  /** The link no longer answers. */
+  onDead(message: string): void;
+}
+
+/**
+ * Notices a link that died without saying so, and keeps a quiet one open. A ping goes out when either side has
+ * been silent for a while; its pong must come in time.
+ */
+export class HealthMonitor {
+  /** A ping of this connection has been answered. */
+  healthy = false;
+  private readonly actions: HealthActions;
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private lastInboundAt = 0;
+  private lastOutboundAt = 0;
+  private ping: { requestId: string; sentAt: number } | undefined;
+
+  constructor(actions: HealthActions) {
+    this.actions = actions;
+  }
+
+  start(): void {
+    if (this.timer !== undefined) return;
+    this.lastInboundAt = this.lastOutboundAt = Date.now();
+    this.ping = undefined;
+    this.timer = setInterval(() => this.check(), this.actions.options().healthCheckIntervalMs);
+  }
+
+  stop(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.ping = undefined;
+  }
+
+  noteInbound(): void {
+    this.lastInboundAt = Date.now();
+  }
+
+  noteOutbound(): void {
+    this.lastOutboundAt = Date.now();
+  }
+
+  /** True when the message answers the ping that is out. */
+  takePong({ type, request_id }: GatewayMessage): boolean {
+    if (type !== GATEWAY_MESSAGE.PONG || !this.ping || request_id !== this.ping.requestId) return false;
+    this.ping = undefined;
+    this.healthy = true;
+    return true;
+  }
+
+  private check(): void {
+    const { idleTimeoutMs, outboundPingIntervalMs } = this.actions.options();
+    const now = Date.now();
+    if (this.ping) {
+      if (now - this.ping.sentAt > idleTimeoutMs) this.actions.onDead("WS pong timeout, reconnecting");
+      return;
+    }
+    const silentTowardsServer = now - this.lastOutboundAt >= outboundPingIntervalMs;
+    const silentServer = now - this.lastInboundAt > idleTimeoutMs / 2;
+    if (silentTowardsServer || silentServer) this.probe(now);
+  }
+
+  private probe(now: number): void {
+    const requestId = createId("ping");
+    this.ping = { requestId, sentAt: now };
+    try {
+      this.actions.sendPing(requestId);
+      this.noteOutbound();
+    } catch {
+      this.actions.onDead("WS ping send failed, reconnecting");
+    }
+  }
+}

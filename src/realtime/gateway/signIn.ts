@@ -1,0 +1,85 @@
+import type { GatewayPayload } from "#protocol/gateway.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isRecord, strings } from "./values.ts";
+import type { GatewayAuthContext, GatewayClientOptions } from "./types.ts";
+
+const log = createLogger("WsGatewayClient");
+
+/** As whom the client is signed in, and what the server has said about it. */
+export class SignIn {
+  context: GatewayAuthContext | undefined;
+  /** The token that the current connection was made for. */
+  connectionKey: string | undefined;
+  /** Refused for good: the same sign-in would be refused again. */
+  failed = false;
+  private readonly options: () => GatewayClientOptions;
+
+  constructor(options: () => GatewayClientOptions) {
+    this.options = options;
+  }
+
+  /** Asks the owner who is signed in now. */
+  update(): void {
+    const current = this.options().getAuth();
+    if (current) this.adopt(current);
+    else this.context = undefined;
+  }
+
+  /** "unavailable" says that it couldn't be found out, which is worth another try. */
+  async renew(): Promise<"renewed" | "refused" | "unavailable"> {
+    try {
+      const fresh = await this.options().refreshAuth?.();
+      if (!fresh) return "refused";
+      this.adopt(fresh);
+      return "renewed";
+    } catch {
+      return "unavailable";
+    }
+  }
+
+  /** Notes the token for the connection that comes next. True when the present one was made for another. */
+  changeKey(): boolean {
+    const hasChanged = this.connectionKey !== undefined && this.connectionKey !== this.context?.token;
+    this.connectionKey = this.context?.token;
+    return hasChanged;
+  }
+
+  forget(): void {
+    this.context = this.connectionKey = undefined;
+    this.failed = false;
+  }
+
+  applyAuthOk({ organization_ids, organization_id }: GatewayPayload): void {
+    if (!this.context) return;
+    if (Array.isArray(organization_ids)) this.setOrganizationIds(organization_ids);
+    if (typeof organization_id === "string" && organization_id) this.context.organizationId = organization_id;
+  }
+
+  applyMembershipChange(payload: unknown): void {
+    if (!this.context || !isRecord(payload)) return;
+    const { all_ids, primary_id, reason } = payload;
+    if (Array.isArray(all_ids)) this.setOrganizationIds(all_ids);
+    if (typeof primary_id === "string" && primary_id) this.context.organizationId = primary_id;
+    else if (primary_id === null) delete this.context.organizationId;
+    log.info("organization membership changed", {
+      added: strings(payload["added"]),
+      removed: strings(payload["removed"]),
+      all_ids: this.context.organizationIds ?? [],
+      primary_id: this.context.organizationId ?? null,
+      pruned_topics_count: strings(payload["pruned_topics"]).length,
+      ...(typeof reason === "string" && reason && { reason }),
+    });
+  }
+
+  private adopt(next: GatewayAuthContext): void {
+    const { context } = this;
+    if (next.token !== context?.token || next.organizationId !== context.organizationId) this.failed = false;
+    this.context = { organizationIds: context?.organizationIds ?? [], ...next };
+  }
+
+  private setOrganizationIds(ids: unknown[]): void {
+    if (!this.context) return;
+    this.context.organizationIds = strings(ids);
+    this.options().onOrganizationsChange?.(this.context.organizationIds);
+  }
+}
