@@ -7,7 +7,10 @@ if (!dataDir) {
   process.exit(1);
 }
 
-const backend = await createBackend({ dataDir, port: Number(port) });
+const backend = await createBackend({ dataDir, port: Number(port) }).catch((error: Error) => {
+  console.error(`The backend could not start: ${error.message}`);
+  process.exit(1);
+});
 console.log(`The backend answers at ${backend.url}`);
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)

@@ -41,7 +41,7 @@ const MAX_JSON_BYTES = 2 * 1024 * 1024;
 /** Starts the backend, for this machine alone, and resolves once it answers. */
 export async function createBackend(options: BackendOptions) {
   const app = new Hono();
-  const server = createAdaptorServer({ fetch: app.fetch, overrideGlobalObjects: false });
+  const server = createAdaptorServer({ fetch: app.fetch });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const backend = assemble(options, app, url);
   const parts: BackendPart[] = [

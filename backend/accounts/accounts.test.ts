@@ -185,12 +185,13 @@ describe("whoever else is on this machine", () => {
     expect(backend.notices).toHaveLength(sent + 1);
   });
 
-  it("reads nothing as a page from elsewhere", async () => {
-    const asPage = (origin: string) => fetch(`${backend.url}/api/health`, { headers: { Origin: origin } });
-    const allowed = async (origin: string) =>
-      (await asPage(origin)).headers.get("Access-Control-Allow-Origin");
-    expect(await allowed("http://127.0.0.1:47800")).toBe("http://127.0.0.1:47800");
-    expect(await allowed("https://127.0.0.1.example.com")).toBeNull();
-    expect(await allowed("null")).toBeNull();
+  it("reaches nothing as a page from elsewhere", async () => {
+    // without a preflight, as any page may send it
+    const send = (origin: string) =>
+      fetch(`${backend.url}/api${AUTH.LOGOUT}`, { method: "POST", body: "{}", headers: { Origin: origin } });
+    const own = await send("http://127.0.0.1:47800");
+    expect(own.headers.get("Access-Control-Allow-Origin")).toBe("http://127.0.0.1:47800");
+    for (const origin of ["https://127.0.0.1.example.com", "http://example.com", "null"])
+      expect((await send(origin)).status).toBe(403);
   });
 });

@@ -128,7 +128,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     });
 
     api.post(AUTH.LOGOUT, (c) => {
-      sessions.revokeByToken(c.req.header("Authorization"));
+      sessions.signOut(c.req);
       return answer(c);
     });
 

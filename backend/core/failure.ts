@@ -28,10 +28,15 @@ export class ApiFailure extends Error {
   }
 
   messageIn(language: string): string {
-    const text = language.toLowerCase().startsWith("zh") ? this.text.zh : this.text.en;
-    return text.replace(/\{(\w+)\}/g, (whole, name: string) => String(this.details.values?.[name] ?? whole));
+    return textIn(language, this.text).replace(/\{(\w+)\}/g, (whole, name: string) =>
+      String(this.details.values?.[name] ?? whole),
+    );
   }
 }
+
+/** The text for an `Accept-Language`; whoever does not read Chinese gets English. */
+export const textIn = (language: string, texts: { zh: string; en: string }) =>
+  language.toLowerCase().startsWith("zh") ? texts.zh : texts.en;
 
 /** From a table of reasons the function that makes them: `throw failure("INVALID_CODE")`. */
 export function failuresOf<Code extends string>(texts: Record<Code, FailureText>) {

@@ -1,8 +1,9 @@
 import type { Context } from "hono";
+import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { ApiFailure, failure } from "./failure.ts";
+import { ApiFailure, failure, textIn } from "./failure.ts";
 
 /** Answers with the envelope that every client unwraps. */
 export function answer(c: Context, data: unknown = null, status: ContentfulStatusCode = 200) {
@@ -43,17 +44,15 @@ export function pathId(c: Context, name: string): string {
   return value;
 }
 
-/** The language that the sender reads. */
-export const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
+const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
 
-/** The text of the pair that the sender reads. */
-export const localized = (c: Context, texts: { zh: string; en: string }) =>
-  languageOf(c).toLowerCase().startsWith("zh") ? texts.zh : texts.en;
+/** The one of the texts that the sender reads. */
+export const localized = (c: Context, texts: { zh: string; en: string }) => textIn(languageOf(c), texts);
 
 /** Turns whatever a route threw into an answer. What was not meant for the sender stays in the log. */
 export function answerFailure(error: unknown, c: Context) {
   const refusal = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
-  if (refusal !== error) console.error(`[backend] ${c.req.method} ${c.req.routePath}`, error);
+  if (refusal !== error) console.error(`[backend] ${c.req.method} ${routePath(c, -1)}`, error);
 
   const { retryAfterSeconds, data } = refusal.details;
   if (retryAfterSeconds) c.header("Retry-After", String(retryAfterSeconds));

@@ -14,6 +14,11 @@ export interface Identity {
   deviceId?: string;
 }
 
+/** Of a request, as the routes have it. */
+interface RequestHeaders {
+  header(name: string): string | undefined;
+}
+
 export interface SessionTokens {
   access_token: string;
   refresh_token: string;
@@ -98,9 +103,13 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       return session && !session.revoked_at ? identityOf(session) : null;
     },
 
+    /** Who sent this request, for what anybody may read. */
+    identify: (request: RequestHeaders): Identity | null =>
+      sessions.verifyAccessToken(bearerToken(request) ?? ""),
+
     /** Who sent this request; refuses with 401 unless it carries a valid access token. */
-    signedIn(request: { header(name: string): string | undefined }): Identity {
-      const token = bearerToken(request.header("Authorization"));
+    signedIn(request: RequestHeaders): Identity {
+      const token = bearerToken(request);
       if (!token) throw failure("UNAUTHORIZED");
       const identity = sessions.verifyAccessToken(token);
       if (identity) return identity;
@@ -109,8 +118,8 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
     },
 
     /** Signing out works with a token that has just run out, too: otherwise its session would live on. */
-    revokeByToken(authorization: string | undefined) {
-      const claims = readAccessToken(secrets, bearerToken(authorization) ?? "");
+    signOut(request: RequestHeaders) {
+      const claims = readAccessToken(secrets, bearerToken(request) ?? "");
       if (claims) sessions.revoke(claims.sid);
     },
 
@@ -189,6 +198,6 @@ function identityOf(session: SessionRow): Identity {
   };
 }
 
-function bearerToken(authorization: string | undefined): string | undefined {
-  return /^Bearer +(\S+)$/i.exec(authorization ?? "")?.[1];
+function bearerToken(request: RequestHeaders): string | undefined {
+  return /^Bearer +(\S+)$/i.exec(request.header("Authorization") ?? "")?.[1];
 }

@@ -17,7 +17,7 @@ import { hashOfToken } from "../core/secrets.ts";
 import { HOUR, isoTime } from "../core/time.ts";
 import { invitationFailure, organizationFailure } from "./failures.ts";
 import { announceMembership, join, requireTeam } from "./membership.ts";
-import { requireAbove, requireRole } from "./rights.ts";
+import { admit, requireAbove } from "./rights.ts";
 
 const offer = {
   role: z.enum(["owner", "admin", "editor", "viewer"]).default("editor"),
@@ -93,18 +93,14 @@ export function invitations(backend: Backend) {
   });
 
   api.get(route(ORGANIZATION_INVITATION.LIST, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
-    requireRole(backend, id, userId, "admin");
+    const { id } = admit(backend, c, "admin");
     const open = db.all<InvitationRow>`SELECT * FROM invitation_details WHERE organization_id = ${id}
       AND status = 'pending' AND expires_at > ${isoTime(now())} ORDER BY created_at DESC`;
     return answer(c, { invitations: open.map(managersRecordOf) });
   });
 
   api.delete(route(ORGANIZATION_INVITATION.CANCEL, "id", "invitationId"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
-    requireRole(backend, id, userId, "admin");
+    const { id } = admit(backend, c, "admin");
     const invitation = find({ id: pathId(c, "invitationId") });
     if (invitation.organization_id !== id) throw invitationFailure("INVITATION_NOT_FOUND");
     if (settle(invitation, "cancelled")) publish(invitation, ORGANIZATION_EVENT.INVITATION_SYNC);
@@ -125,8 +121,6 @@ export function invitations(backend: Backend) {
   // readable before signing in: whoever opens a link sees first where it leads
   api.get(route(ORGANIZATION_INVITATION.INFO, "token"), (c) => {
     const invitation = findOpen({ token: pathId(c, "token") });
-    const authorization = c.req.header("Authorization");
-    const reader = authorization ? sessions.signedIn(c.req).userId : "";
     return answer(c, {
       organization_id: invitation.organization_id,
       organization_name: invitation.organization_name,
@@ -134,7 +128,8 @@ export function invitations(backend: Backend) {
       invited_by_name: invitation.inviter_name,
       role: invitation.role,
       expires_at: invitation.expires_at,
-      already_member: sessions.roleIn(invitation.organization_id, reader) !== null,
+      already_member:
+        sessions.roleIn(invitation.organization_id, sessions.identify(c.req)?.userId ?? "") !== null,
     } satisfies InvitationInfo);
   });
 
@@ -168,14 +163,13 @@ export function invitations(backend: Backend) {
   });
 
   function invite(c: Context, invitation: NewInvitation) {
-    const { userId } = sessions.signedIn(c.req);
-    const organizationId = pathId(c, "id");
-    requireAbove(requireRole(backend, organizationId, userId, "admin"), invitation.role);
-    requireTeam(db, organizationId);
+    const { id, userId, role } = admit(backend, c, "admin");
+    requireAbove(role, invitation.role);
+    requireTeam(db, id);
     const created = db.transaction(() => {
-      if (invitation.user_id) requireStranger(organizationId, invitation.user_id);
-      withdrawEarlier(organizationId, invitation);
-      return insert(organizationId, userId, invitation);
+      if (invitation.user_id) requireStranger(id, invitation.user_id);
+      withdrawEarlier(id, invitation);
+      return insert(id, userId, invitation);
     });
     publish(created, ORGANIZATION_EVENT.INVITATION);
     return answer(c, managersRecordOf(created));

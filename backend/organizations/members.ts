@@ -9,7 +9,7 @@ import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
 import { announceMembership, join, removeMember } from "./membership.ts";
-import { requireAbove, requireRole } from "./rights.ts";
+import { admit, requireAbove } from "./rights.ts";
 
 const role = z.enum(["owner", "admin", "editor", "viewer"]);
 
@@ -41,10 +41,9 @@ export function members(backend: Backend) {
   const { api, db, sessions } = backend;
 
   api.get(route(ORGANIZATION_MEMBER.LIST, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
+    const { id } = admit(backend, c);
     const query = readQuery(c, requests.list);
-    requireRole(backend, pathId(c, "id"), userId);
-    const found = findMembers(backend, pathId(c, "id"), query);
+    const found = findMembers(backend, id, query);
     return answer(c, {
       members: found.slice(query.offset, query.offset + query.limit).map(recordOf),
       total: found.length,
@@ -52,51 +51,42 @@ export function members(backend: Backend) {
   });
 
   api.get(route(ORGANIZATION_MEMBER.IDENTITY_SNAPSHOTS, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    requireRole(backend, pathId(c, "id"), userId);
-    const identities = findMembers(backend, pathId(c, "id")).map((member): IdentitySnapshot => {
+    const { id } = admit(backend, c);
+    const identities = findMembers(backend, id).map((member): IdentitySnapshot => {
       return { user_id: member.user_id, display_name: member.nickname || member.username };
     });
     return answer(c, { identities });
   });
 
   api.post(route(ORGANIZATION_MEMBER.ADD, "id"), async (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
+    const { id, role: ownRole } = admit(backend, c, "admin");
     const { user_id: newcomer, role } = await readBody(c, requests.add);
-    requireAbove(requireRole(backend, id, userId, "admin"), role);
+    requireAbove(ownRole, role);
     if (!db.get`SELECT 1 FROM users WHERE id = ${newcomer}`) throw organizationFailure("USER_NOT_FOUND");
     db.transaction(() => join(backend, id, { userId: newcomer, role }));
     announceMembership(backend, newcomer, { added: [id], reason: "added" });
-    return answer(
-      c,
-      findMembers(backend, id)
-        .filter((member) => member.user_id === newcomer)
-        .map(recordOf)[0],
-      201,
-    );
+    const added = findMembers(backend, id).find((member) => member.user_id === newcomer);
+    return answer(c, added && recordOf(added), 201);
   });
 
   api.put(route(ORGANIZATION_MEMBER.UPDATE, "id", "userId"), async (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const [id, member] = [pathId(c, "id"), pathId(c, "userId")];
+    const { id, role: ownRole } = admit(backend, c, "admin");
     const { role } = await readBody(c, requests.update);
-    const actor = requireRole(backend, id, userId, "admin");
-    requireAbove(actor, requireMember(id, member), role);
+    const member = pathId(c, "userId");
+    requireAbove(ownRole, roleOf(id, member), role);
     db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
     return answer(c);
   });
 
   api.delete(route(ORGANIZATION_MEMBER.REMOVE, "id", "userId"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const [id, member] = [pathId(c, "id"), pathId(c, "userId")];
-    const actor = requireRole(backend, id, userId, "admin");
-    requireAbove(actor, requireMember(id, member));
+    const { id, role: ownRole } = admit(backend, c, "admin");
+    const member = pathId(c, "userId");
+    requireAbove(ownRole, roleOf(id, member));
     removeMember(backend, id, member, "removed");
     return answer(c);
   });
 
-  function requireMember(organizationId: string, userId: string): OrganizationRole {
+  function roleOf(organizationId: string, userId: string): OrganizationRole {
     const role = sessions.roleIn(organizationId, userId);
     if (!role) throw organizationFailure("MEMBER_NOT_FOUND");
     return role;

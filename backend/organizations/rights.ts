@@ -1,6 +1,8 @@
+import type { Context } from "hono";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
+import { pathId } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
 
 const RANK: Record<OrganizationRole, number> = { viewer: 0, editor: 1, admin: 2, owner: 3 };
@@ -16,6 +18,13 @@ export function requireRole(
   if (!role) throw organizationFailure("ORGANIZATION_ACCESS_DENIED");
   if (RANK[role] < RANK[atLeast]) throw failure("PERMISSION_DENIED");
   return role;
+}
+
+/** Who sent a request about the organisation of its path (":id"), if they have at least this role there. */
+export function admit(backend: Backend, c: Context, atLeast: OrganizationRole = "viewer") {
+  const { userId } = backend.sessions.signedIn(c.req);
+  const id = pathId(c, "id");
+  return { id, userId, role: requireRole(backend, id, userId, atLeast) };
 }
 
 /** Nobody changes their equals or betters, or makes others so. */

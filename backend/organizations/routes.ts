@@ -7,7 +7,7 @@ import {
   type UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
-import { answer, localized, pathId, readBody, route } from "../core/http.ts";
+import { answer, localized, readBody, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { ensureHomeWorkspace } from "../workspaces/home.ts";
 import { createOrganization } from "./create.ts";
@@ -17,7 +17,7 @@ import { members } from "./members.ts";
 import { announceMembership, removeMember, requireTeam } from "./membership.ts";
 import { profilesIn } from "./profiles.ts";
 import { organizationsOfUser, readOrganization } from "./records.ts";
-import { requireRole } from "./rights.ts";
+import { admit } from "./rights.ts";
 import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
 
 const MAX_OWNED = 10;
@@ -95,23 +95,18 @@ export const organizations: BackendPart = (backend) => {
   });
 
   api.get(route(ORGANIZATION.DETAIL, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    requireRole(backend, pathId(c, "id"), userId);
-    return answer(c, readOrganization(db, pathId(c, "id")));
+    const { id } = admit(backend, c);
+    return answer(c, readOrganization(db, id));
   });
 
   api.patch(route(ORGANIZATION.UPDATE, "id"), async (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
-    requireRole(backend, id, userId, "admin");
+    const { id } = admit(backend, c, "admin");
     update(backend, id, await readBody(c, requests.update));
     return answer(c, readOrganization(db, id));
   });
 
   api.delete(route(ORGANIZATION.DELETE, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
-    requireRole(backend, id, userId, "owner");
+    const { id } = admit(backend, c, "owner");
     requireTeam(db, id);
     const people = db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${id}`;
     db.run`DELETE FROM organizations WHERE id = ${id}`;
@@ -121,34 +116,29 @@ export const organizations: BackendPart = (backend) => {
   });
 
   api.post(route(ORGANIZATION.LEAVE, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
-    if (requireRole(backend, id, userId) === "owner") throw organizationFailure("OWNER_MUST_TRANSFER");
+    const { id, userId, role } = admit(backend, c);
+    if (role === "owner") throw organizationFailure("OWNER_MUST_TRANSFER");
     removeMember(backend, id, userId, "left");
     return answer(c);
   });
 
   api.post(route(ORGANIZATION.TRANSFER, "id"), async (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const id = pathId(c, "id");
+    const { id, userId } = admit(backend, c, "owner");
     const { user_id: heir } = await readBody(c, requests.transfer);
-    requireRole(backend, id, userId, "owner");
     requireTeam(db, id);
     if (heir !== userId) transfer(backend, id, userId, heir);
     return answer(c, readOrganization(db, id));
   });
 
   api.post(route(ORGANIZATION.PROFILES, "id"), async (c) => {
-    const { userId } = sessions.signedIn(c.req);
+    const { id } = admit(backend, c);
     const { user_ids } = await readBody(c, requests.profiles);
-    requireRole(backend, pathId(c, "id"), userId);
-    return answer(c, { profiles: profilesIn(db, pathId(c, "id"), user_ids) });
+    return answer(c, { profiles: profilesIn(db, id, user_ids) });
   });
 
   // whatever is not listed has no service behind it
   api.get(route(ORGANIZATION.SERVICES, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    requireRole(backend, pathId(c, "id"), userId);
+    admit(backend, c);
     return answer(c, { services: { daemon_control: { enabled: true } } } satisfies OrganizationServices);
   });
 };
