@@ -45,9 +45,18 @@ export function unwrapApiResponse<Data = unknown>(answer: Answer | null | undefi
 
 function serviceDisabled({ message, data }: Partial<ApiEnvelope>): ServiceDisabledError {
   const { service_key, organization_id } = (data ?? {}) as Record<string, string | undefined>;
-  return new ServiceDisabledError(
-    message || i18n.t("settings:organizationServices.serviceDisabled", "该组织已停用此服务"),
-    service_key,
-    organization_id,
+  return new ServiceDisabledError(message || disabledNotice(service_key), service_key, organization_id);
+}
+
+/** A service that the texts have no name for is just "this service". */
+function disabledNotice(serviceKey = "default"): string {
+  const names = "settings:organizationServices.serviceNames";
+  const serviceName = i18n.t([`${names}.${serviceKey}`, `${names}.default`], "该服务");
+  return i18n.t(
+    "settings:organizationServices.serviceDisabled",
+    "「{{serviceName}}」服务已被组织管理员禁用",
+    {
+      serviceName,
+    },
   );
 }
