@@ -98,6 +98,8 @@ const deDE: Record<KitTextKey, string> = {
   "sortable.moved": "Verschoben auf Position {{position}} von {{total}}.",
   "sortable.dropped": "Abgelegt. Position {{position}} von {{total}}.",
   "sortable.cancelled": "Verschieben abgebrochen.",
+  "sortable.drag": "Zum Sortieren ziehen",
+  "sortable.deleteRule": "Regel löschen",
 };
 
 export default deDE;

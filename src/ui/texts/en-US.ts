@@ -98,6 +98,8 @@ const enUS: Record<KitTextKey, string> = {
   "sortable.moved": "Moved to position {{position}} of {{total}}.",
   "sortable.dropped": "Dropped. Position {{position}} of {{total}}.",
   "sortable.cancelled": "Move cancelled.",
+  "sortable.drag": "Drag to reorder",
+  "sortable.deleteRule": "Delete rule",
 };
 
 export default enUS;

@@ -98,6 +98,8 @@ const esES: Record<KitTextKey, string> = {
   "sortable.moved": "Movido a la posición {{position}} de {{total}}.",
   "sortable.dropped": "Elemento soltado. Posición {{position}} de {{total}}.",
   "sortable.cancelled": "Movimiento cancelado.",
+  "sortable.drag": "Arrastrar para reordenar",
+  "sortable.deleteRule": "Eliminar la regla",
 };
 
 export default esES;

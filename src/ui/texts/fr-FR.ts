@@ -98,6 +98,8 @@ const frFR: Record<KitTextKey, string> = {
   "sortable.moved": "Déplacé en position {{position}} sur {{total}}.",
   "sortable.dropped": "Élément déposé. Position {{position}} sur {{total}}.",
   "sortable.cancelled": "Déplacement annulé.",
+  "sortable.drag": "Faire glisser pour réordonner",
+  "sortable.deleteRule": "Supprimer la règle",
 };
 
 export default frFR;

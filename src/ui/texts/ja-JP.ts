@@ -98,6 +98,8 @@ const jaJP: Record<KitTextKey, string> = {
   "sortable.moved": "{{total}} 項目中 {{position}} 番目に移動しました。",
   "sortable.dropped": "置きました。{{total}} 項目中 {{position}} 番目です。",
   "sortable.cancelled": "移動を取り消しました。",
+  "sortable.drag": "ドラッグして並べ替え",
+  "sortable.deleteRule": "ルールを削除",
 };
 
 export default jaJP;

@@ -98,6 +98,8 @@ const koKR: Record<KitTextKey, string> = {
   "sortable.moved": "{{total}}개 중 {{position}}번째로 옮겼습니다.",
   "sortable.dropped": "놓았습니다. {{total}}개 중 {{position}}번째입니다.",
   "sortable.cancelled": "이동을 취소했습니다.",
+  "sortable.drag": "끌어서 순서 변경",
+  "sortable.deleteRule": "규칙 삭제",
 };
 
 export default koKR;

@@ -96,6 +96,8 @@ const zhCN = {
   "sortable.moved": "移到第 {{position}} 项，共 {{total}} 项。",
   "sortable.dropped": "已放下，现在第 {{position}} 项，共 {{total}} 项。",
   "sortable.cancelled": "已取消移动。",
+  "sortable.drag": "拖动以排序",
+  "sortable.deleteRule": "删除规则",
 } as const;
 
 export default zhCN;

@@ -97,6 +97,8 @@ const zhTW: Record<KitTextKey, string> = {
   "sortable.moved": "移到第 {{position}} 項，共 {{total}} 項。",
   "sortable.dropped": "已放下，現在第 {{position}} 項，共 {{total}} 項。",
   "sortable.cancelled": "已取消移動。",
+  "sortable.drag": "拖曳以排序",
+  "sortable.deleteRule": "刪除規則",
 };
 
 export default zhTW;

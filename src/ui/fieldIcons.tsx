@@ -1,0 +1,106 @@
+import {
+  AlignLeft,
+  Calendar,
+  CalendarClock,
+  CircleChevronDown,
+  Hash,
+  Link,
+  Link2,
+  List,
+  ListChecks,
+  type LucideIcon,
+  Mail,
+  Paperclip,
+  Phone,
+  SquareCheckBig,
+  Star,
+  Type,
+  User,
+  UserPen,
+  UserPlus,
+} from "lucide-react";
+import type { ComponentType, SVGProps } from "react";
+import { cx } from "./className.ts";
+
+/** The icon of a field type in menus and selectors. */
+export function getFieldTypeIcon(type: string): LucideIcon {
+  return (Object.hasOwn(MENU_ICONS, type) && MENU_ICONS[type]) || Type;
+}
+
+export interface FieldTypeIconProps {
+  type?: string | null;
+  /** Pixels. */
+  size?: number;
+  className?: string;
+}
+
+/** The quiet icon beside a field's name. */
+export function FieldTypeIcon({ type, size = 14, className }: FieldTypeIconProps) {
+  const Icon = type && Object.hasOwn(NAME_ICONS, type) ? NAME_ICONS[type]! : Type;
+  return <Icon size={size} className={cx("shrink-0 opacity-60", className)} aria-hidden />;
+}
+
+type IconProps = Pick<SVGProps<SVGSVGElement>, "className" | "aria-hidden"> & { size?: number | string };
+
+/** For what the icon set lacks, in its manner. */
+function drawing(path: string) {
+  return function Drawing({ size, ...rest }: IconProps) {
+    return (
+      <svg
+        viewBox="0 0 24 24"
+        width={size}
+        height={size}
+        fill="none"
+        stroke="currentColor"
+        strokeWidth={2}
+        strokeLinecap="round"
+        strokeLinejoin="round"
+        {...rest}
+      >
+        <path d={path} />
+      </svg>
+    );
+  };
+}
+
+const ORIGIN_ICONS = {
+  created_time: CalendarClock,
+  last_modified_time: CalendarClock,
+  user: User,
+  created_by: UserPlus,
+  last_modified_by: UserPen,
+};
+
+const MENU_ICONS: Record<string, LucideIcon> = {
+  ...ORIGIN_ICONS,
+  long_text: AlignLeft,
+  number: Hash,
+  rating: Star,
+  select: CircleChevronDown,
+  single_select: CircleChevronDown,
+  multi_select: ListChecks,
+  date: Calendar,
+  checkbox: SquareCheckBig,
+  url: Link,
+  link: Link,
+  email: Mail,
+  phone: Phone,
+  attachment: Paperclip,
+};
+
+const NAME_ICONS: Record<string, ComponentType<IconProps>> = {
+  ...ORIGIN_ICONS,
+  long_text: drawing("M3 5h18M3 10h11M3 15h18M3 20h11"),
+  number: Hash,
+  rating: Star,
+  select: List,
+  single_select: List,
+  multi_select: drawing("m3 5 1.5 1.5L7.5 4M3 12l1.5 1.5 3-2.5M3 19l1.5 1.5 3-2.5M12 5h9M12 12h9M12 19h9"),
+  date: Calendar,
+  checkbox: SquareCheckBig,
+  url: Link,
+  link: Link2,
+  email: Mail,
+  phone: Phone,
+  attachment: Paperclip,
+};
