@@ -14,7 +14,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   const [i18n, ui, colors, query, notify, errors, apiAdapter, appShell, app] = await Promise.all([
     timedLoad("i18n", () => import("#src/services/i18n.ts")),
     timedLoad("useUIStore", () => import("#src/shell/useUIStore.ts")),
-    timedLoad("color-schemes", () => import("#src/settings/colorSchemes.ts")),
+    timedLoad("color-schemes", () => import("#src/ui/colorSchemes.ts")),
     timedLoad("query-client", () => import("#src/services/queryClient.ts")),
     timedLoad("notify", () => import("#src/services/notify.ts")),
     timedLoad("errorReporter", () => import("#src/services/errorReporter.ts")),

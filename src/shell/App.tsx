@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, Suspense } from "react";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 
 const loadLayout = () => import("./layout/AppLayout.tsx");
 
@@ -15,8 +16,10 @@ export default function App() {
   // without the warmed layout the window still opens: it loads on the spot
   const Layout = WarmLayout ?? LazyLayout;
   return (
-    <Suspense fallback={<div className="h-full bg-background" />}>
-      <Layout />
-    </Suspense>
+    <ErrorBoundary variant="region">
+      <Suspense>
+        <Layout />
+      </Suspense>
+    </ErrorBoundary>
   );
 }

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { accounts } from "#src/services/accountsPort.ts";
-import { getRuntime } from "#src/services/appShell.ts";
+import { appShell } from "#src/services/appShell.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { externalStores } from "./externalStores.ts";
@@ -27,7 +27,7 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
   selectSpaceBySpaceId(spaceId) {
     const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
     if (!space) return false;
-    getRuntime()?.bridge.closeAuxiliaryPanels();
+    appShell()?.closeAuxiliaryPanels();
     const im = externalStores()?.im;
     im?.setCurrentConversation(null);
     im?.closeIM();

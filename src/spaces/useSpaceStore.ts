@@ -1,8 +1,9 @@
 import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
-import { getRuntime } from "#src/services/appShell.ts";
+import { appShell } from "#src/services/appShell.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { pushHostTurnState } from "./hostTurnPush.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 export type SpaceRecord = WorkspaceRecord;
@@ -79,10 +80,10 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   selectSpace(space) {
     const organizationId = space?.organization_id ?? get().selectedSpace?.organization_id ?? null;
     set({ selectedSpace: space });
-    const bridge = getRuntime()?.bridge;
+    const bridge = appShell();
     const crawlspaceId = space && (bridge?.resolveCrawlspaceId(space.id) ?? null);
     bridge?.setActiveSpace(space?.id ?? null, crawlspaceId, organizationId, space?.working_dir ?? null);
-    if (space) bridge?.pushHostTurnState({ workspace: { id: space.id } });
+    if (space) void pushHostTurnState({ workspace: { id: space.id } });
   },
 
   async loadAgent(agentId, { force = false } = {}) {
@@ -167,7 +168,7 @@ function cancelRetry(organizationId: string): void {
 /** What other rooms keep for a space goes with it; one that fails must not keep the list from changing. */
 function tellDeleted(spaceId: string): void {
   try {
-    getRuntime()?.bridge.onSpaceDeleted(spaceId);
+    appShell()?.onSpaceDeleted(spaceId);
   } catch (error) {
     log.error("onSpaceDeleted hook failed:", error);
   }

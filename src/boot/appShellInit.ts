@@ -1,0 +1,98 @@
+import { norvane } from "#src/bridge/host.ts";
+import { useCrawlTabStore } from "#src/browser/useCrawlTabStore.ts";
+import { followGateway } from "#src/chat/runtime/gatewayFollower.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useIMStore } from "#src/im/useIMStore.ts";
+import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useCanvasLayoutStore } from "#src/shell/useCanvasLayoutStore.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceSplitStore } from "#src/shell/useSpaceSplitStore.ts";
+import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
+import { type ExternalStoreAdapters, setExternalStoreAdapters } from "#src/spaces/externalStores.ts";
+import { initAppShellStores } from "#src/spaces/initAppShellStores.ts";
+import { notifyWorkspacePathsForSpace } from "#src/spaces/workspacePaths.ts";
+import { followCapabilityIdentity } from "./appShell/capabilityIdentity.ts";
+import { followDevicePermissions } from "./appShell/devicePermissions.ts";
+import { cleanUpDeletedSpace } from "./appShell/spaceDeletion.ts";
+
+const log = createLogger("AppShellBridge");
+
+/** Ties the organisations and spaces to the host and to the rooms above them, once a window. */
+export function initAppShellForDesktop(): void {
+  configureAppShell(bridge);
+  setExternalStoreAdapters(externalStores);
+  followGateway();
+  followOrganization();
+  initAppShellStores();
+  followCapabilityIdentity();
+  followDevicePermissions();
+}
+
+/** A chat session belongs to its organisation: in another one it is not open any more. */
+function followOrganization(): void {
+  let current = accounts().organizationId();
+  onOrganizationChange(() => {
+    const next = accounts().organizationId();
+    if (next === current) return;
+    current = next;
+    useChatStore.setState({ currentSessionId: null });
+  });
+}
+
+const bridge: AppShellBridge = {
+  async setActiveSpace(spaceId, crawlspaceId, organizationId, workingDir = null) {
+    try {
+      await norvane()?.space?.setActive?.(spaceId, crawlspaceId, organizationId, workingDir);
+      if (spaceId) await notifyWorkspacePathsForSpace(spaceId);
+    } catch (error) {
+      log.warn("setActiveSpace 失败（跳过 hydrate，下次切换重试）:", error);
+    }
+  },
+  closeAuxiliaryPanels: () => useUIStore.getState().closeMemo(),
+  purgeInvalidSpaceDerivedState(spaceIds) {
+    const valid = new Set(spaceIds);
+    for (const store of [useSpaceContextTabsStore, useCanvasLayoutStore, useSpaceSplitStore])
+      store.getState().purgeStaleEntries(valid);
+  },
+  resolveCrawlspaceId: (spaceId) => useCrawlTabStore.getState().getSpaceCrawlspace(spaceId)?.id ?? null,
+  onSpaceDeleted: (spaceId) => void cleanUpDeletedSpace(spaceId),
+  async clearExternalArchivesForWorkspace({ organizationId, workspaceId, workingDir = null }) {
+    try {
+      const request = { organizationId, workspaceId, workingDir };
+      const answer = await norvane()?.import?.deleteArchivesForWorkspace?.(request);
+      if (!answer?.deleted) return;
+      log.info("已清本机外部导入档案", { ...request, deleted: answer.deleted });
+      const { useExternalArchiveIndexStore } =
+        await import("#src/chat/sessions/useExternalArchiveIndexStore.ts");
+      useExternalArchiveIndexStore.getState().bump();
+    } catch (error) {
+      log.warn("清本机外部导入档案失败（忽略）", error);
+    }
+  },
+};
+
+const im = () => useIMStore.getState();
+
+const externalStores: ExternalStoreAdapters = {
+  im: {
+    getConversations: () => im().conversations,
+    getUnreadCounts: () => im().unreadCounts,
+    isLoading: () => im().isLoadingConversations,
+    getError: () => im().loadError,
+    openIM: () => im().openIM(),
+    closeIM: () => im().closeIM(),
+    setCurrentConversation: (conversationId) => im().setCurrentConversation(conversationId),
+    isIMActive: () => im().isIMActive,
+    isContactsViewActive: () => im().imSidebarView === "contacts",
+    getCurrentConversationId: () => im().currentConversationId,
+    reset() {
+      accounts().forgetProfiles();
+      im().resetIMState();
+    },
+  },
+  getLastUsedWorkspaceId: (organizationId) =>
+    useSpaceViewPrefsStore.getState().getLastUsedWorkspaceId(organizationId),
+};
