@@ -1,4 +1,4 @@
-import { AUTH, type AccountUser } from "#protocol/api/auth.ts";
+import { AUTH, type AccountUser, type UpdateProfileRequest } from "#protocol/api/auth.ts";
 import type { RefreshFailureDetail, StoredUser } from "#protocol/host/auth.ts";
 import type { RetryConfig } from "#protocol/host/http.ts";
 import { norvane } from "#src/bridge/host.ts";
@@ -245,7 +245,7 @@ export class ApiService {
     return this.request({ url: AUTH.PROFILE });
   }
 
-  updateProfile(fields: Partial<AccountUser>): Promise<AccountUser> {
+  updateProfile(fields: UpdateProfileRequest): Promise<AccountUser> {
     return this.request({ url: AUTH.PROFILE, method: "PATCH", data: fields });
   }
 

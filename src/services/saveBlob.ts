@@ -18,13 +18,13 @@ export async function saveBlobWithDialog(blob: Blob, fileName: string): Promise<
   const bridge = norvane();
   if (!bridge?.showSaveDialog || !bridge.fileSystem?.writeBinaryFile) return downloadInstead(blob, fileName);
 
-  const path = await bridge.showSaveDialog({
-    defaultPath: fileName,
-    defaultDirectory: "downloads",
-    filters: filtersFor(fileName),
-  });
-  if (!path) return { status: "cancelled" };
   try {
+    const path = await bridge.showSaveDialog({
+      defaultPath: fileName,
+      defaultDirectory: "downloads",
+      filters: filtersFor(fileName),
+    });
+    if (!path) return { status: "cancelled" };
     const written = await bridge.fileSystem.writeBinaryFile(path, await blobToBase64(blob));
     if (!written.success) throw new Error(written.error || "Write failed");
     return { status: "saved", path };
