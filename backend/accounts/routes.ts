@@ -1,16 +1,16 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { AUTH, PROFILE_UPDATED_EVENT, type LoginResult } from "#protocol/api/auth.ts";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { HOST_HEADER } from "#protocol/api/notice.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody } from "../core/http.ts";
 import { createLimiter } from "../core/limiter.ts";
 import { MINUTE } from "../core/time.ts";
-import { profilesIn } from "../organizations/profiles.ts";
 import { CODE_LIFE_MINUTES, createCodes, type CodePurpose } from "./codes.ts";
 import { accountFailure } from "./failures.ts";
 import { email, identifier, phone } from "./identifier.ts";
 import { createPasswords, isAcceptablePassword } from "./passwords.ts";
+import { ownProfile } from "./profile.ts";
 import { ACCOUNT_MIGRATIONS } from "./schema.ts";
 import { accountUserOf, createUsers, type UserRow } from "./users.ts";
 
@@ -22,7 +22,6 @@ const code = z
   .trim()
   .regex(/^\d{6}$/);
 const password = z.string().min(1).max(1000);
-const language = z.string().regex(/^(system|[a-z]{2}-[A-Z]{2})$/);
 
 const requests = {
   login: z.object({ username: identifier, password, remember_me: z.boolean() }),
@@ -44,18 +43,9 @@ const requests = {
   forgot: z.object({ username: identifier }),
   reset: z.object({ username: identifier, verification_code: code, new_password: password }),
   refresh: z.object({ refresh_token: z.string().min(1).max(200) }),
-  profile: z.object({
-    nickname: z.string().trim().min(1).max(50).optional(),
-    username: z
-      .string()
-      .regex(/^[A-Za-z]\w{2,19}$/)
-      .optional(),
-    avatar: z.union([z.literal(""), z.url({ protocol: /^https?$/ }).max(2048)]).optional(),
-  }),
-  language: z.object({ language: language.nullable() }),
 };
 
-/** Signing up and in, and everybody's own account. */
+/** Signing up, in and out, and everybody's own account. */
 export function accounts({ passwordCost }: { passwordCost?: number | undefined }): BackendPart {
   return (backend) => {
     const { api, db, secrets, sessions, now } = backend;
@@ -64,6 +54,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     const codes = createCodes(db, secrets, now);
     const passwords = createPasswords(passwordCost);
     const wrongPasswords = createLimiter(MAX_WRONG_PASSWORDS, WRONG_PASSWORD_WINDOW, now);
+    ownProfile(backend, users);
 
     api.post(AUTH.LOGIN, async (c) => {
       const { username, password, remember_me } = await readBody(c, requests.login);
@@ -132,30 +123,6 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       return answer(c);
     });
 
-    api.get(AUTH.PROFILE, (c) => {
-      const { userId } = sessions.signedIn(c.req);
-      return answer(c, accountUserOf(users.get(userId)));
-    });
-
-    api.patch(AUTH.PROFILE, async (c) => {
-      const { userId } = sessions.signedIn(c.req);
-      const user = users.update(userId, await readBody(c, requests.profile));
-      publishProfile(backend, userId);
-      return answer(c, accountUserOf(user));
-    });
-
-    api.get(AUTH.LANGUAGE, (c) => {
-      const { userId } = sessions.signedIn(c.req);
-      return answer(c, { language: users.get(userId).language });
-    });
-
-    api.put(AUTH.LANGUAGE, async (c) => {
-      const { userId } = sessions.signedIn(c.req);
-      const { language } = await readBody(c, requests.language);
-      db.run`UPDATE users SET language = ${language} WHERE id = ${userId}`;
-      return answer(c, { language });
-    });
-
     function signIn(user: UserRow, remember: boolean): LoginResult {
       return { ...sessions.open(user.id, { remember }), user: accountUserOf(user) };
     }
@@ -186,15 +153,4 @@ function announce({ notices }: Backend, c: Context, purpose: CodePurpose, code: 
   });
   const title = localized(c, { zh: "Norvane 验证码", en: "Norvane verification code" });
   notices.send(c.req.header(HOST_HEADER), { title, body: `${lead} ${code}${valid}`, code });
-}
-
-function publishProfile({ db, events, sessions }: Backend, userId: string) {
-  for (const organizationId of sessions.organizationsOf(userId))
-    for (const profile of profilesIn(db, organizationId, [userId]))
-      events.publish({
-        type: PROFILE_UPDATED_EVENT,
-        payload: { ...profile },
-        audience: { organizationId },
-        organizationId,
-      });
 }

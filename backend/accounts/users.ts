@@ -83,6 +83,8 @@ export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
   return users;
 }
 
+export type Users = ReturnType<typeof createUsers>;
+
 /** What people may read about their own account. */
 export function accountUserOf(user: UserRow): AccountUser {
   return {

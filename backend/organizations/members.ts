@@ -59,8 +59,8 @@ export function members(backend: Backend) {
   });
 
   api.post(route(ORGANIZATION_MEMBER.ADD, "id"), async (c) => {
-    const { id, role: ownRole } = admit(backend, c, "admin");
     const { user_id: newcomer, role } = await readBody(c, requests.add);
+    const { id, role: ownRole } = admit(backend, c, "admin");
     requireAbove(ownRole, role);
     if (!db.get`SELECT 1 FROM users WHERE id = ${newcomer}`) throw organizationFailure("USER_NOT_FOUND");
     db.transaction(() => join(backend, id, { userId: newcomer, role }));
@@ -70,8 +70,8 @@ export function members(backend: Backend) {
   });
 
   api.put(route(ORGANIZATION_MEMBER.UPDATE, "id", "userId"), async (c) => {
-    const { id, role: ownRole } = admit(backend, c, "admin");
     const { role } = await readBody(c, requests.update);
+    const { id, role: ownRole } = admit(backend, c, "admin");
     const member = pathId(c, "userId");
     requireAbove(ownRole, roleOf(id, member), role);
     db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;

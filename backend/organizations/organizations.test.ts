@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import {
   ORGANIZATION,
+  ORGANIZATION_EVENT,
   ORGANIZATION_INVITATION,
   ORGANIZATION_MEMBER,
   type InvitationInfo,
@@ -152,6 +153,29 @@ describe("organizations", () => {
       message: expect.stringMatching(/organization with this name already exists/i),
     });
     expect((await create(eve, "Atelier")).status).toBe(200);
+  });
+
+  it("tell people where they still belong when they lose one", async () => {
+    const { id, owner, editor, viewer } = await team();
+    const heard = new Map<string, unknown>();
+    const stop = backend.events.subscribe(({ type, audience, payload }) => {
+      if (type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED && "userId" in audience)
+        heard.set(audience.userId, payload);
+    });
+    await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, editor.id));
+    await as(owner, "DELETE", ORGANIZATION.DELETE(id));
+    stop();
+    for (const [person, reason] of [[editor, "removed"] as const, [viewer, "deleted"] as const]) {
+      const { data } = await as<OrganizationRecord>(person, "GET", ORGANIZATION.DEFAULT);
+      const own = data!.id;
+      expect(heard.get(person.id)).toEqual({
+        added: [],
+        removed: [id],
+        all_ids: [own],
+        primary_id: own,
+        reason,
+      });
+    }
   });
 
   it("find members by name, number and role", async () => {

@@ -100,8 +100,9 @@ export const organizations: BackendPart = (backend) => {
   });
 
   api.patch(route(ORGANIZATION.UPDATE, "id"), async (c) => {
+    const changes = await readBody(c, requests.update);
     const { id } = admit(backend, c, "admin");
-    update(backend, id, await readBody(c, requests.update));
+    update(backend, id, changes);
     return answer(c, readOrganization(db, id));
   });
 
@@ -123,16 +124,16 @@ export const organizations: BackendPart = (backend) => {
   });
 
   api.post(route(ORGANIZATION.TRANSFER, "id"), async (c) => {
-    const { id, userId } = admit(backend, c, "owner");
     const { user_id: heir } = await readBody(c, requests.transfer);
+    const { id, userId } = admit(backend, c, "owner");
     requireTeam(db, id);
     if (heir !== userId) transfer(backend, id, userId, heir);
     return answer(c, readOrganization(db, id));
   });
 
   api.post(route(ORGANIZATION.PROFILES, "id"), async (c) => {
-    const { id } = admit(backend, c);
     const { user_ids } = await readBody(c, requests.profiles);
+    const { id } = admit(backend, c);
     return answer(c, { profiles: profilesIn(db, id, user_ids) });
   });
 
