@@ -11,7 +11,6 @@ import type { ConnectionLink } from "./connectionLink.ts";
 import { CLIENT_DEFAULTS, RESUME_HINT_SPREAD_MS } from "./constants.ts";
 import { EventLedger } from "./eventLedger.ts";
 import { resumeFrom } from "./globalResume.ts";
-import { createId } from "./ids.ts";
 import { ListenerList } from "./listeners.ts";
 import { readError } from "./pendingRequests.ts";
 import { isStaleTimestamp } from "./refusals.ts";
@@ -53,7 +52,6 @@ export class WsGatewayClient {
 
   constructor(options: GivenOptions) {
     this.options = { ...CLIENT_DEFAULTS, role: "", capabilities: [], wsBaseUrl: "", ...options };
-    this.options.deviceId ??= createId(this.options.role || "window");
     this.channel = this.createChannel();
     this.connection = this.createConnection();
     this.link = this.createLink();
@@ -322,6 +320,7 @@ export class WsGatewayClient {
       abandon: (error) => {
         connection.disconnect(error.code, error.message, 1011);
         this.report(error);
+        this.options.onCatchupFailed?.(error);
       },
     };
   }

@@ -29,3 +29,10 @@ export const RESUME_HINT_SPREAD_MS = 2_000;
 
 /** Released events are handed on in slices of this length, so that the window still draws in between. */
 export const RELEASE_SLICE_MS = 8;
+
+/** Of a screen's topic. After the last one the subscription waits for the next connection. */
+export const TOPIC_RETRY = { limit: 8, baseDelayMs: 1_000, maxDelayMs: 30_000 } as const;
+export const DELIVERED_EVENT_IDS = 1_000;
+
+export const PRESENCE_HEARTBEAT_MS = 30_000;
+export const PRESENCE_PROBE = { delayMs: 2_000, limit: 10 } as const;

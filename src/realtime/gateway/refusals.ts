@@ -54,6 +54,10 @@ export function isDefinitiveRefusal({ error }: Failure): boolean {
   return DEFINITIVE_SUBSCRIBE_CODES.has(error.code);
 }
 
+export function isWorthRetrying(failure: Failure): boolean {
+  return !isDefinitiveRefusal(failure) && failure.error.code !== GATEWAY_ERROR.SCHEMA_INVALID;
+}
+
 /** The topics that the refusal names, of those that were asked for. */
 export function refusedTopics({ error }: Failure, requested: readonly string[]): string[] {
   const named = isRecord(error.details) ? error.details["topics"] : undefined;

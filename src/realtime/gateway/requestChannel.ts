@@ -1,6 +1,6 @@
 import { GATEWAY_VERSION, type GatewayEnvelope, type GatewayPayload } from "#protocol/gateway.ts";
 import { encodeOutboundFrames, GatewayFrameError, type OutboundFrames } from "./frames.ts";
-import { createId } from "./ids.ts";
+import { createId, WINDOW_ID } from "./ids.ts";
 import { failure, PendingRequests } from "./pendingRequests.ts";
 import type { SignIn } from "./signIn.ts";
 import { isOpenSocket } from "./socket.ts";
@@ -47,14 +47,14 @@ export class RequestChannel {
     payload: GatewayPayload,
     options: GatewayRequestOptions = {},
   ): GatewayEnvelope {
-    const { deviceId = "", role } = this.needs.options();
+    const { deviceId, role } = this.needs.options();
     const organizationId = options.organizationId || this.needs.signIn.context?.organizationId;
     return {
       v: GATEWAY_VERSION,
       type,
       request_id: requestId,
       ts: Math.floor(Date.now() / 1_000),
-      device_id: deviceId,
+      device_id: (typeof deviceId === "function" ? deviceId() : deviceId) ?? `${role}-${WINDOW_ID}`,
       role,
       payload,
       ...(options.threadId && { thread_id: options.threadId }),

@@ -44,7 +44,8 @@ export type GatewayListener = (message: GatewayMessage) => void;
 export interface GatewayClientOptions {
   role: string;
   capabilities: string[];
-  deviceId?: string;
+  /** Derived from the role while it isn't known. */
+  deviceId?: string | (() => string | null);
   wsBaseUrl: string;
   connectTimeoutMs: number;
   requestTimeoutMs: number;
@@ -75,6 +76,8 @@ export interface GatewayClientOptions {
   onReconnecting?(attempt: number, delayMs: number): void;
   onError?(error: GatewayError): void;
   onReplayGap?(error: GatewayError): void;
+  /** A catch-up broke off and the connection with it. It comes back when somebody asks for it. */
+  onCatchupFailed?(error: GatewayError): void;
   onAuthFailed?(error: GatewayError): void;
   onOrganizationAccessDenied?(error: GatewayError): void;
   onDisconnect?(): void;
