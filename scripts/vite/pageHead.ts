@@ -29,6 +29,7 @@ export function pageHead(): Plugin {
 function headTags(): HtmlTagDescriptor[] {
   return [
     { tag: "meta", attrs: { charset: "UTF-8" }, injectTo: "head-prepend" },
+    { tag: "link", attrs: { rel: "icon", href: "/icon.svg" }, injectTo: "head-prepend" },
     { tag: "script", attrs: { src: "/bridge.js" }, injectTo: "head-prepend" },
     { tag: "script", children: prebootScript(), injectTo: "head-prepend" },
     { tag: "style", children: readFileSync(TOKENS, "utf8") + accentRules(), injectTo: "head-prepend" },

@@ -1,0 +1,15 @@
+import { defineConfig } from "@playwright/test";
+import { findBrowser } from "./host/launcher/findBrowser.ts";
+
+/** Drives the built pages in the browser that also draws the real windows. */
+export default defineConfig({
+  testDir: "tests/browser",
+  outputDir: "test-results",
+  fullyParallel: true,
+  reporter: "list",
+  use: {
+    launchOptions: { executablePath: findBrowser(process.env) ?? undefined },
+    viewport: { width: 1360, height: 880 },
+    screenshot: "only-on-failure",
+  },
+});

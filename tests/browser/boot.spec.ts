@@ -1,0 +1,64 @@
+import type { Page } from "@playwright/test";
+import { expect, test } from "./norvane.ts";
+
+const application = (page: Page) => page.getByRole("heading", { name: "Norvane", exact: true });
+const lightnessOf = (page: Page) =>
+  page.evaluate(() => {
+    const [red = 0, green = 0, blue = 0] = getComputedStyle(document.body).backgroundColor.match(/\d+/g)!;
+    return (Number(red) + Number(green) + Number(blue)) / 3 / 255;
+  });
+
+for (const colorScheme of ["light", "dark"] as const) {
+  test(`shows a ${colorScheme} boot screen before any module has come`, async ({ norvane, page }) => {
+    await page.emulateMedia({ colorScheme });
+    await page.route("**/assets/*.js", () => undefined);
+    await page.goto(norvane.address(), { waitUntil: "commit" });
+
+    await expect(page.getByRole("status")).toHaveText("正在启动Norvane...");
+    const lightness = await lightnessOf(page);
+    expect(colorScheme === "dark" ? 1 - lightness : lightness).toBeGreaterThan(0.85);
+  });
+}
+
+test("says so when a module of the first screen does not load, and starts again on request", async ({
+  norvane,
+  page,
+}) => {
+  await page.route("**/assets/App-*.js", (route) => route.abort());
+  await page.goto(norvane.address());
+  await expect(page.getByRole("alert")).toContainText("Norvane启动失败，请重新加载。");
+  await expect(page.getByRole("status")).toHaveCount(0);
+
+  await page.unroute("**/assets/App-*.js");
+  await page.getByRole("button", { name: "重新加载" }).click();
+  await expect(application(page)).toBeVisible();
+});
+
+test("opens without a backend", async ({ norvane, page }) => {
+  await norvane.stopBackend();
+  await page.goto(norvane.address());
+  await expect(application(page)).toBeVisible();
+});
+
+test("keeps to the page's policy and raises no error on the way", async ({ norvane, page }) => {
+  const problems = new Array<string>();
+  page.on("pageerror", (error) => problems.push(error.message));
+  page.on("console", (line) => line.type() === "error" && problems.push(line.text()));
+  await page.goto(norvane.address());
+  await expect(application(page)).toBeVisible();
+  expect(problems).toEqual([]);
+});
+
+test("a wiped local storage costs nothing but the look", async ({ norvane, page }) => {
+  await page.goto(norvane.address());
+  await expect(application(page)).toBeVisible();
+  await page.evaluate(() => window.localStorage.setItem("norvane-prefs-ui", '{"state":{"theme":"dark"}}'));
+  await page.reload();
+  await expect(application(page)).toBeVisible();
+  expect(await lightnessOf(page)).toBeLessThan(0.15);
+
+  await page.evaluate(() => window.localStorage.clear());
+  await page.reload();
+  await expect(application(page)).toBeVisible();
+  expect(await lightnessOf(page)).toBeGreaterThan(0.85);
+});
