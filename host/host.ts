@@ -17,6 +17,7 @@ import { createHttpClient } from "./requests/client.ts";
 import { createGuard, type Guard } from "./server/guard.ts";
 import { createPages } from "./server/pages.ts";
 import { listenOnLoopback } from "./server/server.ts";
+import { watchPages } from "./server/watchPages.ts";
 
 export interface HostOptions {
   /** 0 for any free one. */
@@ -30,6 +31,15 @@ export interface HostOptions {
   environment: PageEnvironment;
   /** Origin of the backend on this machine, unless the pages use another one. */
   localBackend?: string;
+  windows?: DesktopWindows;
+  /** Pages reload when they are built again. */
+  isDevelopment?: boolean;
+}
+
+/** Whoever opened the pages' windows; missing when they are open in some browser. */
+export interface DesktopWindows {
+  show(): void;
+  open(path: string): void;
 }
 
 /** As large as a file that a page sends whole, in base64. */
@@ -67,6 +77,10 @@ export async function startHost(options: HostOptions) {
       async request(request, response) {
         if (isFor(request, HOST_PATHS.LAUNCH)) return launch(guard, request, response);
         if (!guard.admits(request)) return void response.writeHead(403).end();
+        if (request.method === "POST" && isFor(request, HOST_PATHS.SHOW_WINDOW)) {
+          options.windows?.show();
+          return void response.writeHead(204).end();
+        }
         if (request.method === "GET" || request.method === "HEAD") return servePage(request, response);
         response.writeHead(405).end();
       },
@@ -81,9 +95,14 @@ export async function startHost(options: HostOptions) {
     };
   });
 
+  const stopWatching = options.isDevelopment
+    ? watchPages(options.pagesDir, () => pages.emit("pages:changed"))
+    : undefined;
+
   return {
     port: server.port,
     async close() {
+      stopWatching?.();
       for (const socket of sockets.clients) socket.terminate();
       await server.close();
       await http.close();

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
 import { startHost } from "./host.ts";
+import type { HostRequest } from "./launcher/services.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 
 const root = join(import.meta.dirname, "..");
@@ -13,20 +14,25 @@ if (!dataDir) {
 
 const environment = readEnvironment(process.env, root);
 const secret = takeSecret() ?? newSecret();
+const launcher = process.send && ((message: HostRequest | "ready") => void process.send?.(message));
 const host = await startHost({
   port: Number(port),
   secret,
   dataDir,
-  pagesDir: join(root, "dist"),
+  pagesDir: process.env.NORVANE_PAGES_DIR || join(root, "dist"),
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
+  isDevelopment: process.env.NODE_ENV === "development",
+  windows: launcher && {
+    show: () => launcher({ type: "show-window" }),
+    open: (path) => launcher({ type: "open-window", path }),
+  },
 });
 
-// whoever started the host opens its windows; without one, a person does
-if (process.send) process.send({ type: "ready", port: host.port });
+if (launcher) launcher("ready");
 else console.log(`Norvane is open at ${launchAddress(secret, host.port)}`);
 
-for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) {
+for (const event of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.once(event, () => void host.close().then(() => process.exit(0)));
 }
 

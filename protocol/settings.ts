@@ -22,6 +22,8 @@ export interface OptionalSettings {
   NORVANE_DATA_DIR?: string;
   /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
   NORVANE_BROWSER?: string;
+  /** Folder of pages that are built already; without it `npm start` builds them when they changed. */
+  NORVANE_PAGES_DIR?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;

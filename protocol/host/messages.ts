@@ -18,6 +18,8 @@ export type HostMessage =
 export interface BridgeEvents {
   "oss:progress": { uploadId: string; loaded: number; total: number };
   "http:call": HttpCallNotice;
+  /** The pages were built again. */
+  "pages:changed": undefined;
 }
 
 /** Paths that the host serves beside the pages. */

@@ -13,4 +13,5 @@ if (start) {
   window.__norvaneEnvironment = start.environment;
   window.Norvane = createBridge({ connection, start, window, isDevelopment: import.meta.env.DEV });
   window.rawChannels = createRawChannels(connection);
+  if (import.meta.env.DEV) connection.listen("pages:changed", () => location.reload());
 }

@@ -1,0 +1,57 @@
+import type { Readable, Writable } from "node:stream";
+
+interface Reply {
+  id?: number;
+  method?: string;
+  params?: Record<string, unknown>;
+  result?: Record<string, unknown>;
+  error?: { message: string };
+}
+
+/**
+ * Talks to the browser over the pipe that it was started with, which no other program can reach. Messages are
+ * JSON, each ended by a zero byte.
+ */
+export function createDevtools(to: Writable, from: Readable) {
+  const waiting = new Map<number, (reply: Reply) => void>();
+  const listeners = new Map<string, (params: Record<string, unknown>) => void>();
+  let lastId = 0;
+  let unread = "";
+
+  from.setEncoding("utf8");
+  from.on("data", (text: string) => {
+    const messages = (unread + text).split("\0");
+    unread = messages.pop() ?? "";
+    for (const message of messages) receive(JSON.parse(message) as Reply);
+  });
+  for (const stream of [to, from]) stream.on("error", failAll);
+  from.on("close", failAll);
+
+  return {
+    ask(method: string, params: object = {}): Promise<Record<string, unknown>> {
+      const id = ++lastId;
+      return new Promise((resolve, reject) => {
+        waiting.set(id, ({ result, error }) =>
+          error || !result ? reject(new Error(`${method}: ${error?.message}`)) : resolve(result),
+        );
+        to.write(`${JSON.stringify({ id, method, params })}\0`);
+      });
+    },
+    on(event: string, listener: (params: Record<string, unknown>) => void) {
+      listeners.set(event, listener);
+    },
+  };
+
+  function receive(message: Reply) {
+    if (message.id === undefined) return listeners.get(message.method ?? "")?.(message.params ?? {});
+    waiting.get(message.id)?.(message);
+    waiting.delete(message.id);
+  }
+
+  function failAll() {
+    for (const answer of waiting.values()) answer({ error: { message: "the browser has ended" } });
+    waiting.clear();
+  }
+}
+
+export type Devtools = ReturnType<typeof createDevtools>;

@@ -1,0 +1,43 @@
+import { spawn } from "node:child_process";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+
+const ROOT = join(import.meta.dirname, "../..");
+/** Whatever the built pages are made of. */
+const SOURCES = ["src", "protocol", "scripts/vite", "index.html", "vite.config.ts", "package-lock.json"];
+
+/** Builds the pages when they are missing or older than their sources. */
+export async function buildPagesWhenNeeded() {
+  const built = await changedAt(join(ROOT, "dist", "index.html"));
+  const changes = await Promise.all(SOURCES.map((source) => newestIn(join(ROOT, source))));
+  if (built > Math.max(...changes)) return;
+  console.log("Building the pages ...");
+  await build();
+}
+
+function build(): Promise<void> {
+  const vite = join(ROOT, "node_modules/vite/bin/vite.js");
+  return new Promise((resolve, reject) => {
+    const builder = spawn(process.execPath, [vite, "build", "--logLevel", "warn"], {
+      cwd: ROOT,
+      stdio: "inherit",
+    });
+    builder.once("error", reject);
+    builder.once("exit", (code) =>
+      code === 0 ? resolve() : reject(new Error("The pages could not be built.")),
+    );
+  });
+}
+
+async function newestIn(path: string): Promise<number> {
+  const entries = await readdir(path, { recursive: true, withFileTypes: true }).catch(() => []);
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+  return Math.max(...(await Promise.all([path, ...files].map(changedAt))));
+}
+
+async function changedAt(path: string): Promise<number> {
+  return stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+}

@@ -1,0 +1,102 @@
+import { request } from "node:http";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { SYSTEM } from "#protocol/api/system.ts";
+import { PAGES_HOST } from "#protocol/settings.ts";
+import { errorCode } from "../core/failure.ts";
+import { newSecret } from "../server/guard.ts";
+import { supervise } from "./supervisor.ts";
+
+export interface ServicesOptions {
+  dataDir: string;
+  port: number;
+  /** Nothing when the pages use a backend that runs elsewhere. */
+  backendPort: number | null;
+  /** Further settings for both programs. */
+  environment: NodeJS.ProcessEnv;
+  onRequest?: (request: HostRequest) => void;
+}
+
+/** What the host asks of whoever started it. */
+export type HostRequest = { type: "show-window" } | { type: "open-window"; path: string };
+
+const ROOT = join(import.meta.dirname, "../..");
+const START_TIME_LIMIT_MS = 30_000;
+
+/** Starts backend and host side by side and resolves once both answer. */
+export async function startServices({ dataDir, port, backendPort, environment, onRequest }: ServicesOptions) {
+  await needFreePort(port, "NORVANE_PORT");
+  if (backendPort !== null) await needFreePort(backendPort, "NORVANE_BACKEND_PORT");
+
+  const secret = newSecret();
+  const settings = { ...environment, NORVANE_DATA_DIR: dataDir, NORVANE_PORT: String(port) };
+  const hostReady = Promise.withResolvers<void>();
+  const programs = [
+    supervise({
+      name: "desktop host",
+      file: join(ROOT, "host/main.ts"),
+      environment: { ...settings, NORVANE_BACKEND_PORT: String(backendPort ?? ""), NORVANE_SECRET: secret },
+      onMessage(message) {
+        if (message === "ready") hostReady.resolve();
+        else onRequest?.(message as HostRequest);
+      },
+    }),
+  ];
+  if (backendPort !== null) {
+    programs.push(
+      supervise({
+        name: "backend",
+        file: join(ROOT, "backend/main.ts"),
+        environment: { ...settings, NORVANE_BACKEND_PORT: String(backendPort) },
+      }),
+    );
+  }
+  const stop = async () => void (await Promise.all(programs.map((program) => program.stop())));
+  const failed = Promise.race(programs.map((program) => program.failed));
+
+  const answering = Promise.all([hostReady.promise, backendPort !== null && backendAnswers(backendPort)]);
+  try {
+    await Promise.race([answering, failed]);
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+  return { origin: `http://${PAGES_HOST}:${port}`, port, secret, failed, stop };
+}
+
+export type Services = Awaited<ReturnType<typeof startServices>>;
+
+async function needFreePort(port: number, setting: string) {
+  const probe = createServer();
+  try {
+    await new Promise<void>((resolve, reject) => {
+      probe.once("error", reject);
+      probe.listen({ port, host: "127.0.0.1", exclusive: true }, resolve);
+    });
+  } catch (error) {
+    if (errorCode(error) !== "EADDRINUSE") throw error;
+    throw new Error(
+      `Port ${port} is in use by another program. End that program, or choose another port with ${setting}.`,
+    );
+  } finally {
+    probe.close();
+  }
+}
+
+async function backendAnswers(port: number) {
+  const deadline = Date.now() + START_TIME_LIMIT_MS;
+  while (!(await isAnswering(port))) {
+    if (Date.now() > deadline) throw new Error("The backend did not answer in time.");
+    await sleep(40);
+  }
+}
+
+function isAnswering(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    request({ host: "127.0.0.1", port, path: `/api${SYSTEM.HEALTH}`, agent: false })
+      .on("response", (response) => resolve(response.resume().statusCode === 200))
+      .on("error", () => resolve(false))
+      .end();
+  });
+}

@@ -1,0 +1,59 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { join } from "node:path";
+
+export interface Program {
+  /** As the user knows it, such as "backend". */
+  name: string;
+  file: string;
+  environment: NodeJS.ProcessEnv;
+  onMessage?: (message: unknown) => void;
+}
+
+const END_WITH_PARENT = join(import.meta.dirname, "endWithParent.ts");
+/** A program that fails sooner than this is broken, not unlucky. */
+const HEALTHY_AFTER_MS = 10_000;
+const STOP_PATIENCE_MS = 5_000;
+
+/** Runs a program and starts it again when it crashes. */
+export function supervise({ name, file, environment, onMessage }: Program) {
+  const { promise: failed, reject: giveUp } = Promise.withResolvers<never>();
+  let isStopping = false;
+  let child = start();
+
+  return {
+    /** Rejects once starting it again would be of no use. */
+    failed,
+    async stop() {
+      isStopping = true;
+      await end(child);
+    },
+  };
+
+  function start(): ChildProcess {
+    const startedAt = Date.now();
+    const started = spawn(process.execPath, ["--import", END_WITH_PARENT, file], {
+      env: environment,
+      stdio: ["ignore", "inherit", "inherit", "ipc"],
+      // out of reach of the terminal's Ctrl+C: the windows close first, and still find everybody there
+      detached: process.platform !== "win32",
+    });
+    if (onMessage) started.on("message", onMessage);
+    started.on("exit", (code, signal) => {
+      if (isStopping) return;
+      const reason = `The ${name} ended unexpectedly (${signal ?? code}).`;
+      if (Date.now() - startedAt < HEALTHY_AFTER_MS) return giveUp(new Error(reason));
+      console.error(`${reason} It is started again.`);
+      child = start();
+    });
+    return started;
+  }
+}
+
+async function end(child: ChildProcess) {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const exited = new Promise((resolve) => child.once("exit", resolve));
+  child.kill("SIGTERM");
+  const impatience = setTimeout(() => child.kill("SIGKILL"), STOP_PATIENCE_MS);
+  await exited;
+  clearTimeout(impatience);
+}

@@ -1,0 +1,112 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { cookieName } from "../server/guard.ts";
+import { createDevtools, type Devtools } from "./devtools.ts";
+
+export interface WindowsOptions {
+  browser: string;
+  /** Where the pages are served, such as "http://norvane.localhost:47800". */
+  origin: string;
+  secret: string;
+  /** Folder of the browser's own data, apart from the user's everyday browsing. */
+  profile: string;
+  /** The user closed the last window, or the browser ended. */
+  onAllClosed: () => void;
+}
+
+/**
+ * Opens the pages in windows of their own. The browser gets its cookie over a pipe: an address with a secret
+ * in it would stand in the list of processes, for every user of the machine to read.
+ */
+export async function openWindows({ browser, origin, secret, profile, onAllClosed }: WindowsOptions) {
+  const flags = browserFlags(profile);
+  const main = spawn(browser, [...flags, "--remote-debugging-pipe", "--no-startup-window"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    detached: process.platform !== "win32",
+  });
+  const ended = new Promise<void>((resolve) => main.once("exit", () => resolve()));
+  const devtools = createDevtools(main.stdio[3] as Writable, main.stdio[4] as Readable);
+
+  await Promise.race([handOverCookie(devtools, origin, secret), failed(main)]);
+  await watchPages(devtools, () => main.kill());
+  void ended.then(onAllClosed);
+  const open = (path: string) => openInRunningBrowser(browser, [...flags, `--app=${origin}${path}`]);
+  open("/");
+
+  return {
+    open,
+    /** Brings the window that was used last to the front, also from the task bar. */
+    async show() {
+      const page = (await openPages(devtools)).find(({ url }) => url.startsWith(origin));
+      if (!page) return open("/");
+      const { windowId, bounds } = await devtools.ask("Browser.getWindowForTarget", {
+        targetId: page.targetId,
+      });
+      if ((bounds as { windowState?: string }).windowState === "minimized") {
+        await devtools.ask("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+      }
+      await devtools.ask("Target.activateTarget", { targetId: page.targetId });
+    },
+    async close() {
+      main.kill();
+      await ended;
+    },
+  };
+}
+
+export type Windows = Awaited<ReturnType<typeof openWindows>>;
+
+function browserFlags(profile: string): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--window-size=1360,880",
+    // timers and frames drive streams and heartbeats, also while another window lies on top
+    "--disable-background-timer-throttling",
+    "--disable-backgrounding-occluded-windows",
+    "--disable-renderer-backgrounding",
+    // browsers refuse to run sandboxed as root, which only containers do
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+async function handOverCookie(devtools: Devtools, origin: string, secret: string) {
+  const name = cookieName(Number(new URL(origin).port));
+  const cookie = { name, value: secret, url: origin, path: "/", httpOnly: true, sameSite: "Strict" };
+  await devtools.ask("Storage.setCookies", { cookies: [cookie] });
+}
+
+function failed(browser: ChildProcess): Promise<never> {
+  return new Promise((_, reject) => {
+    browser.once("error", reject);
+    browser.once("exit", (code) => reject(new Error(`The browser ended at once (${code}).`)));
+  });
+}
+
+interface PageTarget {
+  targetId: string;
+  url: string;
+  type: string;
+}
+
+async function openPages(devtools: Devtools): Promise<PageTarget[]> {
+  const { targetInfos } = await devtools.ask("Target.getTargets");
+  return (targetInfos as PageTarget[]).filter(({ type }) => type === "page");
+}
+
+/** A browser that was started without a window does not end with its last one by itself. */
+async function watchPages(devtools: Devtools, end: () => void) {
+  devtools.on("Target.targetDestroyed", () => {
+    openPages(devtools).then(
+      (pages) => pages.length === 0 && end(),
+      () => undefined,
+    );
+  });
+  await devtools.ask("Target.setDiscoverTargets", { discover: true });
+}
+
+/** Hands the request to the browser that already runs with this profile, and ends. */
+function openInRunningBrowser(browser: string, args: string[]) {
+  spawn(browser, args, { stdio: "ignore" }).on("error", (error) => console.error("[windows]", error.message));
+}

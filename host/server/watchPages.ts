@@ -1,0 +1,17 @@
+import { watch } from "node:fs";
+
+/** A build writes many files at once. */
+const QUIET_MS = 150;
+
+/** Tells when the served pages were built again; only development builds listen. */
+export function watchPages(folder: string, onChange: () => void): () => void {
+  let quiet: ReturnType<typeof setTimeout> | undefined;
+  const watcher = watch(folder, { recursive: true }, () => {
+    clearTimeout(quiet);
+    quiet = setTimeout(onChange, QUIET_MS);
+  });
+  return () => {
+    clearTimeout(quiet);
+    watcher.close();
+  };
+}

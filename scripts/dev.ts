@@ -1,0 +1,22 @@
+// `npm run dev`: as `npm start`, with development pages that are built again and reloaded whenever a source
+// changes. Changes of host and backend take another start.
+import { join } from "node:path";
+import { build, type Rollup } from "vite";
+
+const pages = join(import.meta.dirname, "../.cache/pages");
+process.env.NODE_ENV = "development";
+process.env.NORVANE_PAGES_DIR = pages;
+
+const builder = (await build({
+  mode: "development",
+  logLevel: "warn",
+  build: { watch: {}, outDir: pages, emptyOutDir: true, minify: false, sourcemap: true },
+})) as Rollup.RollupWatcher;
+
+let isStarted = false;
+builder.on("event", (event) => {
+  if (event.code === "ERROR") console.error(event.error.message);
+  if (event.code !== "END" || isStarted) return;
+  isStarted = true;
+  void import("./start.ts");
+});

@@ -1,0 +1,95 @@
+// `npm start`: builds the pages when they changed, starts backend and host, and opens the window. It runs until
+// the window is closed or Ctrl+C is pressed, and ends whatever it started.
+//
+//   --no-window   only prints the address, for tests and other browsers
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { SETTINGS } from "#protocol/settings.ts";
+import { dataFolder } from "../host/launcher/dataFolder.ts";
+import { findBrowser } from "../host/launcher/findBrowser.ts";
+import { buildPagesWhenNeeded } from "../host/launcher/pages.ts";
+import {
+  announceInstance,
+  showRunningInstance,
+  showStartingInstance,
+} from "../host/launcher/runningInstance.ts";
+import { type HostRequest, type Services, startServices } from "../host/launcher/services.ts";
+import { openWindows, type Windows } from "../host/launcher/windows.ts";
+import { launchAddress } from "../host/server/guard.ts";
+
+/** How long another start may take to answer that was begun a moment before this one. */
+const OTHER_START_MS = 5_000;
+
+const settings = process.env;
+const dataDir = dataFolder(settings);
+const browser = process.argv.includes("--no-window") || !hasScreen() ? null : findBrowser(settings);
+let windows: Windows | null = null;
+
+try {
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  const running = await showRunningInstance(dataDir);
+  if (running) leaveTo(running);
+  if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
+  await run(await startServicesOrLeave());
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+async function startServicesOrLeave(): Promise<Services> {
+  try {
+    return await startServices({
+      dataDir,
+      port: Number(settings.NORVANE_PORT || SETTINGS.NORVANE_PORT),
+      backendPort: settings.NORVANE_API_BASE_URL
+        ? null
+        : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
+      environment: settings,
+      onRequest: answerHost,
+    });
+  } catch (error) {
+    const running = await showStartingInstance(dataDir, OTHER_START_MS);
+    if (running) leaveTo(running);
+    throw error;
+  }
+}
+
+async function run(services: Services) {
+  const withdraw = await announceInstance(dataDir, { ...services, hasWindow: browser !== null });
+  let isEnding = false;
+  const end = async (code: number) => {
+    if (isEnding) return;
+    isEnding = true;
+    await withdraw();
+    await windows?.close();
+    await services.stop();
+    process.exit(code);
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
+  services.failed.catch((error: Error) => {
+    console.error(error.message);
+    return end(1);
+  });
+
+  if (browser) {
+    const { origin, secret } = services;
+    const profile = join(dataDir, "browser");
+    windows = await openWindows({ browser, origin, secret, profile, onAllClosed: () => end(0) });
+  } else {
+    console.log(`Norvane is open at ${launchAddress(services.secret, services.port)}`);
+  }
+}
+
+function leaveTo(running: "shown" | { address: string }): never {
+  console.log(running === "shown" ? "Norvane already runs." : `Norvane is open at ${running.address}`);
+  process.exit(0);
+}
+
+function answerHost(request: HostRequest) {
+  const answered = request.type === "show-window" ? windows?.show() : windows?.open(request.path);
+  Promise.resolve(answered).catch((error) => console.error("[windows]", error));
+}
+
+function hasScreen(): boolean {
+  return process.platform !== "linux" || Boolean(settings.DISPLAY || settings.WAYLAND_DISPLAY);
+}
