@@ -75,6 +75,8 @@ async function start(): Promise<void> {
       lng: startLanguage(),
       fallbackLng: FALLBACKS,
       load: "currentOnly",
+      // at once: importers wait for this, and must not hang on a timer that somebody holds back
+      initAsync: false,
       ns: FIRST_NAMESPACES,
       defaultNS: "common",
       interpolation: { escapeValue: false },
