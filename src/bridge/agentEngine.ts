@@ -1,0 +1,31 @@
+import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import { norvane } from "./host.ts";
+
+/** Tells the agent engine what the next turn works with. False when it did not take it. */
+export async function upsertHostTurnState(state: HostTurnState): Promise<boolean> {
+  try {
+    return (await norvane()?.agentEngine?.upsertHostTurnState?.(state))?.success === true;
+  } catch {
+    return false;
+  }
+}
+
+/** As `upsertHostTurnState`, for callers that go on at once. */
+export function pushHostTurnState(state: HostTurnState): void {
+  void upsertHostTurnState(state);
+}
+
+/** `applied` says whether a running turn already follows the new mode. */
+export async function notifyApprovalModeChanged(change: {
+  sessionId: string;
+  approvalMode: string;
+}): Promise<{ success: boolean; applied?: boolean }> {
+  const operation = norvane()?.agentEngine?.notifyApprovalModeChanged;
+  if (!operation) return { success: false };
+  try {
+    const reply = await operation(change);
+    return { success: reply.success === true, applied: reply.applied };
+  } catch {
+    return { success: false };
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test, vi } from "vitest";
+import type { ConfirmResult, OverlayMessage } from "#protocol/host/overlay.ts";
+import { notify } from "./notify.ts";
+
+test("questions asked at the same time each get their own answer", async () => {
+  const sent: OverlayMessage[] = [];
+  const listeners = new Set<(result: ConfirmResult) => void>();
+  window.Norvane = {
+    overlay: {
+      push: async (message) => void sent.push(message),
+      onConfirmResult: (listener) => {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    },
+  };
+  const answer = (message: OverlayMessage | undefined, confirmed: boolean) => {
+    if (message?.type !== "confirm") throw new Error("no question was sent");
+    for (const listener of listeners)
+      listener({ type: "confirm-result", requestId: message.requestId, confirmed });
+  };
+
+  const first = notify.confirm({ title: "Delete?", destructive: true });
+  const second = notify.confirm({ title: "Leave?" });
+  answer(sent[1], true);
+  answer(sent[0], false);
+
+  expect(await Promise.all([first, second])).toEqual([false, true]);
+  expect(sent[0]).toMatchObject({ type: "confirm", title: "Delete?", destructive: true });
+  expect(listeners.size).toBe(0);
+});
+
+test("without an overlay the page itself asks", async () => {
+  window.Norvane = { overlay: {} };
+  const ask = vi.fn(() => true);
+  vi.stubGlobal("confirm", ask);
+
+  expect(await notify.confirm({ title: "Delete?", description: "" })).toBe(true);
+  await notify.confirm({ title: "Delete?", description: "It can't be undone." });
+  expect(ask.mock.calls).toEqual([["Delete?"], ["Delete?\n\nIt can't be undone."]]);
+});
