@@ -18,6 +18,13 @@ export async function startCrashReporting(): Promise<void> {
   });
 }
 
+/** A failure that an error boundary has caught; the service doesn't hear of those by itself. */
+export async function captureRenderError(error: unknown): Promise<void> {
+  if (!buildEnvironment.BUILD_ERROR_REPORTING_KEY) return;
+  const { captureException } = await import("@sentry/browser");
+  captureException(error, { tags: { caught_by: "error-boundary" } });
+}
+
 /** Masks personal data in a report before it leaves the page. Changes the event in place. */
 export function scrubCrashReportEvent(event: ErrorEvent): ErrorEvent {
   delete event.server_name;

@@ -38,6 +38,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boo
   override componentDidCatch(error: unknown, info: ErrorInfo) {
     console.error("[ErrorBoundary] Render error:", error);
     reportError(error, { componentStack: info.componentStack ?? "" }, "fatal");
+    void tellErrorService(error);
     this.props.onError?.(error, info);
   }
 
@@ -83,6 +84,15 @@ function FailureNotice({ fillsRegion, onRetry }: { fillsRegion: boolean; onRetry
       </div>
     </div>
   );
+}
+
+async function tellErrorService(error: unknown): Promise<void> {
+  try {
+    const { captureRenderError } = await import("#src/services/crashReport.ts");
+    await captureRenderError(error);
+  } catch (failure) {
+    console.warn("[ErrorBoundary] the error-reporting service was not told:", failure);
+  }
 }
 
 /** Loaded on demand: it lies above the kit, and only a failure needs it. */

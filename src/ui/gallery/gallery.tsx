@@ -1,6 +1,7 @@
 import { type ComponentType, useEffect, useState } from "react";
+import i18n from "#src/services/i18n.ts";
 import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "../colorSchemes.ts";
-import { getSmartsheetUiLocale, setKitLanguage, useKitTexts } from "../kitTexts.ts";
+import { getSmartsheetUiLocale, useKitTexts } from "../kitTexts.ts";
 import { Select } from "../select.tsx";
 import { Tab, TabList, Tabs } from "../tabs.tsx";
 import { ToastHost } from "../toast.tsx";
@@ -33,8 +34,8 @@ export function Gallery() {
   useEffect(() => {
     document.documentElement.classList.toggle("dark", theme === "dark");
     document.documentElement.dataset.colorScheme = accent;
-    document.documentElement.lang = language;
-    setKitLanguage(language);
+    // the kit's own texts follow
+    void i18n.changeLanguage(language);
   }, [theme, accent, language]);
 
   const shown = wanted ? sections.filter((section) => section.title === wanted) : sections;

@@ -1,0 +1,266 @@
+import { accounts } from "./accountsPort.ts";
+import { createLogger, logger } from "./log.ts";
+import { MIN_HASHED_BYTES, PRESIGN_LIFETIME_MS } from "./upload/constants.ts";
+import {
+  BillingBlockedError,
+  StorageQuotaExceededError,
+  throwIfAborted,
+  UploadCancelledError,
+} from "./upload/errors.ts";
+import { computeUploadFileHash } from "./upload/fingerprint.ts";
+import {
+  confirmPendingUploads,
+  isPendingContent,
+  removePendingUpload,
+  savePendingUpload,
+  scheduleConfirmation,
+} from "./upload/pendingUploads.ts";
+import { showStorageQuotaNotice } from "./upload/quotaNotice.ts";
+import { withUploadRetry } from "./upload/retry.ts";
+import { directUploadApi, type UploadedFile, type UploadTarget } from "./upload/storageApi.ts";
+import { uploadToPresignedUrl } from "./upload/transfer.ts";
+import { uploadKindOf, validateUploadFile } from "./uploadRules.ts";
+
+/** The one way by which a file reaches the backend's storage. */
+
+export {
+  BillingBlockedError,
+  HostUploaderUnavailableError,
+  StorageQuotaExceededError,
+  UploadCancelledError,
+  UploadTimeoutError,
+} from "./upload/errors.ts";
+export { computeUploadFileHash } from "./upload/fingerprint.ts";
+export { showStorageQuotaNotice } from "./upload/quotaNotice.ts";
+export type { StorageQuotaWarning, UploadedFile } from "./upload/storageApi.ts";
+
+const log = createLogger("Upload");
+
+export interface DirectUploadOptions {
+  /** Such as "im/attachments". */
+  folder?: string;
+  /** The feature that owns the file. */
+  module?: string;
+  /** What the file belongs to. */
+  contextType?: string;
+  contextId?: string;
+  /** Whose storage it takes; by default the organisation that the workbench is in. */
+  organizationId?: string;
+  isPublic?: boolean;
+  /** Asks first whether the backend holds the content already. */
+  enableInstantUpload?: boolean;
+  maxRetries?: number;
+  signal?: AbortSignal;
+  /** Receives a fraction from 0 to 1. */
+  onProgress?: (progress: number) => void;
+}
+
+export async function directUpload(
+  file: Blob,
+  fileName: string,
+  options: DirectUploadOptions = {},
+): Promise<UploadedFile> {
+  const { signal, onProgress, maxRetries: retries = 1 } = options;
+  const startedAt = performance.now();
+  const took = () => `(${Math.round(performance.now() - startedAt)}ms)`;
+  const target = await describe(file, fileName, options);
+
+  const presigned = await withUploadRetry(() => directUploadApi.presign(target, signal), { retries, signal });
+  if (presigned.quotaWarning) showStorageQuotaNotice(presigned.quotaWarning);
+  if (presigned.instantResult) {
+    onProgress?.(1);
+    logger.info(`directUpload instant-hit name=${fileName} size=${file.size} ${took()}`);
+    return presigned.instantResult;
+  }
+
+  const { presignedUrl: url, objectKey, expiresInMs: expiresAfterMs = PRESIGN_LIFETIME_MS } = presigned;
+  const contentType = presigned.contentType ?? target.contentType;
+  await withUploadRetry(
+    () => uploadToPresignedUrl({ url, file, contentType, expiresAfterMs, onProgress, signal }),
+    { retries, signal },
+  );
+  const stored = await confirm(objectKey, target, { retries, signal });
+  logger.info(`directUpload done name=${fileName} objectKey=${objectKey} ${took()}`);
+  return stored;
+}
+
+async function describe(file: Blob, fileName: string, options: DirectUploadOptions): Promise<UploadTarget> {
+  const { folder, module, contextType, contextId, isPublic = false, signal } = options;
+  const contentType = file.type || "application/octet-stream";
+  const organizationId = options.organizationId?.trim() || accounts().organizationId() || undefined;
+  logger.info(
+    `directUpload start name=${fileName} size=${file.size} type=${contentType} module=${module ?? "-"} organization=${organizationId ?? "-"}`,
+  );
+  throwIfAborted(signal);
+  const fileHash =
+    (options.enableInstantUpload ?? true) && file.size >= MIN_HASHED_BYTES ? await tryHash(file, signal) : "";
+  // sent once already, and only the confirmation is missing: then the backend can know the content in a moment
+  if (isPendingContent(fileHash)) await confirmPendingUploads();
+  return {
+    fileName,
+    fileSize: file.size,
+    contentType,
+    folder,
+    module,
+    contextType,
+    contextId,
+    organizationId,
+    isPublic,
+    fileHash,
+    hashAlgorithm: fileHash && "sha256",
+  };
+}
+
+/** Without a hash the file is simply sent. */
+async function tryHash(file: Blob, signal?: AbortSignal): Promise<string> {
+  try {
+    return await computeUploadFileHash(file, signal);
+  } catch (error) {
+    throwIfAborted(signal);
+    log.warn("the file could not be hashed, so it is sent in any case:", error);
+    return "";
+  }
+}
+
+async function confirm(
+  objectKey: string,
+  target: UploadTarget,
+  retry: { retries: number; signal?: AbortSignal },
+): Promise<UploadedFile> {
+  savePendingUpload(objectKey, target);
+  try {
+    const stored = await withUploadRetry(
+      () => directUploadApi.confirm(objectKey, target, retry.signal),
+      retry,
+    );
+    removePendingUpload(objectKey);
+    return stored;
+  } catch (error) {
+    if (error instanceof UploadCancelledError) removePendingUpload(objectKey);
+    else {
+      log.warn(`confirm failed after PUT succeeded, pending retry saved objectKey=${objectKey}:`, error);
+      scheduleConfirmation();
+    }
+    throw error;
+  }
+}
+
+export interface BatchUploadOptions extends Omit<DirectUploadOptions, "onProgress"> {
+  concurrency?: number;
+  onFileProgress?: (index: number, progress: number) => void;
+  onFileComplete?: (index: number, file: UploadedFile | undefined, error?: string) => void;
+}
+
+export type BatchUploadEntry = UploadedFile & { success: boolean; error?: string };
+
+export interface BatchUploadResult {
+  total: number;
+  successCount: number;
+  failedCount: number;
+  /** By input position; files that were never started have no entry. */
+  results: (BatchUploadEntry | undefined)[];
+  quotaExceeded: boolean;
+  billingBlocked: boolean;
+}
+
+/** Uploads several files side by side, and starts no more once storage or billing forbid it. */
+export async function batchDirectUpload(
+  items: readonly { file: Blob; fileName: string }[],
+  { concurrency = 3, onFileProgress, onFileComplete, ...options }: BatchUploadOptions = {},
+): Promise<BatchUploadResult> {
+  void confirmPendingUploads();
+  const outcome: BatchUploadResult = {
+    total: items.length,
+    successCount: 0,
+    failedCount: 0,
+    results: [],
+    quotaExceeded: false,
+    billingBlocked: false,
+  };
+  const waiting = items.entries();
+
+  const uploadOne = async (index: number, { file, fileName }: { file: Blob; fileName: string }) => {
+    try {
+      const onProgress = (progress: number) => onFileProgress?.(index, progress);
+      const stored = await directUpload(file, fileName, { ...options, onProgress });
+      outcome.successCount++;
+      outcome.results[index] = { ...stored, success: true };
+      onFileComplete?.(index, stored);
+    } catch (error) {
+      if (error instanceof UploadCancelledError) throw error;
+      outcome.quotaExceeded ||= error instanceof StorageQuotaExceededError;
+      outcome.billingBlocked ||= error instanceof BillingBlockedError;
+      const message = error instanceof Error ? error.message : String(error);
+      outcome.failedCount++;
+      outcome.results[index] = { ...NOT_STORED, fileName, success: false, error: message };
+      onFileComplete?.(index, undefined, message);
+    }
+  };
+  const work = async () => {
+    for (const [index, item] of waiting) {
+      throwIfAborted(options.signal);
+      if (outcome.quotaExceeded || outcome.billingBlocked) return;
+      await uploadOne(index, item);
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, work));
+  return outcome;
+}
+
+const NOT_STORED = { fileId: "", fileKey: "", fileSize: 0, accessUrl: "", cdnUrl: "" };
+
+export interface IMAttachment {
+  file_id: string;
+  file_name: string;
+  file_size: number;
+  file_type: string;
+  image_width?: number;
+  image_height?: number;
+  access_url: string;
+  cdn_url: string;
+}
+
+/** The upload of a file that is sent in a conversation. */
+export async function uploadIMAttachment(
+  file: File,
+  onProgress?: (progress: number) => void,
+  signal?: AbortSignal,
+  contextId = `im_upload_${Date.now()}`,
+): Promise<IMAttachment> {
+  const verdict = validateUploadFile(file, uploadKindOf(file.type));
+  if (!verdict.valid) throw new Error(verdict.reason || "File validation failed");
+  const [stored, dimensions] = await Promise.all([
+    directUpload(file, file.name, {
+      folder: "im/attachments",
+      module: "kivchat",
+      contextType: "im_message",
+      contextId,
+      isPublic: true,
+      onProgress,
+      signal,
+    }),
+    readDimensions(file),
+  ]);
+  return {
+    file_id: stored.fileId,
+    file_name: stored.fileName,
+    file_size: stored.fileSize,
+    file_type: file.type,
+    ...dimensions,
+    access_url: stored.accessUrl,
+    cdn_url: stored.cdnUrl,
+  };
+}
+
+/** Lets the conversation keep the picture's place before it has loaded. */
+async function readDimensions(file: File): Promise<Pick<IMAttachment, "image_width" | "image_height">> {
+  if (!file.type.startsWith("image/")) return {};
+  try {
+    const picture = await createImageBitmap(file);
+    const { width: image_width, height: image_height } = picture;
+    picture.close();
+    return { image_width, image_height };
+  } catch {
+    return {}; // a format that the page cannot draw, an SVG for example
+  }
+}

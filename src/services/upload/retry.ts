@@ -1,0 +1,52 @@
+import { ApiError } from "../api.ts";
+import { delay } from "../flow.ts";
+import { RETRY_DELAY_MS } from "./constants.ts";
+import {
+  BillingBlockedError,
+  HostUploaderUnavailableError,
+  StorageQuotaExceededError,
+  StorageRefusalError,
+  throwIfAborted,
+  untilAborted,
+  UploadCancelledError,
+  UploadTimeoutError,
+} from "./errors.ts";
+
+export interface RetryOptions {
+  /** Further attempts after the first. */
+  retries: number;
+  signal?: AbortSignal;
+}
+
+/** Tries a network step again when its failure may pass, waiting longer each time. */
+export async function withUploadRetry<Result>(
+  step: () => Promise<Result>,
+  { retries, signal }: RetryOptions,
+): Promise<Result> {
+  for (let attempt = 0; ; attempt++) {
+    throwIfAborted(signal);
+    try {
+      return await untilAborted(step(), signal);
+    } catch (error) {
+      if (attempt >= retries || !mayPass(error)) throw error;
+      const asked = error instanceof ApiError && error.retryAfter ? error.retryAfter * 1_000 : 0;
+      await untilAborted(delay(Math.max(asked, RETRY_DELAY_MS * 2 ** attempt)), signal);
+    }
+  }
+}
+
+/** These say the same however often one asks; a transfer that was too slow would only be so again. */
+const FINAL_ERRORS = [
+  UploadCancelledError,
+  StorageQuotaExceededError,
+  BillingBlockedError,
+  HostUploaderUnavailableError,
+  UploadTimeoutError,
+];
+
+/** Whether another try may help: the network's failures and the server's own, and a session that is renewed. */
+export function mayPass(error: unknown): boolean {
+  if (error instanceof ApiError || error instanceof StorageRefusalError)
+    return error.status >= 500 || [401, 408, 429].includes(error.status);
+  return !FINAL_ERRORS.some((kind) => error instanceof kind);
+}

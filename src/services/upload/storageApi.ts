@@ -1,0 +1,116 @@
+import {
+  type ConfirmUploadRequest,
+  type PresignAnswer,
+  type PresignRequest,
+  STORAGE,
+  type StorageErrorCode,
+  type StoredFileRecord,
+} from "#protocol/api/storage.ts";
+import { ApiError, apiService } from "../api.ts";
+import { BillingBlockedError, StorageQuotaExceededError, untilAborted } from "./errors.ts";
+
+export interface UploadedFile {
+  fileId: string;
+  fileName: string;
+  fileKey: string;
+  fileSize: number;
+  accessUrl: string;
+  cdnUrl: string;
+}
+
+/** What the backend hears about a file besides its content. */
+export interface UploadTarget {
+  fileName: string;
+  fileSize: number;
+  contentType: string;
+  folder?: string;
+  module?: string;
+  contextType?: string;
+  contextId?: string;
+  organizationId?: string;
+  isPublic: boolean;
+  /** Empty without one. */
+  fileHash: string;
+  hashAlgorithm: string;
+}
+
+export interface StorageQuotaWarning {
+  level: string;
+  usage_percent: number;
+}
+
+export interface PresignResult {
+  presignedUrl: string;
+  objectKey: string;
+  /** The type that the signature expects. */
+  contentType?: string;
+  /** Milliseconds. */
+  expiresInMs?: number;
+  /** The backend holds the content already. */
+  instantResult?: UploadedFile;
+  quotaWarning?: StorageQuotaWarning;
+}
+
+/** The backend's side of an upload: an address before the transfer, the stored file's record after it. */
+export const directUploadApi = {
+  async presign(target: UploadTarget, signal?: AbortSignal): Promise<PresignResult> {
+    const answer = await post<PresignAnswer>(STORAGE.PRESIGN, toRequest(target), signal);
+    return {
+      presignedUrl: answer.presigned_url,
+      objectKey: answer.object_key,
+      contentType: answer.content_type,
+      expiresInMs: answer.expires_in ? answer.expires_in * 1_000 : undefined,
+      instantResult: answer.instant && toUploadedFile(answer.instant),
+      quotaWarning: answer.quota_warning,
+    };
+  },
+
+  async confirm(objectKey: string, target: UploadTarget, signal?: AbortSignal): Promise<UploadedFile> {
+    const request: ConfirmUploadRequest = { ...toRequest(target), object_key: objectKey };
+    return toUploadedFile(await post<StoredFileRecord>(STORAGE.CONFIRM, request, signal));
+  },
+};
+
+async function post<Answer>(url: string, data: object, signal?: AbortSignal): Promise<Answer> {
+  try {
+    return await untilAborted(apiService.request<Answer>({ url, method: "POST", data }), signal);
+  } catch (error) {
+    throw asUploadError(error);
+  }
+}
+
+function asUploadError(error: unknown): unknown {
+  if (!(error instanceof ApiError)) return error;
+  const { code } = (error.data ?? {}) as { code?: StorageErrorCode };
+  if (code === "STORAGE_QUOTA_EXCEEDED")
+    return new StorageQuotaExceededError(error.message, { cause: error });
+  if (code === "BILLING_BLOCKED") return new BillingBlockedError(error.message, { cause: error });
+  return error;
+}
+
+function toRequest(target: UploadTarget): PresignRequest {
+  return {
+    file_name: target.fileName,
+    file_size: target.fileSize,
+    content_type: target.contentType,
+    folder: target.folder,
+    module: target.module,
+    context_type: target.contextType,
+    context_id: target.contextId,
+    organization_id: target.organizationId,
+    is_public: target.isPublic,
+    file_hash: target.fileHash || undefined,
+    hash_algorithm: target.hashAlgorithm || undefined,
+  };
+}
+
+function toUploadedFile(record: StoredFileRecord): UploadedFile {
+  return {
+    fileId: record.file_id,
+    fileName: record.file_name,
+    fileKey: record.file_key,
+    fileSize: record.file_size,
+    accessUrl: record.access_url,
+    cdnUrl: record.cdn_url,
+  };
+}

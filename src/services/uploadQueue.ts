@@ -1,0 +1,167 @@
+import { create } from "zustand";
+import { registerResetAction } from "./resets.ts";
+
+/**
+ * The uploads that the user can watch, cancel and retry. The queue itself sends nothing: the feature that owns a
+ * task adds it, reports how it goes, and says how to cancel and retry it.
+ */
+
+export type UploadStatus = "queued" | "uploading" | "failed" | "completed" | "cancelled";
+
+/** What the feature tells; further fields of its own stay with the task. */
+export interface NewUploadTask {
+  id: string;
+  fileName: string;
+  /** Bytes. */
+  fileSize: number;
+  /** The backend held the content already. */
+  instant?: boolean;
+}
+
+export interface UploadTask extends NewUploadTask {
+  status: UploadStatus;
+  /** From 0 to 1. */
+  progress: number;
+  error?: string;
+  createdAt: number;
+}
+
+type Callbacks = Record<string, () => unknown>;
+
+interface UploadQueueState {
+  /** The newest first. */
+  tasks: UploadTask[];
+  /** Whether the panel shows its list. */
+  isPanelOpen: boolean;
+  cancelCallbackByTaskId: Callbacks;
+  retryCallbackByTaskId: Callbacks;
+
+  addTask: (task: NewUploadTask) => void;
+  updateTask: (id: string, changes: Partial<Omit<UploadTask, "id">>) => void;
+  removeTask: (id: string) => void;
+  registerCancelCallback: (id: string, cancel: () => void) => void;
+  /** Starts the upload again and reports its progress and outcome as before. */
+  registerRetryCallback: (id: string, retry: () => void | Promise<unknown>) => void;
+  cancelTask: (id: string) => void;
+  retryTask: (id: string) => Promise<void>;
+  clearCompleted: () => void;
+  clearAll: () => void;
+  togglePanel: () => void;
+  setPanel: (open: boolean) => void;
+
+  getActiveCount: () => number;
+  getFailedCount: () => number;
+  /** The mean of what is under way and done. */
+  getOverallProgress: () => number;
+  hasActiveTasks: () => boolean;
+  canRetryTask: (id: string) => boolean;
+}
+
+export const isActive = ({ status }: Pick<UploadTask, "status">) =>
+  status === "queued" || status === "uploading";
+export const isFinished = ({ status }: Pick<UploadTask, "status">) =>
+  status === "completed" || status === "cancelled";
+
+export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
+  const find = (id: string) => get().tasks.find((task) => task.id === id);
+  const dropCallbacks = (id: string) =>
+    set((state) => ({
+      cancelCallbackByTaskId: without(state.cancelCallbackByTaskId, id),
+      retryCallbackByTaskId: without(state.retryCallbackByTaskId, id),
+    }));
+
+  return {
+    tasks: [],
+    isPanelOpen: false,
+    cancelCallbackByTaskId: {},
+    retryCallbackByTaskId: {},
+
+    addTask: (task) =>
+      set(({ tasks }) => ({
+        tasks: [
+          { ...task, status: "queued", progress: 0, createdAt: Date.now() },
+          ...tasks.filter((other) => other.id !== task.id),
+        ],
+        isPanelOpen: true,
+      })),
+
+    updateTask: (id, changes) => {
+      if (!find(id)) return;
+      const { status } = changes;
+      set(({ tasks, isPanelOpen, cancelCallbackByTaskId }) => ({
+        tasks: tasks.map((task) => (task.id === id ? { ...task, ...changes } : task)),
+        isPanelOpen: isPanelOpen || (status !== undefined && !isFinished({ status })),
+        cancelCallbackByTaskId:
+          status === "failed" ? without(cancelCallbackByTaskId, id) : cancelCallbackByTaskId,
+      }));
+      if (status && isFinished({ status })) dropCallbacks(id);
+    },
+
+    removeTask: (id) => {
+      set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }));
+      dropCallbacks(id);
+    },
+
+    registerCancelCallback: (id, cancel) =>
+      set((state) => ({ cancelCallbackByTaskId: { ...state.cancelCallbackByTaskId, [id]: cancel } })),
+
+    registerRetryCallback: (id, retry) =>
+      set((state) => ({ retryCallbackByTaskId: { ...state.retryCallbackByTaskId, [id]: retry } })),
+
+    cancelTask: (id) => {
+      get().cancelCallbackByTaskId[id]?.();
+      dropCallbacks(id);
+      const task = find(id);
+      if (task && isActive(task)) get().updateTask(id, { status: "cancelled" });
+    },
+
+    retryTask: async (id) => {
+      const retry = get().retryCallbackByTaskId[id];
+      if (!retry) return;
+      get().updateTask(id, { status: "queued", progress: 0, error: undefined });
+      try {
+        await retry();
+      } catch (error) {
+        const task = find(id);
+        if (!task || isFinished(task)) return;
+        const message = (error instanceof Error && error.message) || "Upload failed";
+        get().updateTask(id, { status: "failed", error: message });
+      }
+    },
+
+    clearCompleted: () =>
+      set(({ tasks, cancelCallbackByTaskId, retryCallbackByTaskId }) => {
+        const left = tasks.filter((task) => !isFinished(task));
+        const ids = new Set(left.map((task) => task.id));
+        return {
+          tasks: left,
+          cancelCallbackByTaskId: onlyOf(cancelCallbackByTaskId, ids),
+          retryCallbackByTaskId: onlyOf(retryCallbackByTaskId, ids),
+        };
+      }),
+
+    clearAll: () => set({ tasks: [], cancelCallbackByTaskId: {}, retryCallbackByTaskId: {} }),
+    togglePanel: () => set(({ isPanelOpen }) => ({ isPanelOpen: !isPanelOpen })),
+    setPanel: (isPanelOpen) => set({ isPanelOpen }),
+
+    getActiveCount: () => get().tasks.filter(isActive).length,
+    getFailedCount: () => get().tasks.filter((task) => task.status === "failed").length,
+    getOverallProgress: () => {
+      const counted = get().tasks.filter((task) => isActive(task) || task.status === "completed");
+      return counted.length && counted.reduce((sum, task) => sum + task.progress, 0) / counted.length;
+    },
+    hasActiveTasks: () => get().tasks.some(isActive),
+    canRetryTask: (id) => id in get().retryCallbackByTaskId,
+  };
+});
+
+registerResetAction("upload-queue", "reset", () => useUploadQueueStore.getState().clearAll());
+
+function without(callbacks: Callbacks, id: string): Callbacks {
+  const { [id]: _, ...others } = callbacks;
+  return others;
+}
+
+function onlyOf(callbacks: Callbacks, ids: Set<string>): Callbacks {
+  return Object.fromEntries(Object.entries(callbacks).filter(([id]) => ids.has(id)));
+}

@@ -1,0 +1,56 @@
+import type { UploadPresetRecord } from "#protocol/api/storage.ts";
+
+/** What may be uploaded. The backend's own presets take the place of these after the sign-in. */
+
+export type UploadKind = "IMAGE" | "MEDIA" | "FILE";
+export type UploadVerdict = { valid: true } | { valid: false; reason: string };
+
+const MEGABYTE = 1024 * 1024;
+
+let presets: Record<UploadKind, UploadPresetRecord> = {
+  IMAGE: {
+    maxSize: 20 * MEGABYTE,
+    accept: [
+      "image/png",
+      "image/jpeg",
+      "image/gif",
+      "image/webp",
+      "image/svg+xml",
+      "image/avif",
+      "image/bmp",
+    ],
+  },
+  MEDIA: { maxSize: 500 * MEGABYTE, accept: ["audio/*", "video/*"] },
+  FILE: { maxSize: 200 * MEGABYTE },
+};
+
+/** Kinds that the backend doesn't name keep their rules. */
+export function setUploadPresets(given: Partial<Record<string, UploadPresetRecord>>): void {
+  presets = { ...presets, ...given };
+}
+
+export const isImageType = (type: string): boolean => accepts("IMAGE", type);
+export const isMediaType = (type: string): boolean => accepts("MEDIA", type);
+
+export function uploadKindOf(type: string): UploadKind {
+  if (isImageType(type)) return "IMAGE";
+  return isMediaType(type) ? "MEDIA" : "FILE";
+}
+
+export function validateUploadFile(
+  { type, size }: Pick<File, "type" | "size">,
+  kind: UploadKind,
+): UploadVerdict {
+  const { maxSize } = presets[kind];
+  if (size > maxSize) return { valid: false, reason: `fileTooLarge:${Math.floor(maxSize / MEGABYTE)}` };
+  return accepts(kind, type) ? { valid: true } : { valid: false, reason: "unsupportedType" };
+}
+
+function accepts(kind: UploadKind, type: string): boolean {
+  const { accept } = presets[kind];
+  if (!accept) return true;
+  const plain = type.toLowerCase().split(";")[0]!.trim();
+  return accept.some((entry) =>
+    entry.endsWith("/*") ? plain.startsWith(entry.slice(0, -1)) : plain === entry,
+  );
+}
