@@ -1,0 +1,43 @@
+// What `npm run bench` runs: measures and prints, judges nothing. A room adds its figures as a file in bench/
+// whose default export is a `Measure`.
+import { spawnSync } from "node:child_process";
+import { globSync } from "node:fs";
+import { join } from "node:path";
+import { type Browser, chromium } from "@playwright/test";
+import { findBrowser } from "../host/launcher/findBrowser.ts";
+import { type Norvane, startNorvane } from "../tests/browser/startNorvane.ts";
+
+export interface Bench {
+  norvane: Norvane;
+  browser: Browser;
+}
+
+/** A name and a value with its unit, as they are printed. */
+export type Figure = [name: string, value: string];
+export type Measure = (bench: Bench) => Promise<Figure[]>;
+
+const root = join(import.meta.dirname, "..");
+
+build();
+const norvane = await startNorvane();
+const browser = await chromium.launch({ executablePath: findBrowser(process.env) ?? undefined });
+try {
+  for (const file of globSync("bench/*.ts", { cwd: root }).sort()) {
+    const { default: measure } = (await import(join(root, file))) as { default: Measure };
+    for (const [name, value] of await measure({ norvane, browser }))
+      console.log(`${name.padEnd(56)} ${value}`);
+  }
+} finally {
+  await browser.close();
+  await norvane.close();
+}
+
+function build(): void {
+  const { status, error } = spawnSync("vite", ["build", "--logLevel", "warn"], {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  if (error) console.error(error.message);
+  if (status !== 0) process.exit(1);
+}

@@ -1,0 +1,39 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startTestBackend } from "../../backend/testing.ts";
+import { readEnvironment } from "../../host/environment.ts";
+import { startHost } from "../../host/host.ts";
+import { launchAddress, newSecret } from "../../host/server/guard.ts";
+
+const root = join(import.meta.dirname, "../..");
+
+export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
+
+/** A host and a backend on free ports with empty data folders, serving the built pages. */
+export async function startNorvane() {
+  const backend = await startTestBackend();
+  const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
+  const secret = newSecret();
+  const host = await startHost({
+    port: 0,
+    secret,
+    dataDir,
+    pagesDir: join(root, "dist"),
+    environment: readEnvironment({ NORVANE_API_BASE_URL: `${backend.url}/api` }, root),
+    localBackend: backend.url,
+  });
+  let stopping: Promise<void> | undefined;
+  const stopBackend = () => (stopping ??= backend.close());
+  return {
+    backend,
+    stopBackend,
+    /** Opens the pages; each address works once. */
+    address: () => launchAddress(secret, host.port),
+    async close() {
+      await host.close();
+      await stopBackend();
+      await rm(dataDir, { recursive: true, force: true });
+    },
+  };
+}
