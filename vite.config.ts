@@ -6,5 +6,9 @@ import { pageHead } from "./scripts/vite/pageHead.ts";
 
 export default defineConfig({
   plugins: [react(), tailwindcss(), pageHead(), bridgeScript()],
-  build: { outDir: "dist", target: "chrome120" },
+  build: {
+    outDir: "dist",
+    target: "chrome120",
+    rolldownOptions: { input: ["index.html", "overlay.html"] },
+  },
 });

@@ -22,6 +22,7 @@ export async function bootstrapMarketplaceDiscoveryPatterns(): Promise<void> {
     if (status >= 400) return log.warn("discovery-patterns API responded with status", status);
     const groups = readGroups(data as ApiEnvelope<{ patterns?: unknown }> | null);
     if (!groups) return log.warn("discovery-patterns response missing patterns field; skipping IPC push");
+    if (groups.length === 0) return;
     log.info(`pushing ${groups.length} discovery pattern group(s) to main`);
     channel.send("app-discovery:update-patterns", groups, SOURCE_ID);
   } catch (error) {

@@ -3,6 +3,7 @@ import { StrictMode } from "react";
 import type { Root } from "react-dom/client";
 import { norvane } from "#src/bridge/host.ts";
 import { startBackgroundModules } from "./backgroundModules.ts";
+import { mountOverlay } from "./overlayFrame.ts";
 import { guardedInit, timedLoad } from "./steps.ts";
 
 /**
@@ -52,6 +53,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     </StrictMode>,
   );
   console.debug("[Main] 应用已挂载");
+  requestIdleCallback(mountOverlay);
 }
 
 function isTranslator(instance: unknown): boolean {

@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, Suspense } from "react";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { ToastHost } from "#src/ui/toast.tsx";
 
 const loadLayout = () => import("./layout/AppLayout.tsx");
 
@@ -16,10 +17,13 @@ export default function App() {
   // without the warmed layout the window still opens: it loads on the spot
   const Layout = WarmLayout ?? LazyLayout;
   return (
-    <ErrorBoundary variant="region">
-      <Suspense>
-        <Layout />
-      </Suspense>
-    </ErrorBoundary>
+    <>
+      <ErrorBoundary variant="region">
+        <Suspense>
+          <Layout />
+        </Suspense>
+      </ErrorBoundary>
+      <ToastHost />
+    </>
   );
 }

@@ -6,7 +6,7 @@ export default function AppLayout() {
   return (
     <main className="grid h-full place-content-center text-center">
       <h1 className="text-xl font-semibold">Norvane</h1>
-      {user !== undefined && <p className="text-muted">{user?.nickname || user?.username || "未登录"}</p>}
+      {user && <p className="text-muted">{user.nickname || user.username}</p>}
     </main>
   );
 }

@@ -1,0 +1,17 @@
+import { createRoot } from "react-dom/client";
+import { norvane } from "#src/bridge/host.ts";
+import { installConsoleFilter } from "#src/services/log.ts";
+import "#src/settings/useLanguagePreferenceStore.ts";
+import "#src/ui/styles.css";
+import { Overlay } from "./overlay/Overlay.tsx";
+import { receive } from "./overlay/messages.ts";
+import { followTheme } from "./overlay/region.ts";
+
+// The page that lies over the main one and shows what may cover every pane.
+installConsoleFilter();
+followTheme();
+createRoot(document.getElementById("root")!).render(<Overlay />);
+
+const overlay = norvane()?.overlay;
+overlay?.subscribePush?.(receive);
+void overlay?.notifyReady?.();

@@ -1,0 +1,50 @@
+import type { Page } from "@playwright/test";
+import { expect, test } from "./norvane.ts";
+
+interface Notify {
+  toast(options: { title: string; duration?: number }): void;
+  confirm(options: { title: string }): Promise<boolean>;
+}
+type Window = { __norvaneNotify: Notify; Norvane: { overlay: { push?: unknown } } };
+
+async function open(page: Page, address: string) {
+  await page.goto(address);
+  await page.waitForFunction(() => (window as unknown as Window).Norvane.overlay.push);
+  return page.frameLocator('iframe[src="/overlay.html"]');
+}
+
+test("a toast lies over the page and leaves it usable", async ({ norvane, page }) => {
+  const overlay = await open(page, norvane.address());
+  await page.evaluate(() =>
+    (window as unknown as Window).__norvaneNotify.toast({ title: "Saved", duration: 0 }),
+  );
+  await expect(overlay.getByText("Saved")).toBeVisible();
+
+  const topmost = () =>
+    page.evaluate(() => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.tagName);
+  expect(await topmost()).not.toBe("IFRAME");
+  await overlay.getByRole("button").click();
+  await expect(overlay.getByText("Saved")).toHaveCount(0);
+});
+
+test("questions are asked one after the other, and the keyboard returns to where it was", async ({
+  norvane,
+  page,
+}) => {
+  const overlay = await open(page, norvane.address());
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML("beforeend", '<input id="before" />');
+    document.getElementById("before")!.focus();
+  });
+  const answers = page.evaluate(() => {
+    const { confirm } = (window as unknown as Window).__norvaneNotify;
+    return Promise.all([confirm({ title: "First?" }), confirm({ title: "Second?" })]);
+  });
+
+  await expect(overlay.getByRole("dialog", { name: "First?" })).toBeVisible();
+  await page.keyboard.press("Enter");
+  await expect(overlay.getByRole("dialog", { name: "Second?" })).toBeVisible();
+  await page.keyboard.press("Escape");
+  expect(await answers).toEqual([true, false]);
+  await expect(page.locator("#before")).toBeFocused();
+});
