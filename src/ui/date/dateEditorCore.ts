@@ -1,0 +1,98 @@
+import { useState } from "react";
+import {
+  applyTimeToDate,
+  formatTimeFromDate,
+  getDatePickerLocale,
+  getTodayInTimeZone,
+  hasSecondsInTimeFormat,
+  isDateOnlyValue,
+  normalizeDateFieldFormatting,
+  parseDateStoredValue,
+  type StoredDateFormatting,
+  toDateStoredValue,
+  type WallClock,
+} from "../dateFormats.ts";
+import { getSmartsheetUiLocale } from "../kitTexts.ts";
+
+export interface DateEditorCoreOptions {
+  /** The stored value. */
+  value?: string | null;
+  formatting?: StoredDateFormatting;
+  disableTimePicker?: boolean;
+  /** Receives the new stored value, or null when the field is emptied. */
+  onChange: (value: string | null) => void;
+  /** After a change that ends the editing. */
+  onComplete?: () => void;
+}
+
+/** What a date editor edits: a draft that is only written back when the person commits it. */
+export function useDateEditorCore({
+  value,
+  formatting: given,
+  disableTimePicker = false,
+  onChange,
+  onComplete,
+}: DateEditorCoreOptions) {
+  const formatting = normalizeDateFieldFormatting(given, disableTimePicker);
+  const hasTimePicker = formatting.time !== "None";
+  const showsSeconds = hasSecondsInTimeFormat(formatting.time);
+  const [locale] = useState(() => getDatePickerLocale(getSmartsheetUiLocale()));
+  const [{ draftDate, displayMonth, timeValue }, setState] = useState(() => stateOf(value));
+
+  function stateOf(stored: unknown) {
+    const date = parseDateStoredValue(stored, formatting);
+    return { draftDate: date, ...shownFor(date ?? getTodayInTimeZone(formatting.timeZone)) };
+  }
+
+  function shownFor(date: WallClock) {
+    return { displayMonth: date, timeValue: formatTimeFromDate(date, showsSeconds) };
+  }
+
+  const commit = (date: WallClock | undefined) => {
+    onChange(date ? storedFormOf(date) : null);
+    onComplete?.();
+  };
+
+  /** Left as it was, a time keeps its moment: in the hour that comes twice, the clock alone cannot tell which. */
+  const storedFormOf = (date: WallClock): string => {
+    const isUnchanged = hasTimePicker && +date === +(parseDateStoredValue(value, formatting) ?? NaN);
+    return isUnchanged && value && !isDateOnlyValue(value) ? value : toDateStoredValue(date, formatting);
+  };
+
+  const withTime = (date: WallClock, time: string) => (hasTimePicker ? applyTimeToDate(date, time) : date);
+
+  return {
+    draftDate,
+    displayMonth,
+    timeValue,
+    formatting,
+    hasTimePicker,
+    locale,
+    setDisplayMonth: (month: WallClock) => setState((state) => ({ ...state, displayMonth: month })),
+    handleDaySelect: (day: WallClock | undefined) => {
+      if (!day) return;
+      const date = withTime(day, timeValue);
+      setState((state) => ({ ...state, draftDate: date, displayMonth: day }));
+      if (!hasTimePicker) commit(date);
+    },
+    handleTimeChange: (time: string) =>
+      setState((state) => ({
+        ...state,
+        timeValue: time,
+        draftDate: state.draftDate && applyTimeToDate(state.draftDate, time),
+      })),
+    handleConfirm: () => {
+      if (draftDate) commit(withTime(draftDate, timeValue));
+    },
+    handleToday: () => {
+      const now = getTodayInTimeZone(formatting.timeZone);
+      setState({ draftDate: now, ...shownFor(now) });
+      commit(now);
+    },
+    handleClear: () => {
+      setState((state) => ({ ...state, draftDate: undefined }));
+      commit(undefined);
+    },
+    resetFromValue: (stored: unknown) => setState(stateOf(stored)),
+  };
+}

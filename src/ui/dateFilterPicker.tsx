@@ -1,0 +1,161 @@
+import { useState } from "react";
+import { cx } from "./className.ts";
+import { systemTimeZone } from "./dateFormats.ts";
+import { Input } from "./input.tsx";
+import { getSmartsheetUiLocale, useKitTexts } from "./kitTexts.ts";
+import { Select } from "./select.tsx";
+
+const PRESETS = [
+  "today",
+  "yesterday",
+  "tomorrow",
+  "thisWeek",
+  "lastWeek",
+  "nextWeek",
+  "thisMonth",
+  "lastMonth",
+  "nextMonth",
+  "thisYear",
+  "lastYear",
+  "nextYear",
+] as const;
+const DAY_COUNTS = ["pastDays", "nextDays"] as const;
+
+export type DateFilterMode =
+  | (typeof PRESETS)[number]
+  | (typeof DAY_COUNTS)[number]
+  | "exactDate"
+  | "dateRange";
+
+/** Which days a date must lie in, counted in the zone. */
+export interface DateFilterValue {
+  mode: DateFilterMode;
+  timeZone: string;
+  /** 1 to 365, for the modes that count days. */
+  numberOfDays?: number;
+  /** "YYYY-MM-DD": the day, or the first of the range. */
+  exactDate?: string;
+  exactDateEnd?: string;
+}
+
+const SECTIONS: { zh: string; en: string; modes: readonly DateFilterMode[] }[] = [
+  { zh: "预设", en: "Presets", modes: PRESETS },
+  { zh: "天数", en: "Days", modes: DAY_COUNTS },
+  { zh: "日期", en: "Date", modes: ["exactDate"] },
+  { zh: "范围", en: "Range", modes: ["dateRange"] },
+];
+
+const DEFAULT_DAYS = 7;
+const MAX_DAYS = 365;
+
+export interface DateFilterPickerProps {
+  value?: DateFilterValue;
+  onChange: (value: DateFilterValue) => void;
+  disabled?: boolean;
+  className?: string;
+}
+
+export function DateFilterPicker({ value, onChange, disabled = false, className }: DateFilterPickerProps) {
+  const t = useKitTexts();
+  const current: DateFilterValue = value ?? { mode: "today", timeZone: systemTimeZone() };
+  const { mode } = current;
+  const change = (part: Partial<DateFilterValue>) => onChange({ ...current, ...part });
+
+  const dateField = (name: "exactDate" | "exactDateEnd", label: string, min?: string) => (
+    <Input
+      type="date"
+      required
+      aria-label={label}
+      min={min || undefined}
+      value={current[name] ?? ""}
+      onChange={(event) => change({ [name]: event.target.value })}
+      disabled={disabled}
+      boxClassName="w-36"
+    />
+  );
+
+  return (
+    <div className={cx("flex flex-wrap items-center gap-2", className)}>
+      <Select
+        aria-label={t("dateFilter.selectMode")}
+        placeholder={t("dateFilter.selectMode")}
+        value={mode}
+        onValueChange={(next) => onChange(valueForMode(next, current))}
+        options={useSections()}
+        disabled={disabled}
+        className="min-w-32"
+      />
+      {isDayCount(mode) && (
+        <>
+          <DayCount
+            value={current.numberOfDays}
+            onChange={(numberOfDays) => change({ numberOfDays })}
+            disabled={disabled}
+          />
+          <span className="text-muted">{t(`dateFilter.${mode}Hint`)}</span>
+        </>
+      )}
+      {mode === "exactDate" && dateField("exactDate", t("dateFilter.exactDateLabel"))}
+      {mode === "dateRange" && (
+        <>
+          {dateField("exactDate", t("dateFilter.startDateLabel"))}
+          <span className="text-muted">~</span>
+          {dateField("exactDateEnd", t("dateFilter.endDateLabel"), current.exactDate)}
+        </>
+      )}
+    </div>
+  );
+}
+
+function useSections() {
+  const t = useKitTexts();
+  const isChinese = getSmartsheetUiLocale().startsWith("zh");
+  return SECTIONS.map(({ zh, en, modes }) => ({
+    heading: isChinese ? zh : en,
+    options: modes.map((value) => ({ value, label: t(`dateFilter.modes.${value}`) })),
+  }));
+}
+
+interface DayCountProps {
+  value: number | undefined;
+  onChange: (days: number) => void;
+  disabled: boolean;
+}
+
+function DayCount({ value, onChange, disabled }: DayCountProps) {
+  const t = useKitTexts();
+  // What is being typed stays as it is, or emptying the field to type 30 would give 130.
+  const [typed, setTyped] = useState<string>();
+  const label = t("dateFilter.daysPlaceholder");
+  return (
+    <Input
+      type="number"
+      min={1}
+      max={MAX_DAYS}
+      aria-label={label}
+      placeholder={label}
+      value={typed ?? value ?? ""}
+      onChange={(event) => {
+        setTyped(event.target.value);
+        onChange(Math.min(Math.max(Number.parseInt(event.target.value, 10) || 1, 1), MAX_DAYS));
+      }}
+      onBlur={() => setTyped(undefined)}
+      disabled={disabled}
+      boxClassName="w-24"
+    />
+  );
+}
+
+/** The new mode takes over what it has a use for, and nothing else. */
+function valueForMode(mode: DateFilterMode, current: DateFilterValue): DateFilterValue {
+  const timeZone = current.timeZone || systemTimeZone();
+  const exactDate = current.exactDate ?? "";
+  if (isDayCount(mode)) return { mode, timeZone, numberOfDays: current.numberOfDays ?? DEFAULT_DAYS };
+  if (mode === "exactDate") return { mode, timeZone, exactDate };
+  if (mode === "dateRange") return { mode, timeZone, exactDate, exactDateEnd: current.exactDateEnd ?? "" };
+  return { mode, timeZone };
+}
+
+function isDayCount(mode: DateFilterMode): mode is (typeof DAY_COUNTS)[number] {
+  return (DAY_COUNTS as readonly string[]).includes(mode);
+}

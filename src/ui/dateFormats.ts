@@ -1,0 +1,160 @@
+import { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
+
+/** How a date field shows its values, and how it stores them: as a day "2024-03-05", or as a moment in ISO 8601. */
+
+export { instantOf, systemTimeZone, toWallClock, type WallClock, wallClockAt } from "./date/wallClock.ts";
+
+export const DATE_FORMATS = ["YYYY/MM/DD", "YYYY-MM-DD", "M/D/YYYY", "D/M/YYYY"] as const;
+export const TIME_FORMATS = ["HH:mm", "HH:mm:ss", "hh:mm A", "hh:mm:ss A", "None"] as const;
+
+export type DateFormat = (typeof DATE_FORMATS)[number];
+/** "None" for a day without a time. */
+export type TimeFormat = (typeof TIME_FORMATS)[number];
+
+export interface DateFieldFormatting {
+  date: DateFormat;
+  time: TimeFormat;
+  /** The zone whose wall clock is shown. */
+  timeZone: string;
+}
+
+/** As a field's settings hold it: any part may be missing or unknown. */
+export type StoredDateFormatting = { date?: string; time?: string; timeZone?: string } | null;
+
+const DEFAULT_DATE_FORMAT: DateFormat = "YYYY/MM/DD";
+/** A date field asks for a time only where its settings say so. */
+const DEFAULT_TIME_FORMAT: TimeFormat = "None";
+
+export function normalizeDateFieldFormatting(
+  formatting?: StoredDateFormatting,
+  isDateOnly = false,
+): DateFieldFormatting {
+  const { date, time, timeZone } = formatting ?? {};
+  return {
+    date: DATE_FORMATS.find((format) => format === date) ?? DEFAULT_DATE_FORMAT,
+    time: isDateOnly ? "None" : (TIME_FORMATS.find((format) => format === time) ?? DEFAULT_TIME_FORMAT),
+    timeZone: typeof timeZone === "string" && timeZone.trim() ? timeZone : systemTimeZone(),
+  };
+}
+
+export function hasSecondsInTimeFormat(time: TimeFormat): boolean {
+  return time.includes("ss");
+}
+
+export function isDateOnlyValue(value: unknown): boolean {
+  return typeof value === "string" && DAY.test(value.trim());
+}
+
+/** The stored value as the field's wall clock shows it; nothing for what is no date. */
+export function parseDateStoredValue(
+  value: unknown,
+  { timeZone }: DateFieldFormatting,
+): WallClock | undefined {
+  if (value instanceof Date || typeof value === "number") return existing(wallClockAt(value, timeZone));
+  if (typeof value !== "string") return undefined;
+  const text = value.trim();
+  if (isDateOnlyValue(text)) return existingDay(text);
+  // A text that names no zone means the field's own, whatever the zone of this machine.
+  if (!NAMES_ZONE.test(text))
+    return existing(wallClockAt(Date.parse(`${text}${text.includes("T") ? "Z" : " UTC"}`), "UTC"));
+  return existing(wallClockAt(Date.parse(text), timeZone));
+}
+
+/** What the field stores for a wall-clock time. */
+export function toDateStoredValue(date: Date, { time, timeZone }: DateFieldFormatting): string {
+  return time === "None" ? fill("YYYY-MM-DD", date) : instantOf(date, timeZone).toISOString();
+}
+
+/** What the field shows for a stored value; an empty text for what is no date. */
+export function formatDateStoredValue(value: unknown, formatting: DateFieldFormatting): string {
+  const date = parseDateStoredValue(value, formatting);
+  return date ? fill(formatOf(formatting), date) : "";
+}
+
+/** What to type into the field: its format. */
+export function getDatePlaceholder(formatting: DateFieldFormatting): string {
+  return formatOf(formatting);
+}
+
+/** What the wall in this zone shows now. */
+export function getTodayInTimeZone(timeZone: string): WallClock {
+  return wallClockAt(Date.now(), timeZone);
+}
+
+/** "HH:mm", or "HH:mm:ss". */
+export function formatTimeFromDate(date: Date, withSeconds = false): string {
+  return fill(withSeconds ? "HH:mm:ss" : "HH:mm", date);
+}
+
+/** The same day at another time: "HH:mm" or "HH:mm:ss". */
+export function applyTimeToDate(date: Date, time: string): WallClock {
+  const changed = new Date(toWallClock(date));
+  const { hour, minute, second } = parseTime(time);
+  changed.setUTCHours(hour, minute, second, 0);
+  return wallClockAt(changed, "UTC");
+}
+
+/** Parts that are missing or make no sense count as 0. */
+export function parseTime(time: string): { hour: number; minute: number; second: number } {
+  const [hour, minute, second] = time.split(":").map(Number);
+  return { hour: within(hour, 23), minute: within(minute, 59), second: within(second, 59) };
+}
+
+export interface DatePickerLocale {
+  code: string;
+  /** 0 for Sunday. */
+  weekStartsOn: 0 | 1 | 2 | 3 | 4 | 5 | 6;
+}
+
+export function getDatePickerLocale(language: string): DatePickerLocale {
+  const locale = new Intl.Locale(language) as Intl.Locale & { getWeekInfo?: () => { firstDay: number } };
+  const firstDay = locale.getWeekInfo?.().firstDay ?? 1;
+  return { code: language, weekStartsOn: (firstDay % 7) as DatePickerLocale["weekStartsOn"] };
+}
+
+export function getMonthNames({ code }: DatePickerLocale): string[] {
+  const format = new Intl.DateTimeFormat(code, { month: "long", timeZone: "UTC" });
+  return Array.from({ length: 12 }, (_, month) => format.format(Date.UTC(2024, month)));
+}
+
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+const NAMES_ZONE = /(Z|GMT|UTC|(GMT|UTC|:\d{2}(\.\d+)?) ?[+-]\d{2}:?\d{2}|\([^)]*\))$/i;
+
+function formatOf({ date, time }: DateFieldFormatting): string {
+  return time === "None" ? date : `${date} ${time}`;
+}
+
+function fill(format: string, date: Date): string {
+  const hour = date.getHours();
+  const parts: Record<string, string | number> = {
+    YYYY: String(date.getFullYear()).padStart(4, "0"),
+    MM: twoDigits(date.getMonth() + 1),
+    DD: twoDigits(date.getDate()),
+    M: date.getMonth() + 1,
+    D: date.getDate(),
+    HH: twoDigits(hour),
+    hh: twoDigits(hour % 12 || 12),
+    mm: twoDigits(date.getMinutes()),
+    ss: twoDigits(date.getSeconds()),
+    A: hour < 12 ? "AM" : "PM",
+  };
+  return format.replace(/YYYY|MM|DD|M|D|HH|hh|mm|ss|A/g, (token) => String(parts[token]));
+}
+
+/** The 31st of February is no date, though a parser would make one of it. */
+function existingDay(text: string): WallClock | undefined {
+  const date = existing(wallClockAt(Date.parse(`${text}T00:00Z`), "UTC"));
+  return date && fill("YYYY-MM-DD", date) === text ? date : undefined;
+}
+
+function existing(date: WallClock): WallClock | undefined {
+  return Number.isNaN(+date) ? undefined : date;
+}
+
+function twoDigits(part: number): string {
+  return String(part).padStart(2, "0");
+}
+
+function within(part: number | undefined, max: number): number {
+  return part !== undefined && Number.isInteger(part) && part >= 0 && part <= max ? part : 0;
+}

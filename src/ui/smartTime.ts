@@ -1,0 +1,38 @@
+import { toWallClock } from "./dateFormats.ts";
+
+/**
+ * A moment in as few characters as serve: the time alone for today, with the day for any other. In the zone of this
+ * machine.
+ */
+export function formatSmartTime(timestamp: string | number | null | undefined, locale: string): string {
+  if (timestamp === null || timestamp === undefined || timestamp === "") return "-";
+  const date = new Date(timestamp);
+  if (Number.isNaN(+date)) return String(timestamp);
+  try {
+    const isToday = date.toDateString() === new Date().toDateString();
+    return formatterOf(locale, isToday).format(toWallClock(date));
+  } catch {
+    return String(timestamp);
+  }
+}
+
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+/**
+ * Kept, because making one takes longer than formatting a screen of messages. In UTC, and therefore given wall-clock
+ * times: a kept one would go on in the old zone after a journey.
+ */
+function formatterOf(locale: string, isTimeOnly: boolean): Intl.DateTimeFormat {
+  const key = `${locale} ${isTimeOnly}`;
+  const known = formatters.get(key);
+  if (known) return known;
+  const day = isTimeOnly ? undefined : ({ month: "2-digit", day: "2-digit" } as const);
+  const formatter = new Intl.DateTimeFormat(locale, {
+    ...day,
+    hour: "2-digit",
+    minute: "2-digit",
+    timeZone: "UTC",
+  });
+  formatters.set(key, formatter);
+  return formatter;
+}
