@@ -85,8 +85,8 @@ export function TextArea({
       onKeyDown={readKeys({ onKeyDown, onEnter, onEscape })}
       className={cx(
         CONTROL_BOX,
-        "block w-full resize-y px-2 py-1 text-base placeholder:text-faint disabled:opacity-50",
-        autoGrow && "max-h-60 resize-none [field-sizing:content]",
+        "block w-full resize-y px-2 py-1 text-base placeholder:text-faint disabled:cursor-not-allowed disabled:opacity-50",
+        autoGrow ? "max-h-60 resize-none [field-sizing:content]" : "min-h-20",
         className,
       )}
     />

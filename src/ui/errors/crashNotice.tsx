@@ -32,7 +32,7 @@ export function CrashNotice({ title, children, error, action, severe = false, cl
       <div className="font-medium text-balance">{title}</div>
       {children}
       {message && (
-        <div title={message} className="max-w-full truncate font-mono text-xs text-faint">
+        <div title={message} className="max-w-full truncate font-mono text-xs text-muted">
           {message}
         </div>
       )}
