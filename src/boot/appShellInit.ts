@@ -9,9 +9,8 @@ import { createLogger } from "#src/services/log.ts";
 import { useCanvasLayoutStore } from "#src/shell/useCanvasLayoutStore.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceSplitStore } from "#src/shell/useSpaceSplitStore.ts";
-import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
-import { type ExternalStoreAdapters, setExternalStoreAdapters } from "#src/spaces/externalStores.ts";
+import { type ConversationsPort, fillConversationsPort } from "#src/spaces/conversations.ts";
 import { initAppShellStores } from "#src/spaces/initAppShellStores.ts";
 import { notifyWorkspacePathsForSpace } from "#src/spaces/workspacePaths.ts";
 import { followCapabilityIdentity } from "./appShell/capabilityIdentity.ts";
@@ -23,7 +22,7 @@ const log = createLogger("AppShellBridge");
 /** Ties the organisations and spaces to the host and to the rooms above them, once a window. */
 export function initAppShellForDesktop(): void {
   configureAppShell(bridge);
-  setExternalStoreAdapters(externalStores);
+  fillConversationsPort(conversations);
   followGateway();
   followOrganization();
   initAppShellStores();
@@ -76,23 +75,19 @@ const bridge: AppShellBridge = {
 
 const im = () => useIMStore.getState();
 
-const externalStores: ExternalStoreAdapters = {
-  im: {
-    getConversations: () => im().conversations,
-    getUnreadCounts: () => im().unreadCounts,
-    isLoading: () => im().isLoadingConversations,
-    getError: () => im().loadError,
-    openIM: () => im().openIM(),
-    closeIM: () => im().closeIM(),
-    setCurrentConversation: (conversationId) => im().setCurrentConversation(conversationId),
-    isIMActive: () => im().isIMActive,
-    isContactsViewActive: () => im().imSidebarView === "contacts",
-    getCurrentConversationId: () => im().currentConversationId,
-    reset() {
-      accounts().forgetProfiles();
-      im().resetIMState();
-    },
+const conversations: ConversationsPort = {
+  getConversations: () => im().conversations,
+  getUnreadCounts: () => im().unreadCounts,
+  isLoading: () => im().isLoadingConversations,
+  getError: () => im().loadError,
+  openIM: () => im().openIM(),
+  closeIM: () => im().closeIM(),
+  setCurrentConversation: (conversationId) => im().setCurrentConversation(conversationId),
+  isIMActive: () => im().isIMActive,
+  isContactsViewActive: () => im().imSidebarView === "contacts",
+  getCurrentConversationId: () => im().currentConversationId,
+  reset() {
+    accounts().forgetProfiles();
+    im().resetIMState();
   },
-  getLastUsedWorkspaceId: (organizationId) =>
-    useSpaceViewPrefsStore.getState().getLastUsedWorkspaceId(organizationId),
 };

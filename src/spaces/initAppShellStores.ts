@@ -1,6 +1,6 @@
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { externalStores } from "./externalStores.ts";
+import { conversations } from "./conversations.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
@@ -13,7 +13,7 @@ export function initAppShellStores(): void {
   registerResetAction("spaces", "reset", () => {
     useSpaceStore.getState().clearSpaces();
     useSpaceListStore.setState({ selectedSpaceId: null });
-    externalStores()?.im.reset();
+    conversations()?.reset();
   });
 
   let followed: string | null = null;

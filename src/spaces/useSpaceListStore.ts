@@ -3,7 +3,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
-import { externalStores } from "./externalStores.ts";
+import { conversations } from "./conversations.ts";
 import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const KINDS = ["workspace", "im-group", "dm", "team"] as const;
@@ -28,7 +28,7 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
     const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
     if (!space) return false;
     appShell()?.closeAuxiliaryPanels();
-    const im = externalStores()?.im;
+    const im = conversations();
     im?.setCurrentConversation(null);
     im?.closeIM();
     useSpaceStore.getState().selectSpace(space);
@@ -70,7 +70,7 @@ function entryWorkspace(spaces: readonly SpaceRecord[], organizationId: string):
   const candidates = spaces.filter(
     (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
   );
-  const lastUsed = externalStores()?.getLastUsedWorkspaceId(organizationId);
+  const lastUsed = useSpaceViewPrefsStore.getState().getLastUsedWorkspaceId(organizationId);
   return (
     candidates.find(({ id }) => id === lastUsed) ??
     candidates.find(({ is_default }) => is_default) ??

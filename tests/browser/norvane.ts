@@ -5,9 +5,9 @@ export { expect } from "@playwright/test";
 
 /** Tests with a host and a backend of their own, as real as in daily use. */
 export const test = base.extend<{ norvane: Norvane }>({
-  norvane: async ({}, use) => {
+  norvane: async ({ browserName: _ }, provide) => {
     const norvane = await startNorvane();
-    await use(norvane);
+    await provide(norvane);
     await norvane.close();
   },
 });
