@@ -5,7 +5,8 @@ export { expect } from "@playwright/test";
 
 /** Tests with a host and a backend of their own, as real as in daily use. */
 export const test = base.extend<{ norvane: Norvane }>({
-  norvane: async ({ browserName: _ }, provide) => {
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  norvane: async ({}, provide) => {
     const norvane = await startNorvane();
     await provide(norvane);
     await norvane.close();
