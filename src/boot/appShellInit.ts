@@ -3,6 +3,7 @@ import { useCrawlTabStore } from "#src/browser/useCrawlTabStore.ts";
 import { followGateway } from "#src/chat/runtime/gatewayFollower.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useIMStore } from "#src/im/useIMStore.ts";
+import { followInvitationNotices } from "#src/notifications/invitationNotices.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -28,6 +29,7 @@ export function initAppShellForDesktop(): void {
   initAppShellStores();
   followCapabilityIdentity();
   followDevicePermissions();
+  followInvitationNotices();
 }
 
 /** A chat session belongs to its organisation: in another one it is not open any more. */

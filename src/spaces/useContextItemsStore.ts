@@ -49,6 +49,8 @@ interface ContextItemsState {
   resourcesBySpaceId: Readonly<Record<string, readonly ContextItem[]>>;
   /** Rises when items have moved between folders: whoever shows them reads them again. */
   structureVersion: number;
+  /** Rises with every event of a table. */
+  tableVersion: number;
   handleWsEvent(event: ResourceEvent): void;
   handleStructuralEvent(event: ResourceStructuralEvent): void;
 }
@@ -65,13 +67,16 @@ const REMOVALS = new Set([
 export const useContextItemsStore = create<ContextItemsState>()((set) => ({
   resourcesBySpaceId: {},
   structureVersion: 0,
-  handleWsEvent: (event) =>
+  tableVersion: 0,
+  handleWsEvent(event) {
+    if (event.resource_type === "kivdata") set(({ tableVersion }) => ({ tableVersion: tableVersion + 1 }));
     set((state) => {
       const items = state.resourcesBySpaceId[event.space_id] ?? [];
       const changed = applyEvent(items, event);
       if (changed === items) return state;
       return { resourcesBySpaceId: { ...state.resourcesBySpaceId, [event.space_id]: changed } };
-    }),
+    });
+  },
   handleStructuralEvent: () => set((state) => ({ structureVersion: state.structureVersion + 1 })),
 }));
 
