@@ -1,6 +1,8 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
+import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
 import type { HostRequest } from "./launcher/services.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
@@ -12,6 +14,7 @@ if (!dataDir) {
   process.exit(1);
 }
 
+const documents = userFolder("documents");
 const environment = readEnvironment(process.env, root);
 const secret = takeSecret() ?? newSecret();
 const launcher = process.send && ((message: HostRequest | "ready") => void process.send?.(message));
@@ -20,6 +23,7 @@ const host = await startHost({
   secret,
   dataDir,
   pagesDir: process.env.NORVANE_PAGES_DIR || join(root, "dist"),
+  documentsDir: process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : dataDir),
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
   isDevelopment: process.env.NODE_ENV === "development",

@@ -21,7 +21,12 @@ export interface TestInstance {
 export async function startTestInstance({ pagesDir = "" } = {}): Promise<TestInstance> {
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-test-"));
   const [port, backendPort] = await freePorts();
-  const environment = { ...process.env, NORVANE_PAGES_DIR: pagesDir, NORVANE_API_BASE_URL: "" };
+  const environment = {
+    ...process.env,
+    NORVANE_API_BASE_URL: "",
+    NORVANE_DOCUMENTS_DIR: dataDir,
+    NORVANE_PAGES_DIR: pagesDir,
+  };
   const services = await startServices({ dataDir, port, backendPort, environment });
   return {
     newAddress: () => launchAddress(services.secret, services.port),

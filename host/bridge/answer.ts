@@ -1,14 +1,21 @@
 import { randomBytes } from "node:crypto";
 import type { IpcEnvelope } from "#protocol/host/envelope.ts";
-import { type HostOperations, OPERATIONS, type OperationClass } from "#protocol/host/operations.ts";
+import {
+  type HostOperations,
+  OPERATIONS,
+  type OperationClass,
+  SCRIPT_OPERATIONS,
+} from "#protocol/host/operations.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { Answer } from "./pages.ts";
 
+const CLASSES = { ...OPERATIONS, ...SCRIPT_OPERATIONS };
+
 type Operation = (...args: unknown[]) => unknown;
 
 /** Finds the operation of a channel, runs it and packs its result the way the operation's class wants. */
-export function createAnswer(operations: Partial<HostOperations>, log: Log): Answer {
+export function createAnswer(operations: HostOperations, log: Log): Answer {
   return async (channel, args) => {
     const found = findOperation(operations, channel);
     if (!found) throw new Error(`The host has no handler for "${channel}".`);
@@ -29,9 +36,9 @@ export function createAnswer(operations: Partial<HostOperations>, log: Log): Ans
   };
 }
 
-function findOperation(operations: Partial<HostOperations>, channel: string) {
+function findOperation(operations: HostOperations, channel: string) {
   const [owner = "", name] = channel.split(":");
-  const kind = pick(OPERATIONS, owner, name) as OperationClass | undefined;
+  const kind = pick(CLASSES, owner, name) as OperationClass | undefined;
   const run = pick(operations, owner, name);
   return typeof run === "function" && kind ? { kind, run: run as Operation } : null;
 }

@@ -1,14 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { chmod, mkdir, open, readFile, rename, rm } from "node:fs/promises";
+import { chmod, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { errorCode } from "./failure.ts";
 
-/** Replaces the file whole or not at all, whatever happens meanwhile. */
-export async function writeAtomically(path: string, content: string | Uint8Array, mode = 0o644) {
+/** Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. */
+export async function writeAtomically(path: string, content: string | Uint8Array, mode?: number) {
   const draft = `${path}.${randomUUID().slice(0, 8)}.tmp`;
+  const rights = mode ?? (await rightsOf(path));
   try {
-    const file = await open(draft, "wx", mode);
+    const file = await open(draft, "wx", rights);
     try {
+      if (rights !== undefined) await file.chmod(rights);
       await file.writeFile(content);
       await file.sync();
     } finally {
@@ -21,6 +23,14 @@ export async function writeAtomically(path: string, content: string | Uint8Array
   }
 }
 
+/** Nothing for a file that does not exist yet: the system has its own rule for those. */
+async function rightsOf(path: string): Promise<number | undefined> {
+  return stat(path).then(
+    ({ mode }) => mode & 0o777,
+    () => undefined,
+  );
+}
+
 /** For what only this user may read. */
 export async function writePrivately(path: string, value: unknown) {
   await makePrivateFolder(dirname(path));
@@ -30,6 +40,18 @@ export async function writePrivately(path: string, value: unknown) {
 export async function makePrivateFolder(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await chmod(folder, 0o700);
+}
+
+/** Answers how many files it held; 0 when there is no such folder. */
+export async function removeFolder(folder: string): Promise<number> {
+  try {
+    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+    await rm(folder, { recursive: true, force: true });
+    return entries.filter((entry) => entry.isFile()).length;
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return 0;
+    throw error;
+  }
 }
 
 /** The parsed JSON file, or nothing when there is none or it is damaged. */

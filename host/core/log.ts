@@ -1,7 +1,8 @@
-import { appendFile, mkdir, rename, stat } from "node:fs/promises";
+import { appendFile, mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 const MAX_BYTES = 4 * 1024 * 1024;
+const MAX_RECENT_CHARACTERS = 64 * 1024;
 
 export type Level = "info" | "warn" | "error";
 
@@ -24,6 +25,11 @@ export function createLog(folder: string) {
 
   return {
     write,
+    async readRecent(): Promise<string> {
+      await writing;
+      const content = await readFile(file, "utf8").catch(() => "");
+      return content.slice(-MAX_RECENT_CHARACTERS);
+    },
     /** Settles when everything so far is in the file. */
     flush: () => writing,
   };

@@ -78,6 +78,7 @@ async function needFreePort(port: number, setting: string) {
     if (errorCode(error) !== "EADDRINUSE") throw error;
     throw new Error(
       `Port ${port} is in use by another program. End that program, or choose another port with ${setting}.`,
+      { cause: error },
     );
   } finally {
     probe.close();

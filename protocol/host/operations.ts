@@ -77,10 +77,19 @@ export const OPERATIONS = {
   system: { onSuspend: "event", onResume: "event" },
   updater: { getAppVersion: "call" },
   workspace: { notifyPathsChanged: "call" },
+} as const satisfies OperationTable<NorvaneBridge>;
 
-  /** Not on the bridge: the file dialog, which its script draws, reads folders through these. */
+/** What only the bridge's own script asks the host; the bridge doesn't offer it. */
+export const SCRIPT_OPERATIONS = {
   fileDialog: { open: "call", list: "call", createFolder: "call", choose: "call" },
-} as const satisfies OperationTable<NorvaneBridge & { fileDialog: FileDialogOperations }>;
+  hostLog: { readRecent: "secret" },
+} as const satisfies OperationTable<ScriptOperations>;
+
+export interface ScriptOperations {
+  fileDialog: FileDialogOperations;
+  /** The last lines of the host's log, for the diagnostics bundle. */
+  hostLog: { readRecent(): Promise<string> };
+}
 
 type OperationTable<Bridge> = {
   [Name in keyof Bridge]: Bridge[Name] extends (...args: never[]) => unknown
@@ -88,7 +97,7 @@ type OperationTable<Bridge> = {
     : { [Operation in keyof NonNullable<Bridge[Name]>]: OperationClass };
 };
 
-type Table = typeof OPERATIONS;
+type Table = typeof OPERATIONS & typeof SCRIPT_OPERATIONS;
 
 /** The name under which an operation crosses the bridge. */
 export type Channel = {
@@ -102,9 +111,9 @@ export type HostOperations = {
     : Pick<Implementation<Name>, AnsweredByHost<Table[Name]> & keyof Implementation<Name>>;
 };
 
-type Implementation<Name> = Name extends keyof NorvaneBridge
-  ? NonNullable<NorvaneBridge[Name]>
-  : FileDialogOperations;
+type Implementation<Name> = NonNullable<
+  (NorvaneBridge & ScriptOperations)[Name & keyof (NorvaneBridge & ScriptOperations)]
+>;
 
 type HostClass = "call" | "legacy" | "secret" | "raw";
 type AnsweredByHost<Classes> = {

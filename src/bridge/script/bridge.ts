@@ -4,6 +4,7 @@ import { OPERATIONS, type OperationClass } from "#protocol/host/operations.ts";
 import { createCallLog } from "./callLog.ts";
 import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
+import { createSaveBundle } from "./diagnosticsBundle.ts";
 import { createInspector } from "./inspector.ts";
 import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
 import { createOverlay } from "./overlay.ts";
@@ -36,7 +37,10 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     devInspector,
-    diagnostics: { ...fromHost.diagnostics, ...listenForDiagnosticsKeys(window) },
+    diagnostics: {
+      ...listenForDiagnosticsKeys(window),
+      saveBundle: createSaveBundle(invoke, callLog),
+    },
     oss: { ...fromHost.oss, putPresignedObject: createUpload(connection) },
     overlay: createOverlay(window),
   };
@@ -65,7 +69,7 @@ export function createRawChannels(connection: HostConnection): RawChannels {
 function operationsOfHost(connection: HostConnection, invoke: InvokeWithEnvelope) {
   const bridge: Record<string, unknown> = {};
   for (const { owner, member, channel, kind } of listOperations()) {
-    if (owner === "fileDialog" || kind === "page") continue;
+    if (kind === "page") continue;
     const operation = createOperation(connection, invoke, channel, kind);
     if (member) bridge[owner] = { ...(bridge[owner] as object), [member]: operation };
     else bridge[owner] = operation;

@@ -1,0 +1,169 @@
+import { createHash } from "node:crypto";
+import { readdir, realpath, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { CheckpointCommit, CheckpointOperations, CheckpointPolicy } from "#protocol/host/checkpoint.ts";
+import { messageOf } from "../core/failure.ts";
+import { createQueues } from "../core/queue.ts";
+import { readDifferences, summarizeDifferences } from "./differences.ts";
+import { type Git, type GitFolders, lines, text } from "./git.ts";
+import { openRepository } from "./repository.ts";
+import { takeSnapshot } from "./snapshot.ts";
+
+const HISTORY = "refs/heads/checkpoints";
+const EMPTY_STATE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const DEFAULT_LIST_LENGTH = 100;
+/** States that no checkpoint names, such as the one before a turn, stay readable for so long. */
+const KEEP_LOOSE_STATES = "90.days.ago";
+
+/**
+ * Snapshots of working folders, in repositories of our own below `root`: the user's own repositories are
+ * neither read nor changed. One folder does one thing at a time.
+ */
+export function createCheckpoints(root: string): CheckpointOperations {
+  const enqueue = createQueues();
+
+  /** Runs a task on the folder's repository; the answer says itself whether it succeeded. */
+  async function on<Result extends object>(
+    folder: string,
+    task: (git: Git, at: GitFolders) => Promise<Result>,
+  ) {
+    try {
+      const at = await locate(folder);
+      const result = await enqueue(at.repository, async () => task(await openRepository(at), at));
+      return { success: true, ...result };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  async function locate(folder: string): Promise<GitFolders> {
+    const real = await realpath(folder);
+    return {
+      folder: real,
+      repository: join(root, createHash("sha256").update(real).digest("hex").slice(0, 32)),
+    };
+  }
+
+  return {
+    init: (folder) => on(folder, async () => ({})),
+    commit: (folder, policy) => on(folder, (git, at) => commit(git, at, policy)),
+    writeTree: (folder) => on(folder, async (git, at) => ({ treeHash: await takeSnapshot(git, at) })),
+
+    initial: (folder) =>
+      on(folder, async (git, at) => {
+        const first = (await readHistory(git, ["--max-parents=0"]))[0];
+        return first ? { commitHash: first.hash } : commit(git, at, { kind: "initial", allowEmpty: true });
+      }),
+
+    restore: (folder, commitHash, paths) =>
+      on(folder, async (git, at) => {
+        const target = checkHash(commitHash);
+        // files that were made since are known now, so that they go
+        await takeSnapshot(git, at);
+        if (!paths) await git(["read-tree", "--reset", "-u", target]);
+        else if (paths.length > 0) await restoreOnly(git, target, paths);
+        return {};
+      }),
+
+    diff: (folder, commitHash, baselineHash) =>
+      on(folder, async (git) => {
+        const [from, to] = await comparedStates(git, commitHash, baselineHash);
+        return { diffs: await readDifferences(git, from, to) };
+      }),
+
+    diffSummary: (folder, commitHash, baselineHash) =>
+      on(folder, async (git) => {
+        const [from, to] = await comparedStates(git, commitHash, baselineHash);
+        const files = await summarizeDifferences(git, from, to);
+        const sum = (side: "insertions" | "deletions") =>
+          files.reduce((total, file) => total + file[side], 0);
+        return {
+          summary: { changed: files.length, insertions: sum("insertions"), deletions: sum("deletions") },
+          files,
+        };
+      }),
+
+    listCommits: (folder, { limit = DEFAULT_LIST_LENGTH, includeHidden = false } = {}) =>
+      on(folder, async (git) => {
+        const commits = await readHistory(git);
+        const shown = commits.filter(({ policy }) => includeHidden || policy.visibleInHistory !== false);
+        return { commits: shown.slice(0, limit) };
+      }),
+
+    gc: (folder) =>
+      on(folder, async (git) => {
+        await git(["gc", "--quiet", `--prune=${KEEP_LOOSE_STATES}`]);
+        return {};
+      }),
+
+    destroy: (folder) =>
+      on(folder, async (_git, { repository }) => {
+        await rm(repository, { recursive: true, force: true });
+        return {};
+      }),
+
+    diskUsage: (folder) => on(folder, async (_git, { repository }) => ({ bytes: await sizeOf(repository) })),
+  };
+}
+
+async function commit(git: Git, at: GitFolders, policy: CheckpointPolicy): Promise<{ commitHash?: string }> {
+  const parent = await resolveState(git, HISTORY);
+  const state = await takeSnapshot(git, at);
+  const before = parent && (await resolveState(git, `${parent}^{tree}`));
+  if (!policy.allowEmpty && state === (before ?? EMPTY_STATE)) return {};
+
+  const parents = parent ? ["-p", parent] : [];
+  const commitHash = text(await git(["commit-tree", state, ...parents], JSON.stringify(policy)));
+  await git(["update-ref", HISTORY, commitHash]);
+  return { commitHash };
+}
+
+/** Newest first. */
+async function readHistory(git: Git, options: string[] = []): Promise<CheckpointCommit[]> {
+  if (!(await resolveState(git, HISTORY))) return [];
+  const records = lines(await git(["log", "-z", "--format=%H %ct %B", ...options, HISTORY, "--"]));
+  return records.map((record) => {
+    const [hash = "", seconds, ...policy] = record.split(" ");
+    return {
+      hash,
+      timestamp: Number(seconds) * 1000,
+      policy: JSON.parse(policy.join(" ")) as CheckpointPolicy,
+    };
+  });
+}
+
+async function comparedStates(
+  git: Git,
+  commitHash: string,
+  baselineHash?: string,
+): Promise<[string, string]> {
+  const to = checkHash(commitHash);
+  if (baselineHash) return [checkHash(baselineHash), to];
+  return [(await resolveState(git, `${to}^`)) ?? EMPTY_STATE, to];
+}
+
+async function restoreOnly(git: Git, target: string, paths: string[]) {
+  const known = lines(await git(["ls-files", "-z", "--with-tree", target, "--", ...paths]));
+  if (known.length === 0) return;
+  const restore = ["restore", `--source=${target}`, "--staged", "--worktree", "--pathspec-from-file=-"];
+  await git([...restore, "--pathspec-file-nul"], known.join("\0"));
+}
+
+async function resolveState(git: Git, name: string): Promise<string | undefined> {
+  return git(["rev-parse", "--verify", "--quiet", name]).then(text, () => undefined);
+}
+
+/** Whatever else stands here, git would read as an option or another name. */
+function checkHash(hash: string): string {
+  if (/^[0-9a-f]{40,64}$/.test(hash)) return hash;
+  throw new Error("That is not the hash of a checkpoint.");
+}
+
+async function sizeOf(folder: string): Promise<number> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  const sizes = await Promise.all(
+    files.map(async ({ parentPath, name }) => (await stat(join(parentPath, name))).size),
+  );
+  return sizes.reduce((total, size) => total + size, 0);
+}

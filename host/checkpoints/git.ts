@@ -1,0 +1,65 @@
+import { spawn } from "node:child_process";
+import { devNull } from "node:os";
+import { join } from "node:path";
+
+export interface GitFolders {
+  /** Our own repository, apart from any that the user has. */
+  repository: string;
+  /** The folder whose files it keeps. */
+  folder: string;
+}
+
+export type Git = (args: string[], input?: string | Buffer) => Promise<Buffer>;
+
+const TIME_LIMIT_MS = 5 * 60_000;
+
+/**
+ * Runs git for a folder that may hold anything: only our own settings count, so nothing in it can name a
+ * program to run or change what is stored.
+ */
+export function createGit({ repository, folder }: GitFolders, indexFile = join(repository, "index")): Git {
+  const environment = {
+    ...withoutGitSettings(process.env),
+    GIT_DIR: repository,
+    GIT_WORK_TREE: folder,
+    GIT_INDEX_FILE: indexFile,
+    GIT_CONFIG_GLOBAL: devNull,
+    GIT_CONFIG_NOSYSTEM: "1",
+    GIT_ATTR_NOSYSTEM: "1",
+    GIT_LITERAL_PATHSPECS: "1",
+    GIT_TERMINAL_PROMPT: "0",
+    GIT_AUTHOR_NAME: "Norvane",
+    GIT_AUTHOR_EMAIL: "checkpoints@norvane.invalid",
+    GIT_COMMITTER_NAME: "Norvane",
+    GIT_COMMITTER_EMAIL: "checkpoints@norvane.invalid",
+    LC_ALL: "C",
+  };
+
+  return (args, input = "") =>
+    new Promise((resolve, reject) => {
+      const git = spawn("git", args, { cwd: folder, env: environment, timeout: TIME_LIMIT_MS });
+      const output: Buffer[] = [];
+      const complaints: Buffer[] = [];
+      git.stdout.on("data", (bytes: Buffer) => output.push(bytes));
+      git.stderr.on("data", (bytes: Buffer) => complaints.push(bytes));
+      git.stdin.on("error", () => undefined); // git may end before it has read everything
+      git.once("error", (error: NodeJS.ErrnoException) =>
+        reject(error.code === "ENOENT" ? new Error("Git is not installed, or the folder is gone.") : error),
+      );
+      git.once("close", (code) => {
+        if (code === 0) resolve(Buffer.concat(output));
+        else
+          reject(
+            new Error(`git ${args[0]}: ${String(Buffer.concat(complaints)).trim() || `exit code ${code}`}`),
+          );
+      });
+      git.stdin.end(input);
+    });
+}
+
+function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)));
+}
+
+export const lines = (output: Buffer) => String(output).split("\0").filter(Boolean);
+export const text = (output: Buffer) => String(output).trim();

@@ -1,0 +1,56 @@
+import { constants } from "node:fs";
+import { access, lstat } from "node:fs/promises";
+import { join } from "node:path";
+import { createGit, type Git, type GitFolders, lines, text } from "./git.ts";
+
+/** Recordings and disk images would fill the disk with every turn. */
+const MAX_FILE_BYTES = 100 * 1024 * 1024;
+
+/** Brings our index to what the folder holds now and answers the hash of that state. */
+export async function takeSnapshot(git: Git, folders: GitFolders): Promise<string> {
+  const changed = lines(await git(["diff-files", "--name-only", "-z"]));
+  const added = await findNewFiles(folders);
+  const states = await Promise.all([...changed, ...added].map((path) => stateOf(folders.folder, path)));
+  const pathsThatAre = (wanted: State["kind"]) =>
+    states.flatMap(({ path, kind }) => (kind === wanted ? [`${path}\0`] : [])).join("");
+
+  await git(["update-index", "--force-remove", "-z", "--stdin"], pathsThatAre("gone"));
+  await git(["update-index", "--add", "--replace", "--remove", "-z", "--stdin"], pathsThatAre("storable"));
+  return text(await git(["write-tree"]));
+}
+
+/**
+ * Files that we don't follow yet and that the folder doesn't ignore. Git stops at folders that are repositories
+ * themselves, as the projects in a workspace often are: those are searched one by one.
+ */
+async function findNewFiles({ repository, folder }: GitFolders, below = ""): Promise<string[]> {
+  // our index names files from the top, which a search further down can't use
+  const git = createGit(
+    { repository, folder: join(folder, below) },
+    below ? join(repository, "none") : undefined,
+  );
+  const found = lines(await git(["ls-files", "--others", "--exclude-standard", "-z"])).map(
+    (path) => below + path,
+  );
+  const nested = found.filter((path) => path.endsWith("/"));
+  const inNested = await Promise.all(nested.map((path) => findNewFiles({ repository, folder }, path)));
+  return [...found.filter((path) => !path.endsWith("/")), ...inNested.flat()];
+}
+
+interface State {
+  path: string;
+  /** What is left alone keeps the state that was stored last. */
+  kind: "storable" | "gone" | "left alone";
+}
+
+async function stateOf(folder: string, path: string): Promise<State> {
+  const file = join(folder, path);
+  const found = await lstat(file).catch(() => null);
+  if (!found || found.isDirectory()) return { path, kind: "gone" };
+  if (found.isSymbolicLink()) return { path, kind: "storable" };
+  const isReadable = await access(file, constants.R_OK).then(
+    () => true,
+    () => false,
+  );
+  return { path, kind: isReadable && found.size <= MAX_FILE_BYTES ? "storable" : "left alone" };
+}

@@ -1,0 +1,52 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { HOST_HEADER, LOCAL_NOTICES, type LocalNotice, NOTICE_KEY_FILE } from "#protocol/api/notice.ts";
+import type { SendRequest } from "../requests/client.ts";
+
+export interface NoticeOptions {
+  send: SendRequest;
+  backend: string;
+  dataDir: string;
+  hostId: string;
+  onNotice: (notice: LocalNotice) => void;
+}
+
+const RETRY_MS = 1_000;
+
+/** Follows what the local backend would send by SMS or mail. It starts after us, and may start again. */
+export function followNotices({ send, backend, dataDir, hostId, onNotice }: NoticeOptions): () => void {
+  const end = new AbortController();
+  void follow();
+  return () => end.abort();
+
+  async function follow() {
+    while (!end.signal.aborted) {
+      await readStream().catch(() => undefined);
+      await sleep(RETRY_MS, undefined, { signal: end.signal }).catch(() => undefined);
+    }
+  }
+
+  async function readStream() {
+    // a new key at every start of the backend
+    const key = await readFile(join(dataDir, NOTICE_KEY_FILE), "utf8");
+    const { status, body } = await send({
+      url: backend + LOCAL_NOTICES,
+      method: "GET",
+      headers: { authorization: `Bearer ${key}`, [HOST_HEADER]: hostId, accept: "text/event-stream" },
+      signal: end.signal,
+    });
+    if (status !== 200) return body.dump();
+    let unread = "";
+    for await (const bytes of body.setEncoding("utf8")) {
+      const events = (unread + bytes).split("\n\n");
+      unread = events.pop() ?? "";
+      for (const event of events) deliver(event);
+    }
+  }
+
+  function deliver(event: string) {
+    const lines = event.split("\n").filter((line) => line.startsWith("data:"));
+    if (lines.length > 0) onNotice(JSON.parse(lines.map((line) => line.slice(5)).join("\n")) as LocalNotice);
+  }
+}

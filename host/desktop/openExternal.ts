@@ -1,0 +1,24 @@
+import { spawn } from "node:child_process";
+import { HostFailure } from "../core/failure.ts";
+
+/** What a browser or mail program opens; other kinds of address can start programs. */
+const ALLOWED = ["http:", "https:", "mailto:"];
+
+const OPENERS: Partial<Record<NodeJS.Platform, [command: string, ...args: string[]]>> = {
+  darwin: ["open"],
+  win32: ["rundll32", "url.dll,FileProtocolHandler"],
+};
+
+/** Opens an address in the user's own browser. */
+export async function openExternal(address: string): Promise<{ success: boolean }> {
+  const url = URL.parse(address);
+  if (!url || !ALLOWED.includes(url.protocol)) {
+    throw new HostFailure("ADDRESS_NOT_ALLOWED", "Only web and mail addresses can be opened.");
+  }
+  const [command, ...args] = OPENERS[process.platform] ?? ["xdg-open"];
+  const opener = spawn(command, [...args, url.href], { stdio: "ignore", detached: true });
+  return new Promise((resolve) => {
+    opener.once("error", () => resolve({ success: false }));
+    opener.once("exit", (code) => resolve({ success: code === 0 }));
+  });
+}

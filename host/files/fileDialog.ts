@@ -1,0 +1,114 @@
+import { access, mkdir, readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, isAbsolute, join, parse, sep } from "node:path";
+import type {
+  DialogPlace,
+  DialogStart,
+  FileDialogOperations,
+  FolderEntry,
+  FolderListing,
+} from "#protocol/host/fileDialog.ts";
+import { HostFailure } from "../core/failure.ts";
+import type { Grants } from "./grants.ts";
+import { userFolder } from "./userFolders.ts";
+
+/** The host's side of the file dialog that the bridge's script draws. */
+export function createFileDialog(grants: Grants, agentFolders: string): FileDialogOperations {
+  return {
+    async open({ directory = "home", path = "" }): Promise<DialogStart> {
+      const wanted = isAbsolute(path)
+        ? dirname(path)
+        : directory === "home"
+          ? homedir()
+          : userFolder(directory);
+      const places = await findPlaces(agentFolders);
+      return {
+        folder: (await isFolder(wanted)) ? wanted : homedir(),
+        fileName: basename(path),
+        places,
+        separator: sep,
+      };
+    },
+
+    async list(folder): Promise<FolderListing> {
+      const names = await readdir(folder);
+      const entries = await Promise.all(names.map((name) => describe(folder, name)));
+      const { root } = parse(folder);
+      return {
+        path: folder,
+        parent: folder === root ? null : dirname(folder),
+        entries: entries.filter((entry) => entry !== null),
+      };
+    },
+
+    async createFolder(parent, name) {
+      if (name !== basename(name) || name === "." || name === "..") {
+        throw new HostFailure("INVALID_NAME", "A folder's name can't hold separators.");
+      }
+      const path = join(parent, name);
+      await mkdir(path);
+      return path;
+    },
+
+    async choose({ kind, paths }) {
+      for (const path of paths) {
+        const isWholeFolder = kind === "open" && (await isFolder(path));
+        await (isWholeFolder ? grants.allowFolder(path) : grants.allowFile(path));
+      }
+    },
+  };
+}
+
+/** Nothing for what vanished, or what a broken link names. */
+async function describe(folder: string, name: string): Promise<FolderEntry | null> {
+  const found = await stat(join(folder, name)).catch(() => null);
+  if (!found) return null;
+  const isFolder = found.isDirectory();
+  return {
+    name,
+    isFolder,
+    hidden: name.startsWith("."),
+    size: isFolder ? 0 : found.size,
+    modified: found.mtimeMs,
+  };
+}
+
+async function findPlaces(agentFolders: string): Promise<DialogPlace[]> {
+  const home = homedir();
+  const places: DialogPlace[] = [
+    { kind: "home", name: basename(home), path: home },
+    ...(["desktop", "documents", "downloads"] as const).map((kind) => {
+      const path = userFolder(kind);
+      return { kind, name: basename(path), path };
+    }),
+    { kind: "norvane", name: "Norvane", path: agentFolders },
+    ...(await findDrives()),
+  ];
+  const exist = await Promise.all(places.map(({ path }) => isFolder(path)));
+  return places.filter((_, index) => exist[index]);
+}
+
+async function findDrives(): Promise<DialogPlace[]> {
+  const drive = (path: string): DialogPlace => ({ kind: "drive", name: basename(path) || path, path });
+  if (process.platform === "win32") {
+    const letters = Array.from("ABCDEFGHIJKLMNOPQRSTUVWXYZ", (letter) => `${letter}:\\`);
+    const exist = await Promise.all(letters.map(canReach));
+    return letters.filter((_, index) => exist[index]).map(drive);
+  }
+  const mounts = process.platform === "darwin" ? "/Volumes" : join("/media", basename(homedir()));
+  const names = await readdir(mounts).catch(() => []);
+  return [drive("/"), ...names.map((name) => drive(join(mounts, name)))];
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
+const canReach = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );

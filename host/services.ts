@@ -1,0 +1,101 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { HOST_HEADER } from "#protocol/api/notice.ts";
+import type { PageEnvironment } from "#protocol/host/environment.ts";
+import { createAuth } from "./auth/auth.ts";
+import { createCredentials } from "./auth/credentials.ts";
+import { createRefreshSession } from "./auth/refresh.ts";
+import type { ConnectedPages } from "./bridge/pages.ts";
+import { createCheckpoints } from "./checkpoints/checkpoints.ts";
+import type { Log } from "./core/log.ts";
+import { createAgentEngine } from "./desktop/agentEngine.ts";
+import { createSaveBundle } from "./desktop/diagnostics.ts";
+import { createIdentity } from "./desktop/identity.ts";
+import { followNotices } from "./desktop/notices.ts";
+import { watchForSleep } from "./desktop/sleep.ts";
+import { createFileDialog } from "./files/fileDialog.ts";
+import { createFileSystem } from "./files/fileSystem.ts";
+import { createGrants } from "./files/grants.ts";
+import { userFolder } from "./files/userFolders.ts";
+import { createApiRequest } from "./requests/apiRequest.ts";
+import { createHttpClient } from "./requests/client.ts";
+import { createUploads } from "./requests/upload.ts";
+
+export interface ServiceOptions {
+  /** The installation's data folder; the host keeps to "host" in it. */
+  dataDir: string;
+  /** Where the folders of agents are made, in "Norvane". */
+  documentsDir: string;
+  environment: PageEnvironment;
+  /** Origin of the backend on this machine, unless the pages use another one. */
+  localBackend?: string;
+  windows?: DesktopWindows;
+}
+
+/** Whoever opened the pages' windows; missing when they are open in some browser. */
+export interface DesktopWindows {
+  show(): void;
+  open(path: string): void;
+}
+
+/** Everything that works for the pages, built once for all of them. */
+export function createServices(options: ServiceOptions, pages: ConnectedPages, log: Log) {
+  const { environment, localBackend, dataDir, windows } = options;
+  const folder = join(dataDir, "host");
+  const agentFolders = join(options.documentsDir, "Norvane");
+  /** The pages' language, in which the backend answers the host as well. */
+  const language = { current: Intl.DateTimeFormat().resolvedOptions().locale };
+
+  const http = createHttpClient(`Norvane/${environment.BUILD_APP_VERSION}`);
+  const hostId = randomUUID();
+  const headersFor = (url: string): Record<string, string> =>
+    localBackend && URL.parse(url)?.origin === localBackend ? { [HOST_HEADER]: hostId } : {};
+  const ownHeaders = () => ({ "accept-language": language.current });
+
+  const grants = createGrants(join(folder, "folders.json"), agentFolders);
+  const endings = [
+    watchForSleep(
+      () => pages.emit("system:onSuspend"),
+      () => pages.emit("system:onResume"),
+    ),
+  ];
+  if (localBackend) {
+    const onNotice = (notice: object) => pages.emit("notification:onNotice", notice);
+    endings.push(followNotices({ send: http.send, backend: localBackend, dataDir, hostId, onNotice }));
+  }
+
+  return {
+    environment,
+    windows,
+    language,
+    log,
+    http,
+    grants,
+    /** Conversations brought in from elsewhere, by organisation and workspace. */
+    archives: join(folder, "archives"),
+    agentEngine: createAgentEngine(join(folder, "accounts")),
+    apiRequest: createApiRequest({
+      send: http.send,
+      headersFor,
+      onCall: (notice) => pages.emit("http:call", notice),
+    }),
+    auth: createAuth(
+      createCredentials(join(folder, "credentials.json")),
+      createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
+      pages,
+    ),
+    checkpoints: createCheckpoints(join(folder, "checkpoints")),
+    fileDialog: createFileDialog(grants, agentFolders),
+    fileSystem: createFileSystem(grants, agentFolders),
+    identity: createIdentity(join(folder, "installation.json")),
+    saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
+    uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),
+
+    async close() {
+      for (const end of endings) end();
+      await http.close();
+    },
+  };
+}
+
+export type HostServices = ReturnType<typeof createServices>;
