@@ -46,7 +46,8 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
   const stored = new Map<string, StoredPage>();
 
   return async function serve(request: IncomingMessage, response: ServerResponse) {
-    const page = await find(pathOf(request));
+    const path = pathOf(request);
+    const page = path && (await find(path));
     if (!page) return void response.writeHead(404).end();
     if (request.headers["if-none-match"] === page.etag) return void response.writeHead(304).end();
 
@@ -110,8 +111,12 @@ function startScript(start: PageStart): Buffer {
   return Buffer.from(`window.__norvaneStart=${JSON.stringify(start)};\n`);
 }
 
-function pathOf(request: IncomingMessage): string {
-  const { pathname } = new URL(request.url ?? "/", "http://host");
-  const path = decodeURIComponent(pathname);
-  return path.endsWith("/") ? `${path}index.html` : path;
+/** Nothing for an address that can't be read. */
+function pathOf(request: IncomingMessage): string | null {
+  try {
+    const path = decodeURIComponent(new URL(request.url ?? "/", "http://host").pathname);
+    return path.endsWith("/") ? `${path}index.html` : path;
+  } catch {
+    return null;
+  }
 }

@@ -1,0 +1,96 @@
+import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectedPages, Page } from "../bridge/pages.ts";
+import { createAuth } from "./auth.ts";
+import { createCredentials, type Credentials } from "./credentials.ts";
+import { createRefreshSession } from "./refresh.ts";
+
+let folder: string;
+const file = () => join(folder, "host", "credentials.json");
+const page = (): Page => ({ signal: new AbortController().signal });
+const user = (name: string) => ({ id: "u1", nickname: name });
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "norvane-auth-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Two windows of one account; `answer` lets the test end a refresh when it wants. */
+function twoWindows() {
+  const emit = vi.fn();
+  const refreshes: ((renewed: Credentials) => void)[] = [];
+  const refreshSession = () => new Promise<Credentials>((resolve) => refreshes.push(resolve));
+  const auth = createAuth(createCredentials(file()), refreshSession, { emit } as unknown as ConnectedPages);
+  return {
+    one: auth.operationsFor(page()),
+    other: auth.operationsFor(page()),
+    changes: () => emit.mock.calls.map(([, change]) => change.kind),
+    refreshes,
+    answer: (renewed: Credentials) => refreshes.shift()?.(renewed),
+  };
+}
+
+const renewed = { accessToken: "a2", refreshToken: "r2", user: null };
+
+test("two windows that need a new token at once spend the refresh token once", async () => {
+  const { one, other, refreshes, answer, changes } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+
+  const both = Promise.all([one.refreshAccessToken(), other.refreshAccessToken()]);
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  answer(renewed);
+
+  expect(await both).toEqual([{ accessToken: "a2" }, { accessToken: "a2" }]);
+  expect(await other.load()).toEqual({ accessToken: "a2", refreshToken: "r2", user: user("Ada") });
+  expect(changes()).toEqual(["signed-in", "refreshed"]);
+});
+
+test("nothing brings a signed-out account back", async () => {
+  const { one, other, refreshes, answer } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+
+  const refresh = other.refreshAccessToken();
+  const refused = expect(refresh).rejects.toMatchObject({ detail: { isTransient: true } });
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  await one.clear();
+  answer(renewed);
+  await refused;
+
+  expect(await other.save("a1", "r1", user("Ada, renamed"))).toMatchObject({ success: false });
+  expect(await one.load()).toBeNull();
+  await expect(one.refreshAccessToken()).rejects.toMatchObject({ detail: { isTransient: false } });
+});
+
+test("a window that saves a new profile with its old tokens keeps the new ones", async () => {
+  const { one, other, refreshes, answer } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+  const refresh = other.refreshAccessToken();
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  answer(renewed);
+  await refresh;
+
+  await one.save("a1", "r1", user("Ada, renamed"));
+  expect(await one.load()).toEqual({ accessToken: "a2", refreshToken: "r2", user: user("Ada, renamed") });
+});
+
+test("tokens lie on disk for their user alone and outlast the host", async () => {
+  await twoWindows().one.save("a1", "r1", user("Ada"));
+  expect(statSync(file()).mode & 0o777).toBe(0o600);
+  expect(await twoWindows().one.get()).toEqual({ refreshToken: "r1", userInfo: user("Ada") });
+});
+
+test.each([
+  [401, { success: false, code: "SESSION_REVOKED" }, "SESSION_REVOKED", false],
+  [400, { success: false }, "HTTP_400", false],
+  [401, "a proxy's page", "HTTP_401", true],
+  [429, { success: false, code: "SLOW_DOWN" }, "RATE_LIMITED", true],
+  [503, { success: false }, "HTTP_503", true],
+  [200, { success: true, data: {} }, "HTTP_200", true],
+])("an answer %i %j to a refresh counts as %s, passing: %s", async (status, body, errorCode, isTransient) => {
+  const answer = { status, statusText: "", headers: { "content-type": "application/json" } };
+  const send = async () => ({ ...answer, body: new Response(JSON.stringify(body)) as never });
+  const refresh = createRefreshSession(send, "http://backend/api", () => ({}));
+  await expect(refresh("r1")).rejects.toMatchObject({ detail: { errorCode, isTransient } });
+});

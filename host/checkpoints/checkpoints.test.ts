@@ -1,0 +1,163 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createCheckpoints } from "./checkpoints.ts";
+
+let root: string;
+let folder: string;
+let checkpoints: ReturnType<typeof createCheckpoints>;
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), "norvane-checkpoints-"));
+  folder = join(root, "workspace");
+  checkpoints = createCheckpoints(join(root, "host"));
+  write("notes.txt", "one\ntwo\n");
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+const policy = { kind: "safety", allowEmpty: true };
+const read = (path: string) => readFileSync(join(folder, path), "utf8");
+const commit = async () => (await checkpoints.commit(folder, policy)).commitHash ?? "";
+
+function write(path: string, content: string | Buffer) {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeFileSync(join(folder, path), content);
+}
+
+function createProject(path: string) {
+  write(join(path, "main.ts"), "let a;\n");
+  const git = (...args: string[]) => execFileSync("git", args, { cwd: join(folder, path), encoding: "utf8" });
+  git("init", "--quiet");
+  git("add", "--all");
+  git("-c", "user.name=u", "-c", "user.email=u@example.com", "commit", "--quiet", "--message=first");
+  return git;
+}
+
+test("everything is as it was: changed, new, deleted and renamed files, and files that became folders", async () => {
+  write("old/kept.txt", "kept");
+  write("becomes", "a file");
+  const before = await commit();
+
+  write("notes.txt", "changed");
+  write("new/file.txt", "new");
+  rmSync(join(folder, "old"), { recursive: true });
+  rmSync(join(folder, "becomes"));
+  write("becomes/folder.txt", "a folder");
+
+  expect(await checkpoints.restore(folder, before)).toEqual({ success: true });
+  expect([read("notes.txt"), read("old/kept.txt"), read("becomes")]).toEqual([
+    "one\ntwo\n",
+    "kept",
+    "a file",
+  ]);
+  expect(existsSync(join(folder, "new"))).toBe(false);
+});
+
+test("projects in the folder come back too, and their own repositories notice nothing", async () => {
+  const git = createProject("app");
+  createProject("app/vendor/library");
+  const before = await commit();
+  const history = git("log", "--all", "--format=%H");
+
+  write("app/main.ts", "let b;\n");
+  write("app/vendor/library/main.ts", "let c;\n");
+  write("app/new.ts", "new");
+  await checkpoints.restore(folder, before);
+
+  expect([read("app/main.ts"), read("app/vendor/library/main.ts")]).toEqual(["let a;\n", "let a;\n"]);
+  expect(existsSync(join(folder, "app/new.ts"))).toBe(false);
+  expect(git("log", "--all", "--format=%H")).toBe(history);
+  expect(git("status", "--short", "main.ts")).toBe("");
+});
+
+test("a folder's own git settings run nothing and change no byte", async () => {
+  const mark = join(root, "was-run");
+  write(".gitattributes", "* text eol=lf filter=run\n*.txt diff=run\n");
+  write("windows.txt", "a\r\nb\r\n");
+  createProject("app");
+  write("app/.git/config", `[core]\n  fsmonitor = touch ${mark}\n[filter "run"]\n  clean = touch ${mark}\n`);
+
+  const before = await commit();
+  write("windows.txt", "changed");
+  await checkpoints.restore(folder, before);
+  expect(read("windows.txt")).toBe("a\r\nb\r\n");
+  expect(existsSync(mark)).toBe(false);
+});
+
+test("what the folder ignores is neither kept nor touched", async () => {
+  write(".gitignore", "*.log\n");
+  write("run.log", "first");
+  const before = await commit();
+  write("run.log", "second");
+  await checkpoints.restore(folder, before);
+  expect(read("run.log")).toBe("second");
+});
+
+test("a commit tells what changed since its parent, or since the state before a turn", async () => {
+  expect((await checkpoints.commit(folder, { kind: "turn" })).commitHash).toMatch(/^[0-9a-f]{40}$/);
+  expect(await checkpoints.commit(folder, { kind: "turn" })).toEqual({ success: true });
+
+  write("notes.txt", "one\nthree\n");
+  const { treeHash } = await checkpoints.writeTree(folder);
+  write("说明 1.md", "你好\n");
+  write("picture.png", Buffer.from([0, 255]));
+  const hash = await commit();
+
+  const { summary, files } = await checkpoints.diffSummary(folder, hash);
+  expect(summary).toEqual({ changed: 3, insertions: 2, deletions: 1 });
+  expect(files).toContainEqual({
+    file: "notes.txt",
+    insertions: 1,
+    deletions: 1,
+    binary: false,
+    status: "modified",
+  });
+  expect(files).toContainEqual({
+    file: "picture.png",
+    insertions: 0,
+    deletions: 0,
+    binary: true,
+    status: "added",
+  });
+  expect((await checkpoints.diffSummary(folder, hash, treeHash)).summary?.changed).toBe(2);
+  expect((await checkpoints.diff(folder, hash, treeHash)).diffs).toContainEqual({
+    relativePath: "说明 1.md",
+    after: "你好\n",
+  });
+});
+
+test("only the files asked for come back", async () => {
+  write("other.txt", "other");
+  const before = await commit();
+  write("notes.txt", "changed");
+  write("other.txt", "changed");
+  write("new.txt", "new");
+  await checkpoints.restore(folder, before, ["notes.txt", "new.txt"]);
+  expect([read("notes.txt"), read("other.txt")]).toEqual(["one\ntwo\n", "changed"]);
+  expect(existsSync(join(folder, "new.txt"))).toBe(false);
+});
+
+test("the history shows what may be seen, newest first, and ends with the repository", async () => {
+  const first = await checkpoints.initial(folder);
+  await checkpoints.commit(folder, { kind: "hidden", allowEmpty: true, visibleInHistory: false });
+  await checkpoints.commit(folder, { kind: "manual", allowEmpty: true });
+
+  const kinds = async (includeHidden: boolean) =>
+    (await checkpoints.listCommits(folder, { includeHidden })).commits?.map(({ policy: { kind } }) => kind);
+  expect(await kinds(false)).toEqual(["manual", "initial"]);
+  expect(await kinds(true)).toEqual(["manual", "hidden", "initial"]);
+  expect(await checkpoints.initial(folder)).toEqual(first);
+
+  expect(await checkpoints.gc(folder)).toEqual({ success: true });
+  expect((await checkpoints.diskUsage(folder)).bytes).toBeGreaterThan(0);
+  await checkpoints.destroy(folder);
+  expect(await kinds(true)).toEqual([]);
+});
+
+test.each(["--output=/tmp/x", "HEAD", ""])("%j is no checkpoint", async (hash) => {
+  await commit();
+  expect(await checkpoints.restore(folder, hash)).toMatchObject({ success: false });
+  expect(read("notes.txt")).toBe("one\ntwo\n");
+});

@@ -1,0 +1,124 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { type IncomingHttpHeaders, request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { readEnvironment } from "./environment.ts";
+import { startHost } from "./host.ts";
+import { launchAddress } from "./server/guard.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "norvane-host-"));
+const secret = "the-start's-secret";
+let host: Awaited<ReturnType<typeof startHost>>;
+
+beforeAll(async () => {
+  writeFileSync(
+    join(folder, "index.html"),
+    "<script src='/bridge.js'></script><script>let look = 1</script>",
+  );
+  writeFileSync(join(folder, "bridge.js"), "use(__norvaneStart)");
+  host = await startHost({
+    port: 0,
+    secret,
+    dataDir: folder,
+    pagesDir: folder,
+    documentsDir: folder,
+    environment: readEnvironment({ NORVANE_BACKEND_PORT: "1" }, join(import.meta.dirname, "..")),
+  });
+});
+
+afterAll(async () => {
+  await host.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** What the pages' own browser sends. */
+const own = () => ({
+  host: `norvane.localhost:${host.port}`,
+  origin: `http://norvane.localhost:${host.port}`,
+  cookie: `norvane-${host.port}=${secret}`,
+});
+
+/** Who else can reach the port, and how far each gets. */
+const intruders: [who: string, headers: () => Record<string, string | undefined>][] = [
+  ["a program without the secret", () => ({ ...own(), cookie: undefined })],
+  ["a program that guesses", () => ({ ...own(), cookie: `norvane-${host.port}=guess` })],
+  ["a page of another site", () => ({ ...own(), origin: "https://evil.example" })],
+  ["another server's page on this machine", () => ({ ...own(), origin: "http://norvane.localhost:3000" })],
+  ["a name that was pointed at this machine", () => ({ ...own(), host: `evil.example:${host.port}` })],
+  ["the bare address", () => ({ ...own(), host: `127.0.0.1:${host.port}` })],
+];
+
+describe.each(intruders)("%s", (_who, headers) => {
+  test("gets no page, no upload and no bridge", async () => {
+    expect(await ask("/", headers())).toMatchObject({ status: 403, body: "" });
+    expect(await ask("/bridge.js", headers())).toMatchObject({ status: 403, body: "" });
+    expect(await ask("/bridge/upload", headers(), "POST")).toMatchObject({ status: 403, body: "" });
+    expect(await openBridge(headers())).toBe("refused: 403");
+  });
+});
+
+test("a bridge without an origin is no browser's", async () => {
+  expect(await openBridge({ ...own(), origin: undefined })).toBe("refused: 403");
+  expect(await openBridge(own())).toBe("open");
+});
+
+test("a launch address opens one browser and no second", async () => {
+  const { pathname, search } = new URL(launchAddress(secret, host.port));
+  const headers = { host: own().host };
+
+  const first = await ask(pathname + search, headers);
+  expect(first).toMatchObject({ status: 303, headers: { location: "/" } });
+  expect(first.headers["set-cookie"]?.[0]).toMatch(/^norvane-\d+=.+; HttpOnly; SameSite=Strict$/);
+
+  expect(await ask(pathname + search, headers)).toMatchObject({ status: 403 });
+  expect(await ask(`${pathname}?code=made.up`, headers)).toMatchObject({ status: 403 });
+});
+
+test("pages run no script but ours and find out first where the backend is", async () => {
+  const page = await ask("/", own());
+  const policy = page.headers["content-security-policy"];
+  expect(policy).toContain("script-src 'self' 'sha256-afRaEmjgUs3dYU8GBGTQdRhoO1trWLfmHTyZj5mZT0I=';");
+  expect(policy).toContain("connect-src 'self'");
+  expect(policy).toContain("ws://127.0.0.1:1;");
+
+  const script = await ask("/bridge.js", own());
+  expect(script.body).toMatch(/^window.__norvaneStart=.*"BUILD_API_BASE_URL":"http:\/\/127.0.0.1:1\/api"/);
+  expect(await ask("/../credentials.json", own())).toMatchObject({ status: 404 });
+  expect(await ask("/%2e%2e%2f%2e%2e%2fetc/passwd", own())).toMatchObject({ status: 404 });
+});
+
+interface Reply {
+  status: number | undefined;
+  headers: IncomingHttpHeaders;
+  body: string;
+}
+
+function ask(path: string, headers: Record<string, string | undefined>, method = "GET"): Promise<Reply> {
+  const given = Object.fromEntries(Object.entries(headers).filter(([, value]) => value !== undefined));
+  return new Promise((resolve, reject) => {
+    request({ host: "127.0.0.1", port: host.port, path, method, headers: given })
+      .on("response", async (response) => {
+        const body = (await response.setEncoding("utf8").toArray()).join("");
+        resolve({ status: response.statusCode, headers: response.headers, body });
+      })
+      .on("error", reject)
+      .end();
+  });
+}
+
+function openBridge(headers: Record<string, string | undefined>): Promise<string> {
+  const given = Object.fromEntries(Object.entries(headers).filter(([, value]) => value !== undefined));
+  const socket = new WebSocket(`ws://127.0.0.1:${host.port}/bridge`, {
+    headers: given as Record<string, string>,
+  });
+  return new Promise((resolve) => {
+    socket.on("open", () => {
+      socket.close();
+      resolve("open");
+    });
+    socket.on("unexpected-response", (_request, response) => resolve(`refused: ${response.statusCode}`));
+    socket.on("error", () => undefined);
+  });
+}
