@@ -5,7 +5,7 @@ const DURATION_MS = 2_000;
 /** How many operations of the host a page can call. */
 const measureBridge: Measure = async ({ norvane, browser }) => {
   const page = await browser.newPage();
-  await page.goto(norvane.address());
+  await page.goto(norvane.newAddress());
   const countCalls = (atOnce: number) =>
     page.evaluate(
       async ({ atOnce, duration }) => {
@@ -24,9 +24,9 @@ const measureBridge: Measure = async ({ norvane, browser }) => {
     );
   const [single, many] = [await countCalls(1), await countCalls(50)];
   await page.close();
-  return [
-    ["Bridge calls a second, one after the other", String(single)],
-    ["Bridge calls a second, fifty at a time", String(many)],
-  ];
+  return {
+    "bridge: calls one after the other": `${single.toLocaleString("en")} a second`,
+    "bridge: calls fifty at a time": `${many.toLocaleString("en")} a second`,
+  };
 };
 export default measureBridge;

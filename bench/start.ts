@@ -8,10 +8,10 @@ const measureStart: Measure = async (bench) => {
   const runs = [];
   for (let run = 0; run < RUNS; run++) runs.push(await openWindow(bench));
   const times = runs.map(({ time }) => time).sort((a, b) => a - b);
-  return [
-    ["Window opens to first screen answers (median)", `${Math.round(times[RUNS >> 1]!)} ms`],
-    ["Scripts of the first screen, compressed", `${Math.round(runs[0]!.weight / 1000)} kB`],
-  ];
+  return {
+    "start: window opens until the first screen answers": `${Math.round(times[RUNS >> 1]!)} ms`,
+    "start: scripts of the first screen, compressed": `${Math.round(runs[0]!.weight / 1000)} kB`,
+  };
 };
 export default measureStart;
 
@@ -22,7 +22,7 @@ async function openWindow({ norvane, browser }: Bench): Promise<{ time: number; 
   const startedAt = performance.now();
   const page = await context.newPage();
   page.on("request", (request) => request.resourceType() === "script" && scripts.push(request));
-  await page.goto(norvane.address(), { waitUntil: "commit" });
+  await page.goto(norvane.newAddress(), { waitUntil: "commit" });
   await firstScreen(page);
   const time = performance.now() - startedAt;
 

@@ -5,31 +5,31 @@ import { globSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, chromium } from "@playwright/test";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
-import { type Norvane, startNorvane } from "../tests/browser/startNorvane.ts";
+import { startTestInstance, type TestInstance } from "../host/testing.ts";
 
 export interface Bench {
-  norvane: Norvane;
+  /** Host and backend as processes of their own, as in daily use. */
+  norvane: TestInstance;
   browser: Browser;
 }
 
-/** A name and a value with its unit, as they are printed. */
-export type Figure = [name: string, value: string];
-export type Measure = (bench: Bench) => Promise<Figure[]>;
+/** Answers what it measured: names and values with their units, as they are printed. */
+export type Measure = (bench: Bench) => Promise<Record<string, string>>;
 
 const root = join(import.meta.dirname, "..");
 
 build();
-const norvane = await startNorvane();
+const norvane = await startTestInstance();
 const browser = await chromium.launch({ executablePath: findBrowser(process.env) ?? undefined });
 try {
   for (const file of globSync("bench/*.ts", { cwd: root }).sort()) {
     const { default: measure } = (await import(join(root, file))) as { default: Measure };
-    for (const [name, value] of await measure({ norvane, browser }))
+    for (const [name, value] of Object.entries(await measure({ norvane, browser })))
       console.log(`${name.padEnd(56)} ${value}`);
   }
 } finally {
   await browser.close();
-  await norvane.close();
+  await norvane.stop();
 }
 
 function build(): void {

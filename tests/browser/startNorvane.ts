@@ -19,6 +19,7 @@ export async function startNorvane() {
     port: 0,
     secret,
     dataDir,
+    documentsDir: dataDir,
     pagesDir: join(root, "dist"),
     environment: readEnvironment({ NORVANE_API_BASE_URL: `${backend.url}/api` }, root),
     localBackend: backend.url,
