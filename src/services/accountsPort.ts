@@ -1,6 +1,6 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 
-/** What the rooms above ask of the accounts, which fill this in when they load; before that nobody is here. */
+/** What other rooms ask of the accounts, whose stores fill this in as they load; before that nobody is here. */
 export interface AccountsPort {
   userId(): string | null;
   /** This installation's record among the user's devices. */
@@ -12,7 +12,7 @@ export interface AccountsPort {
   forgetProfiles(): void;
 }
 
-const nobody: AccountsPort = {
+const port: AccountsPort = {
   userId: () => null,
   deviceId: () => null,
   organizationId: () => null,
@@ -20,17 +20,17 @@ const nobody: AccountsPort = {
   forgetProfiles: () => undefined,
 };
 
-let port = nobody;
 const organizationListeners = new Set<() => void>();
 
 export const accounts = (): AccountsPort => port;
 
-export function fillAccountsPort(owner: AccountsPort): void {
-  port = owner;
+/** Each store gives the answers that are its own. */
+export function fillAccountsPort(answers: Partial<AccountsPort>): void {
+  Object.assign(port, answers);
   announceOrganizationChange();
 }
 
-/** Told after every change of the organisation, and once when the accounts have loaded. */
+/** Told after every change of the user or the organisation, and whenever the accounts can answer more. */
 export function onOrganizationChange(listener: () => void): Unsubscribe {
   organizationListeners.add(listener);
   return () => organizationListeners.delete(listener);

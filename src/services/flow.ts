@@ -11,6 +11,11 @@ export function latestOnly() {
       const mine = ++newest;
       return () => mine === newest;
     },
+    /** For work that must end with the newest run, without being one itself. */
+    watch(): () => boolean {
+      const current = newest;
+      return () => current === newest;
+    },
     /** Makes every run so far an old one. */
     cancel() {
       newest++;
