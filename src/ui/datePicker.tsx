@@ -140,6 +140,8 @@ function DateField({ text, placeholder, disabled, error, className, onKeyDown }:
     <div className={cx("relative w-full", className)}>
       <Input
         id={textId}
+        aria-label={placeholder}
+        aria-labelledby={labelId}
         value={text}
         placeholder={placeholder}
         readOnly

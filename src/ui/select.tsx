@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from "lucide-react";
 import { Select as Primitive } from "radix-ui";
-import { Fragment, type ReactNode } from "react";
+import { Fragment, type ReactNode, useId } from "react";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { CONTROL_BOX } from "./input.tsx";
@@ -126,17 +126,23 @@ export function Select<Value extends string>({
 }
 
 function Option({ value, label, icon, description, disabled }: SelectOption<string>) {
+  const descriptionId = useId();
   return (
     <Primitive.Item
       value={toItemValue(value)}
       disabled={disabled}
       textValue={label}
+      aria-describedby={description ? descriptionId : undefined}
       className={cx(OPTION_ROW, "pr-7")}
     >
       {icon}
       <div className="min-w-0">
         <Primitive.ItemText>{label}</Primitive.ItemText>
-        {description && <div className="text-sm text-muted">{description}</div>}
+        {description && (
+          <div id={descriptionId} className="text-sm text-muted">
+            {description}
+          </div>
+        )}
       </div>
       <Primitive.ItemIndicator className="absolute right-2 flex text-primary">
         <Check size={14} />

@@ -41,8 +41,7 @@ export function TabList({ className, ...rest }: ComponentProps<typeof Primitive.
     <Primitive.List
       {...rest}
       className={cx(
-        "flex shrink-0 items-center",
-        look === "line" ? "gap-4 border-b border-line" : "w-fit gap-0.5 rounded-control bg-sunken p-0.5",
+        look === "line" ? "flex shrink-0 items-center gap-4 border-b border-line" : SEGMENTS,
         className,
       )}
     />
@@ -61,11 +60,9 @@ export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
     <Primitive.Trigger
       {...rest}
       className={cx(
-        "inline-flex items-center gap-1.5 whitespace-nowrap text-muted transition-colors duration-(--motion-fast) select-none",
-        "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground",
         look === "line"
-          ? "-mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-medium"
-          : "h-6 rounded-[5px] px-2.5 text-sm data-[state=active]:bg-raised data-[state=active]:shadow-raised",
+          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-medium`
+          : SEGMENT,
         className,
       )}
     >
@@ -79,3 +76,13 @@ export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
 export function TabPanel({ className, ...rest }: ComponentProps<typeof Primitive.Content>) {
   return <Primitive.Content {...rest} className={cx("min-h-0 flex-1", className)} />;
 }
+
+const CHOOSABLE =
+  "inline-flex items-center gap-1.5 whitespace-nowrap text-muted transition-colors duration-(--motion-fast) select-none " +
+  "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground data-[state=on]:text-foreground";
+
+/** The look of a few choices side by side, as tabs and without panels. */
+export const SEGMENTS = "inline-flex w-fit shrink-0 items-center gap-0.5 rounded-control bg-sunken p-0.5";
+export const SEGMENT =
+  `${CHOOSABLE} h-6 rounded-[5px] px-2.5 text-sm ` +
+  "data-[state=active]:bg-raised data-[state=active]:shadow-raised data-[state=on]:bg-raised data-[state=on]:shadow-raised";

@@ -2,8 +2,8 @@ import { type ComponentType, useEffect, useState } from "react";
 import i18n from "#src/services/i18n.ts";
 import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "../colorSchemes.ts";
 import { getSmartsheetUiLocale, useKitTexts } from "../kitTexts.ts";
+import { SegmentedControl } from "../segmented.tsx";
 import { Select } from "../select.tsx";
-import { Tab, TabList, Tabs } from "../tabs.tsx";
 import { ToastHost } from "../toast.tsx";
 import { TooltipProvider } from "../tooltip.tsx";
 
@@ -34,6 +34,8 @@ export function Gallery() {
   useEffect(() => {
     document.documentElement.classList.toggle("dark", theme === "dark");
     document.documentElement.dataset.colorScheme = accent;
+    // the stored look, which was set before this page had loaded
+    document.documentElement.removeAttribute("style");
     // the kit's own texts follow
     void i18n.changeLanguage(language);
   }, [theme, accent, language]);
@@ -60,12 +62,15 @@ export function Gallery() {
         </nav>
         <div className="flex min-w-0 flex-1 flex-col">
           <header className="flex items-center gap-3 border-b border-line px-6 py-2">
-            <Tabs look="segmented" value={theme} onValueChange={setTheme}>
-              <TabList aria-label="Theme">
-                <Tab value="light">Light</Tab>
-                <Tab value="dark">Dark</Tab>
-              </TabList>
-            </Tabs>
+            <SegmentedControl
+              aria-label="Theme"
+              value={theme}
+              onValueChange={setTheme}
+              options={[
+                { value: "light", label: "Light" },
+                { value: "dark", label: "Dark" },
+              ]}
+            />
             <Select
               aria-label="Language"
               value={language}

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { ProgressBar, Spinner } from "../../progress.tsx";
+import { SegmentedControl } from "../../segmented.tsx";
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../table.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "../../tabs.tsx";
 import { Example } from "../example.tsx";
@@ -7,6 +8,7 @@ import { Example } from "../example.tsx";
 export const title = "Tabs, tables, progress";
 
 export default function Display() {
+  const [view, setView] = useState("list");
   const [descending, setDescending] = useState(false);
   return (
     <>
@@ -28,12 +30,16 @@ export default function Display() {
             Invitations
           </TabPanel>
         </Tabs>
-        <Tabs look="segmented" defaultValue="list">
-          <TabList>
-            <Tab value="list">List</Tab>
-            <Tab value="board">Board</Tab>
-          </TabList>
-        </Tabs>
+        <SegmentedControl
+          aria-label="View"
+          value={view}
+          onValueChange={setView}
+          options={[
+            { value: "list", label: "列表" },
+            { value: "board", label: "Tafel" },
+            { value: "off", label: "Disabled", disabled: true },
+          ]}
+        />
       </Example>
       <Example name="Table">
         <Table>

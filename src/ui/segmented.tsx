@@ -1,0 +1,49 @@
+import { ToggleGroup as Primitive } from "radix-ui";
+import type { ReactNode } from "react";
+import { cx } from "./className.ts";
+import { useFieldLabelId } from "./field.tsx";
+import { SEGMENT, SEGMENTS } from "./tabs.tsx";
+
+export interface SegmentedControlProps<Value extends string> {
+  value: Value;
+  onValueChange: (value: Value) => void;
+  options: readonly { value: Value; label: ReactNode; icon?: ReactNode; disabled?: boolean }[];
+  /** Inside a `Field` its label serves. */
+  "aria-label"?: string;
+  disabled?: boolean;
+  className?: string;
+}
+
+/** A choice among two to five short answers, all in sight. Where each has a panel of its own, take `Tabs`. */
+export function SegmentedControl<Value extends string>({
+  value,
+  onValueChange,
+  options,
+  className,
+  ...rest
+}: SegmentedControlProps<Value>) {
+  const labelId = useFieldLabelId();
+  return (
+    <Primitive.Root
+      type="single"
+      aria-labelledby={rest["aria-label"] ? undefined : labelId}
+      {...rest}
+      value={value}
+      // a press on the chosen one would leave nothing chosen
+      onValueChange={(next) => next && onValueChange(next as Value)}
+      className={cx(SEGMENTS, className)}
+    >
+      {options.map((option) => (
+        <Primitive.Item
+          key={option.value}
+          value={option.value}
+          disabled={option.disabled}
+          className={SEGMENT}
+        >
+          {option.icon}
+          {option.label}
+        </Primitive.Item>
+      ))}
+    </Primitive.Root>
+  );
+}
