@@ -62,3 +62,21 @@ test("a wiped local storage costs nothing but the look", async ({ norvane, page 
   await expect(application(page)).toBeVisible();
   expect(await lightnessOf(page)).toBeGreaterThan(0.85);
 });
+
+test("a look chosen in one window shows in the others", async ({ norvane, page, context }) => {
+  await page.goto(norvane.address());
+  await expect(application(page)).toBeVisible();
+  const other = await context.newPage();
+  await other.goto(norvane.address());
+  await expect(application(other)).toBeVisible();
+
+  await other.evaluate(() => {
+    const { __useUIStore } = window as unknown as {
+      __useUIStore: { getState(): { setTheme(theme: string): void; setColorScheme(id: string): void } };
+    };
+    __useUIStore.getState().setColorScheme("teal");
+    __useUIStore.getState().setTheme("dark");
+  });
+  await expect(page.locator("html")).toHaveClass("dark");
+  await expect(page.locator("html")).toHaveAttribute("data-color-scheme", "teal");
+});

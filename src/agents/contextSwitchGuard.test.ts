@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { guardAgentContextSwitch, setLocalAgentRuns } from "./contextSwitchGuard.ts";
+
+let busy: string[];
+let isStoppable: boolean;
+const confirm = vi.fn();
+const action = vi.fn(async () => undefined);
+const abort = vi.fn(async (sessionId: string) => {
+  if (isStoppable) busy = busy.filter((id) => id !== sessionId);
+  return true;
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+  vi.stubGlobal("confirm", confirm.mockReturnValue(true));
+  vi.spyOn(console, "warn").mockReturnValue();
+  busy = ["s1", "s2"];
+  isStoppable = true;
+  setLocalAgentRuns({ listBusySessionIds: async () => busy, abort });
+});
+afterEach(() => vi.useRealTimers());
+
+async function guard() {
+  const answer = guardAgentContextSwitch("organization", action);
+  await vi.runAllTimersAsync();
+  return answer;
+}
+
+test("leaves at once when no agent works, and two requests make one switch", async () => {
+  busy = [];
+  const answers = await Promise.all([guard(), guard()]);
+  expect(answers).toEqual([true, true]);
+  expect([confirm, action].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
+});
+
+test("stops every run before it leaves", async () => {
+  expect(await guard()).toBe(true);
+  expect(abort.mock.calls).toEqual([["s1"], ["s2"]]);
+});
+
+test.each([
+  ["declines", () => confirm.mockReturnValue(false)],
+  ["a run does not stop", () => (isStoppable = false)],
+  [
+    "nobody can tell what runs",
+    () => setLocalAgentRuns({ listBusySessionIds: () => Promise.reject(new Error("?")), abort }),
+  ],
+])("stays when the user or the engine says no: %s", async (_case, prepare) => {
+  vi.spyOn(console, "error").mockReturnValue();
+  prepare();
+  expect(await guard()).toBe(false);
+  expect(action).not.toHaveBeenCalled();
+});
