@@ -17,6 +17,7 @@ const STEPS: Step[] = [
   { name: "Types of host, backend and scripts", command: ["tsc", "-p", "tsconfig.node.json"] },
   { name: "Lint", command: ["oxlint"] },
   { name: "Rooms, doors and floors", command: ["node", "scripts/checkRooms.ts"] },
+  { name: "Texts", command: ["node", "scripts/texts/check.ts", "--unfinished"] },
   { name: "Format", command: ["oxfmt", "--check"] },
   { name: "Unit tests", command: ["vitest", "run"] },
   { name: "Build", command: ["vite", "build", "--logLevel", "warn"] },
