@@ -1,0 +1,14 @@
+import { latestOnly } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+
+export const log = createLogger("Organization");
+
+/** Whose organisations these are. What was asked for one user must not arrive at the next. */
+export const accountRuns = latestOnly();
+
+/** Counts selections: only the newest may write its outcome. */
+export const selections = latestOnly();
+
+export function messageOf(error: unknown, fallback: string): string {
+  return (error instanceof Error && error.message) || fallback;
+}

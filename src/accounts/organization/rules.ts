@@ -1,0 +1,59 @@
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import type { OrganizationMember } from "../memberApi.ts";
+import type { Organization } from "./normalize.ts";
+import type { OrganizationValues } from "./state.ts";
+
+/** Where somebody is at home when nothing says where to go. */
+export function homeOrganization(organizations: readonly Organization[]): Organization | null {
+  return (
+    organizations.find(({ type }) => type === "personal") ??
+    organizations.find(({ is_default }) => is_default) ??
+    organizations[0] ??
+    null
+  );
+}
+
+export function effectiveOrganization(state: OrganizationValues): Organization | null {
+  const { organizations, pendingOrganizationId, selectedOrganization, lastOpenedOrganizationId } = state;
+  return (
+    findOrganization(organizations, pendingOrganizationId) ??
+    selectedOrganization ??
+    findOrganization(organizations, lastOpenedOrganizationId) ??
+    homeOrganization(organizations)
+  );
+}
+
+export function findOrganization(
+  organizations: readonly Organization[],
+  organizationId: string | null,
+): Organization | undefined {
+  return organizations.find(({ id }) => id === organizationId);
+}
+
+export function roleOf(
+  userId: string | null,
+  organization: Organization,
+  members: readonly OrganizationMember[],
+): OrganizationRole | null {
+  if (!userId) return null;
+  if (organization.owner_id === userId) return "owner";
+  return members.find(({ user_id }) => user_id === userId)?.role ?? null;
+}
+
+/** Puts the fresh record wherever the old one stands. */
+export function replaced(fresh: Organization) {
+  return ({ organizations, selectedOrganization }: OrganizationValues): Partial<OrganizationValues> => ({
+    organizations: organizations.map((organization) => (organization.id === fresh.id ? fresh : organization)),
+    ...(selectedOrganization?.id === fresh.id && { selectedOrganization: fresh }),
+  });
+}
+
+/** The list with the fresh record in its old place, or in front when it is new. */
+export function withOrganization(
+  organizations: readonly Organization[],
+  fresh: Organization,
+): readonly Organization[] {
+  return findOrganization(organizations, fresh.id)
+    ? organizations.map((organization) => (organization.id === fresh.id ? fresh : organization))
+    : [fresh, ...organizations];
+}

@@ -1,0 +1,139 @@
+import type { StoreApi } from "zustand";
+import type {
+  CreateOrganizationRequest,
+  OrganizationRole,
+  UpdateOrganizationRequest,
+} from "#protocol/api/organization.ts";
+import type { OrganizationMember } from "../memberApi.ts";
+import type { OrganizationListParameters } from "../organizationApi.ts";
+import type { Organization } from "./normalize.ts";
+
+export interface OrganizationValues {
+  /** Those the signed-in user belongs to. */
+  organizations: readonly Organization[];
+  /** The one the workbench is in. */
+  selectedOrganization: Organization | null;
+  /** The one a switch leads to, until the workbench has followed into one of its spaces. */
+  pendingOrganizationId: string | null;
+  /** Outlives signing out and restarts. */
+  lastOpenedOrganizationId: string | null;
+  /** The user's role in the selected organisation. */
+  currentUserRole: OrganizationRole | null;
+  /** Of the selected organisation. */
+  members: readonly OrganizationMember[];
+  isLoadingList: boolean;
+  isSelecting: boolean;
+  isMutating: boolean;
+  isLoadingMembers: boolean;
+  /** Any of the four. */
+  isLoading: boolean;
+  error: string | null;
+  /** List loads that have failed since the last one that worked. */
+  loadRetryCount: number;
+  lastLoadError: string | null;
+}
+
+/** What changed about an organisation; absent fields stay as they are. */
+export type OrganizationProfilePatch = { id: string } & Partial<
+  Pick<Organization, "name" | "description" | "icon" | "settings" | "updated_at">
+>;
+
+export interface ListActions {
+  /** Never fails: a failure stands in `lastLoadError` and is tried again a few times. */
+  loadOrganizations(parameters?: OrganizationListParameters): Promise<void>;
+}
+
+export interface SelectionActions {
+  /** Brings the workbench into an organisation, or out of all. Never fails: it goes back instead. */
+  selectOrganization(
+    organization: Organization | null,
+    options?: { skipSpaceClear?: boolean },
+  ): Promise<void>;
+  /** The space selection has arrived in the organisation. */
+  completeOrganizationContextSwitch(organizationId: string): void;
+  /** Reads an organisation again, with the user's role and rights in it. */
+  refreshOrganizationAccess(organizationId: string): Promise<void>;
+  clearSelection(): void;
+}
+
+export interface ChangeActions {
+  createOrganization(request: CreateOrganizationRequest): Promise<Organization>;
+  updateOrganization(organizationId: string, changes: UpdateOrganizationRequest): Promise<Organization>;
+  applyOrganizationProfileUpdate(patch: OrganizationProfilePatch): void;
+  deleteOrganization(organizationId: string): Promise<void>;
+  leaveOrganization(organizationId: string): Promise<void>;
+  transferOwnership(organizationId: string, newOwnerId: string): Promise<void>;
+}
+
+export interface MemberActions {
+  /** Never fails: a failure stands in `error`. */
+  loadMembers(organizationId: string): Promise<void>;
+  addMember(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;
+  updateMemberRole(organizationId: string, userId: string, role: OrganizationRole): Promise<void>;
+  removeMember(organizationId: string, userId: string): Promise<void>;
+}
+
+export interface OrganizationQueries {
+  getPersonalOrganization(): Organization | null;
+  getTeamOrganizations(): Organization[];
+  isPersonalContext(): boolean;
+  /** Asks the server. */
+  getDefaultOrganization(): Promise<Organization | null>;
+  /** The organisation to act in: during a switch already the new one. */
+  getEffectiveOrganization(): Organization | null;
+  getEffectiveOrganizationId(): string | null;
+  checkHealth(): Promise<unknown>;
+}
+
+export type OrganizationState = OrganizationValues &
+  ListActions &
+  SelectionActions &
+  ChangeActions &
+  MemberActions &
+  OrganizationQueries & {
+    /** Forgets the account's organisations. */
+    clearAll(): void;
+  };
+
+/** What the actions work on. */
+export interface OrganizationStore {
+  get(): OrganizationState;
+  change(patch: OrganizationPatch): void;
+}
+
+export type OrganizationPatch =
+  | Partial<OrganizationValues>
+  | ((state: OrganizationState) => Partial<OrganizationValues>);
+
+export const INITIAL: OrganizationValues = {
+  organizations: [],
+  selectedOrganization: null,
+  pendingOrganizationId: null,
+  lastOpenedOrganizationId: null,
+  currentUserRole: null,
+  members: [],
+  isLoadingList: false,
+  isSelecting: false,
+  isMutating: false,
+  isLoadingMembers: false,
+  isLoading: false,
+  error: null,
+  loadRetryCount: 0,
+  lastLoadError: null,
+};
+
+/** Keeps `isLoading` in step with every change. */
+export function organizationStore(
+  set: StoreApi<OrganizationState>["setState"],
+  get: () => OrganizationState,
+): OrganizationStore {
+  return {
+    get,
+    change: (patch) =>
+      set((state) => {
+        const changes = typeof patch === "function" ? patch(state) : patch;
+        const { isLoadingList, isSelecting, isMutating, isLoadingMembers } = { ...state, ...changes };
+        return { ...changes, isLoading: isLoadingList || isSelecting || isMutating || isLoadingMembers };
+      }),
+  };
+}

@@ -1,0 +1,110 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
+import { PERSIST_KEYS } from "#src/services/persist.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { accountRuns, log } from "./organization/account.ts";
+import { type PolicyAgent, summarizeAgentPolicy } from "./organization/agentPolicy.ts";
+import { changeActions } from "./organization/changeActions.ts";
+import { forgetListLoads, listActions } from "./organization/listActions.ts";
+import { forgetMemberLoads, memberActions } from "./organization/memberActions.ts";
+import { normalizeOrganization } from "./organization/normalize.ts";
+import { persistence } from "./organization/persistence.ts";
+import { effectiveOrganization } from "./organization/rules.ts";
+import { forgetSelections, selectionActions } from "./organization/selectionActions.ts";
+import { emitOrganizationSelected } from "./organization/signal.ts";
+import {
+  INITIAL,
+  organizationStore,
+  type OrganizationQueries,
+  type OrganizationState,
+} from "./organization/state.ts";
+import { OrganizationApiService } from "./organizationApi.ts";
+
+export {
+  normalizeOrganization,
+  normalizeOrganizationList,
+  type Organization,
+} from "./organization/normalize.ts";
+export { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "./organization/selectionActions.ts";
+export { onOrganizationSelected } from "./organization/signal.ts";
+export type { OrganizationProfilePatch, OrganizationState } from "./organization/state.ts";
+
+/** In which organisation the workbench works, and what the signed-in user may do there. */
+export const useOrganizationStore = create<OrganizationState>()(
+  persist((set, get) => {
+    const store = organizationStore(set, get);
+    return {
+      ...INITIAL,
+      ...listActions(store),
+      ...selectionActions(store),
+      ...changeActions(store),
+      ...memberActions(store),
+      ...queries(get),
+
+      clearAll() {
+        accountRuns.cancel();
+        forgetListLoads();
+        forgetMemberLoads();
+        forgetSelections();
+        store.change({ ...INITIAL, lastOpenedOrganizationId: get().lastOpenedOrganizationId });
+        emitOrganizationSelected(null);
+        log.info("Organization data cleared");
+      },
+    };
+  }, persistence),
+);
+
+function queries(get: () => OrganizationState): OrganizationQueries {
+  const ofType = (type: string) => get().organizations.filter((organization) => organization.type === type);
+  return {
+    getPersonalOrganization: () => ofType("personal")[0] ?? null,
+    getTeamOrganizations: () => ofType("team"),
+    isPersonalContext: () => get().selectedOrganization?.type === "personal",
+    getEffectiveOrganization: () => effectiveOrganization(get()),
+    getEffectiveOrganizationId: () => effectiveOrganization(get())?.id ?? null,
+    checkHealth: () => OrganizationApiService.checkHealth(),
+    async getDefaultOrganization() {
+      try {
+        return normalizeOrganization(await OrganizationApiService.getDefaultOrganization());
+      } catch (error) {
+        log.error("Failed to get default organization:", error);
+        return null;
+      }
+    },
+  };
+}
+
+/** An agent with what the selected organisation allows its members. */
+export const toAgentPolicySummary = (agent: PolicyAgent) =>
+  summarizeAgentPolicy(
+    agent,
+    useOrganizationStore.getState().selectedOrganization?.settings?.["allow_member_yolo"],
+  );
+
+window.addEventListener("storage", ({ key }) => {
+  if (key === PERSIST_KEYS.organization) void followOtherWindow();
+});
+
+/** Another window of the account has moved to another organisation, or knows more about the present one. */
+async function followOtherWindow(): Promise<void> {
+  const before = useOrganizationStore.getState().selectedOrganization;
+  await useOrganizationStore.persist.rehydrate();
+  const { selectedOrganization: now, loadMembers } = useOrganizationStore.getState();
+  if (now?.id === before?.id) return;
+
+  forgetSelections();
+  const { change } = organizationStore(useOrganizationStore.setState, useOrganizationStore.getState);
+  change({ pendingOrganizationId: now?.id ?? null, members: [], isSelecting: false });
+  emitOrganizationSelected(now);
+  if (now && accounts().userId()) await loadMembers(now.id);
+}
+
+registerResetAction("organization", "reset", () => useOrganizationStore.getState().clearAll());
+
+fillAccountsPort({
+  // what is still known of the last user's organisations concerns nobody until somebody is signed in
+  organizationId: () => accounts().userId() && useOrganizationStore.getState().getEffectiveOrganizationId(),
+  spaceSelected: (organizationId) =>
+    useOrganizationStore.getState().completeOrganizationContextSwitch(organizationId),
+});
