@@ -88,8 +88,4 @@ const conversations: ConversationsPort = {
   isIMActive: () => im().isIMActive,
   isContactsViewActive: () => im().imSidebarView === "contacts",
   getCurrentConversationId: () => im().currentConversationId,
-  reset() {
-    accounts().forgetProfiles();
-    im().resetIMState();
-  },
 };

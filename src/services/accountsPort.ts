@@ -9,7 +9,6 @@ export interface AccountsPort {
   organizationId(): string | null;
   /** The space selection has followed into the organisation: a switch to it is complete. */
   spaceSelected(organizationId: string): void;
-  forgetProfiles(): void;
 }
 
 const port: AccountsPort = {
@@ -17,7 +16,6 @@ const port: AccountsPort = {
   deviceId: () => null,
   organizationId: () => null,
   spaceSelected: () => undefined,
-  forgetProfiles: () => undefined,
 };
 
 const organizationListeners = new Set<() => void>();

@@ -10,7 +10,6 @@ export interface ConversationsPort {
   isIMActive(): boolean;
   isContactsViewActive(): boolean;
   getCurrentConversationId(): string | null;
-  reset(): void;
 }
 
 let port: ConversationsPort | undefined;

@@ -1,6 +1,6 @@
+import { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "#src/accounts/organizationStore.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { conversations } from "./conversations.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
@@ -10,10 +10,13 @@ let isDone = false;
 export function initAppShellStores(): void {
   if (isDone) return;
   isDone = true;
+  setSpaceClearer(() => useSpaceStore.getState().clearSpaces());
+  setCurrentSpaceOrganizationIdResolver(
+    () => useSpaceStore.getState().selectedSpace?.organization_id ?? null,
+  );
   registerResetAction("spaces", "reset", () => {
     useSpaceStore.getState().clearSpaces();
     useSpaceListStore.setState({ selectedSpaceId: null });
-    conversations()?.reset();
   });
 
   let followed: string | null = null;

@@ -41,8 +41,8 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
   async followOrganization(organizationId) {
     const isLatest = followings.start();
     const { selectedSpace, loadSpaces, selectSpace } = useSpaceStore.getState();
-    if (selectedSpace && selectedSpace.organization_id !== organizationId) {
-      selectSpace(null);
+    if (selectedSpace?.organization_id !== organizationId) {
+      if (selectedSpace) selectSpace(null);
       set({ selectedSpaceId: null });
     }
     if (!organizationId) return;

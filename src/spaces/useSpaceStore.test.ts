@@ -35,7 +35,6 @@ beforeEach(() => {
     deviceId: () => null,
     organizationId: () => "o1",
     spaceSelected,
-    forgetProfiles: () => undefined,
   });
   server = {
     o1: [workspace("a", "o1"), workspace("b", "o1", { is_default: true })],

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -78,7 +79,7 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   },
 
   selectSpace(space) {
-    const organizationId = space?.organization_id ?? get().selectedSpace?.organization_id ?? null;
+    const organizationId = space?.organization_id ?? accounts().organizationId();
     set({ selectedSpace: space });
     const bridge = appShell();
     const crawlspaceId = space && (bridge?.resolveCrawlspaceId(space.id) ?? null);
