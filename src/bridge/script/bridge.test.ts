@@ -94,7 +94,7 @@ test("terminal events reach those who listen to their space", () => {
   const [here, anywhere] = [vi.fn(), vi.fn()];
   pty?.onAgentSessionCreated?.("space-1", here);
   pty?.onAgentSessionCreated?.(anywhere);
-  (pty?.onAgentSessionCreated as unknown as (spaceId: string) => () => void)("space-1")();
+  (pty as unknown as Record<string, (spaceId: string) => () => void>).onAgentSessionCreated!("space-1")();
   for (const spaceId of ["space-1", "space-2"]) {
     latest().answer({ type: "event", channel: "pty:onAgentSessionCreated", payload: { spaceId } });
   }

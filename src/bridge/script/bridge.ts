@@ -5,6 +5,7 @@ import { createCallLog } from "./callLog.ts";
 import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
 import { createSaveBundle } from "./diagnosticsBundle.ts";
+import { createFileDialogs } from "./fileDialogs.ts";
 import { createInspector } from "./inspector.ts";
 import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
 import { createOverlay } from "./overlay.ts";
@@ -34,6 +35,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
   const fromHost: MaybeNorvane = operationsOfHost(connection, invoke);
   const bridge: MaybeNorvane = {
     ...fromHost,
+    ...createFileDialogs(invoke),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     devInspector,

@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { InspectedIpcCall } from "#protocol/host/bridge.ts";
 import { createCallLog } from "./callLog.ts";
 import { createInvoke } from "./invoke.ts";
+import type { PlatformIpcError } from "./platformIpcError.ts";
 import { redactUrlsForLog, summarizeReplaceInFiles } from "./redaction.ts";
 
 /** A bridge whose host answers `reply` to everything. */
@@ -61,7 +62,7 @@ test.each<[what: string, channel: string, reply: unknown, error: object]>([
   ],
 ])("%s", async (_what, channel, reply, error) => {
   const { invoke, callLog } = answering(reply);
-  const raised = await invoke(channel).catch((caught) => caught);
+  const raised = (await invoke(channel).catch((caught) => caught)) as PlatformIpcError;
   expect(raised).toBeInstanceOf(Error);
   expect(JSON.stringify(raised)).toBe(
     JSON.stringify(error, ["name", "code", "message", "ipc_channel", "trace_id", "detail", "free"]),

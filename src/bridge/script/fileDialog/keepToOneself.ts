@@ -1,0 +1,31 @@
+const BUBBLING = [
+  "click",
+  "dblclick",
+  "mousedown",
+  "pointerdown",
+  "focusin",
+  "focusout",
+  "wheel",
+  "touchmove",
+];
+const KEYS = ["keydown", "keyup", "keypress"] as const;
+
+/**
+ * Keeps the page from reacting to what happens in `host`: its own dialogs close on clicks outside, take the
+ * focus back and listen for keys before anybody else. Keys go to `onKeyDown` only; typing and pressing work as
+ * ever. Answers the function that ends it.
+ */
+export function keepToOneself(host: HTMLElement, onKeyDown: (event: KeyboardEvent) => void): () => void {
+  const end = new AbortController();
+  for (const type of BUBBLING) {
+    host.addEventListener(type, (event) => event.stopPropagation(), { signal: end.signal });
+  }
+  for (const type of KEYS) {
+    const catchKey = (event: KeyboardEvent) => {
+      event.stopImmediatePropagation();
+      if (type === "keydown") onKeyDown(event);
+    };
+    window.addEventListener(type, catchKey, { capture: true, signal: end.signal });
+  }
+  return () => end.abort();
+}
