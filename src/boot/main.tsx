@@ -27,13 +27,20 @@ const element = document.getElementById("root");
 if (!element) throw new Error("Root element not found");
 applyStoredTheme();
 
-const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: showFailure }));
+const root = (window.__norvaneRoot ??= createRoot(element, { onUncaughtError: failLate }));
 root.render(<BootScreen />);
 
 const deviceIdentity = withTimeout(whenDeviceIdentityReady(), DEVICE_IDENTITY_WAIT_MS, undefined).catch(
   () => undefined,
 );
 startFirstScreen(root, deviceIdentity).catch(showFailure);
+
+/** Without a boundary that holds it, a failing component takes the whole page with it. */
+function failLate(error: unknown): void {
+  // reaches the error reporter like every other uncaught error
+  window.reportError(error);
+  showFailure(error);
+}
 
 function showFailure(error: unknown): void {
   console.error("[Bootstrap] Fatal:", error);
