@@ -16,6 +16,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.ui,
   PERSIST_KEYS.i18n,
   PERSIST_KEYS.organization,
+  PERSIST_KEYS.signedOut,
   PERSIST_KEYS.sessionReadAccounts,
   PERSIST_KEYS.bookmarks,
   "norvane-agent-store",

@@ -5,6 +5,7 @@ export const PERSIST_KEYS = {
   ui: "norvane-prefs-ui",
   i18n: "norvane-prefs-language",
   organization: "norvane-organization",
+  signedOut: "norvane-signed-out",
   sessionReadAccounts: "norvane-session-read-accounts",
   bookmarks: "norvane-bookmarks",
 } as const;

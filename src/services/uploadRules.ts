@@ -7,7 +7,7 @@ export type UploadVerdict = { valid: true } | { valid: false; reason: string };
 
 const MEGABYTE = 1024 * 1024;
 
-let presets: Record<UploadKind, UploadPresetRecord> = {
+const presets: Record<UploadKind, UploadPresetRecord> = {
   IMAGE: {
     maxSize: 20 * MEGABYTE,
     accept: [
@@ -24,9 +24,14 @@ let presets: Record<UploadKind, UploadPresetRecord> = {
   FILE: { maxSize: 200 * MEGABYTE },
 };
 
-/** Kinds that the backend doesn't name keep their rules. */
-export function setUploadPresets(given: Partial<Record<string, UploadPresetRecord>>): void {
-  presets = { ...presets, ...given };
+/** What the backend doesn't say, or doesn't say properly, keeps its rule. */
+export function setUploadPresets(given: Partial<Record<string, Partial<UploadPresetRecord>>>): void {
+  for (const kind of ["IMAGE", "MEDIA", "FILE"] as const) {
+    const { maxSize, accept } = given[kind] ?? {};
+    const preset = presets[kind];
+    if (typeof maxSize === "number") preset.maxSize = maxSize;
+    if (Array.isArray(accept) && preset.accept) preset.accept = accept;
+  }
 }
 
 export const isImageType = (type: string): boolean => accepts("IMAGE", type);

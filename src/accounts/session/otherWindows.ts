@@ -1,0 +1,29 @@
+import type { AccountUser } from "#protocol/api/auth.ts";
+import type { AuthChange } from "#protocol/host/auth.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { continueSession, log, startSession } from "./session.ts";
+import { followSignOut } from "./signOut.ts";
+import type { AuthStore } from "./state.ts";
+
+/** All windows of this installation share one account: what one does with it, the host tells the others. */
+export function followOtherWindows(store: AuthStore): Unsubscribe | undefined {
+  const inOrder = keyedQueue();
+  return norvane()?.auth?.onChanged?.((change) => void inOrder("", () => follow(store, change)));
+}
+
+async function follow(store: AuthStore, change: AuthChange): Promise<void> {
+  if (change.kind === "signed-out") return followSignOut(store);
+
+  const { authPhase, user } = store.getState();
+  const isSameUser = authPhase === "authenticated" && (!user || user.id === change.user?.id);
+  if (isSameUser) return continueSession(store, change);
+  // of a session that this window has left
+  if (change.kind === "refreshed") return;
+
+  await followSignOut(store);
+  const { accessToken, refreshToken } = change;
+  startSession(store, { accessToken, refreshToken, user: change.user as AccountUser | null });
+  log.info("Signed in with another window:", change.user?.id);
+}

@@ -1,0 +1,79 @@
+import type { AccountUser } from "#protocol/api/auth.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
+import { RENEW_BEFORE_EXPIRY_MINUTES } from "./constants.ts";
+import { log, refreshProfileInBackground, type Session, sessions, startSession } from "./session.ts";
+import { signedOutMark } from "./signedOutMark.ts";
+import { endExpiredSession, finishSignOut, whenSignedOut } from "./signOut.ts";
+import { type AuthStore, SIGNED_OUT } from "./state.ts";
+
+const restores = singleFlight<void>();
+
+export const loadAuthFromStorage = (store: AuthStore): Promise<void> =>
+  restores.run("", () => restore(store));
+
+async function restore(store: AuthStore): Promise<void> {
+  await whenSignedOut();
+  const isUnchanged = sessions.watch();
+  try {
+    if (signedOutMark.isSet()) return await finishSignOut(store);
+    const stored = await loadStored();
+    if (!isUnchanged()) return;
+    if (!stored) return startSignedOut(store);
+
+    const session = await renewedIfExpiring(stored);
+    if (!isUnchanged()) return;
+    if (!session) {
+      log.warn("Startup token refresh rejected and credentials cleared, entering unauthenticated");
+      return await endExpiredSession(store);
+    }
+
+    startSession(store, session);
+    log.info("Auth restored from storage → authenticated:", session.user?.id);
+    void refreshProfileInBackground(store);
+  } catch (error) {
+    log.error("Failed to load auth info (entering unauthenticated):", error);
+    const text = i18n.t("auth:errors.loadAuthFailed", "无法读取登录状态，请重新登录");
+    if (isUnchanged()) store.setState({ ...SIGNED_OUT, error: text });
+  }
+}
+
+async function loadStored(): Promise<Session | null> {
+  const stored = await norvane()?.auth?.load?.();
+  return stored?.accessToken ? { ...stored, user: stored.user as AccountUser | null } : null;
+}
+
+/** A fresh session, the old one when there is no way to renew it now, or nothing when it was refused. */
+async function renewedIfExpiring(stored: Session): Promise<Session | null> {
+  if (!stored.refreshToken || !(await isExpiringSoon())) return stored;
+  log.info("Token expiring soon, attempting refresh...");
+  const isRenewed = Boolean(await apiService.tryRefreshTokens());
+  const current = await loadStored().catch(() => null);
+  if (isRenewed) {
+    log.info("Startup token refresh succeeded");
+    return current ? { ...current, user: current.user ?? stored.user } : stored;
+  }
+  if (!current) return null;
+  log.warn("Startup token refresh failed transiently, using existing token");
+  return stored;
+}
+
+async function isExpiringSoon(): Promise<boolean> {
+  try {
+    const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
+    return Boolean(answer?.success && answer.isExpiring);
+  } catch (error) {
+    log.warn("Token expiry check failed:", error);
+    return false;
+  }
+}
+
+function startSignedOut(store: AuthStore): void {
+  // credentials that have vanished leave these behind
+  if (useOrganizationStore.getState().organizations.length > 0) useOrganizationStore.getState().clearAll();
+  store.setState(SIGNED_OUT);
+  log.info("No stored auth → unauthenticated");
+}

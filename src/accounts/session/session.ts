@@ -1,0 +1,105 @@
+import type { AccountUser } from "#protocol/api/auth.ts";
+import { STORAGE, type UploadConfig } from "#protocol/api/storage.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService, type RenewedSession } from "#src/services/api.ts";
+import { latestOnly } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { setUploadPresets } from "#src/services/uploadRules.ts";
+import { useUserProfileCache } from "../userProfileCache.ts";
+import type { AuthStore } from "./state.ts";
+
+export const log = createLogger("Auth");
+
+/** Counts sessions: what was asked in one must not arrive in the next. */
+export const sessions = latestOnly();
+
+export interface Session {
+  accessToken: string;
+  refreshToken: string;
+  user: AccountUser | null;
+}
+
+/** From here on the window works for this user. What comes with it doesn't hold them up. */
+export function startSession(store: AuthStore, session: Session): void {
+  sessions.cancel();
+  apiService.setAuthToken(session.accessToken);
+  store.setState({
+    ...session,
+    authPhase: "authenticated",
+    isLoading: false,
+    error: null,
+    logoutReason: null,
+  });
+  if (session.user) syncImProfileCache(session.user);
+  void restoreReadSessions(session.user?.id);
+  void syncLanguage();
+  void loadUploadConfigPresets();
+}
+
+/** The session goes on with new tokens, or with what another window has changed about the user. */
+export function continueSession(store: AuthStore, renewed: RenewedSession): void {
+  const { authPhase, user: before } = store.getState();
+  if (authPhase !== "authenticated") return;
+  const user = (renewed.user as AccountUser | null) ?? before;
+  const { accessToken, refreshToken } = renewed;
+  apiService.setAuthToken(accessToken);
+  store.setState({ accessToken, user, ...(refreshToken && { refreshToken }) });
+  if (user && user.revision !== before?.revision) syncImProfileCache(user);
+}
+
+/** Shows a fresh profile everywhere, in the other windows too. */
+export async function takeProfile(store: AuthStore, user: AccountUser): Promise<void> {
+  store.setState({ user });
+  syncImProfileCache(user);
+  const { accessToken, refreshToken } = store.getState();
+  if (!accessToken || !refreshToken) return;
+  try {
+    await norvane()?.auth?.save?.(accessToken, refreshToken, { ...user });
+  } catch (error) {
+    log.warn("the host did not take the new profile:", error);
+  }
+}
+
+export async function refreshProfileInBackground(store: AuthStore): Promise<void> {
+  const isSameSession = sessions.watch();
+  try {
+    const user = await apiService.getProfile();
+    if (isSameSession()) await takeProfile(store, user);
+  } catch (error) {
+    log.warn("profile refresh failed:", error);
+  }
+}
+
+function syncImProfileCache({ id, nickname, username, avatar, avatar_version, revision }: AccountUser): void {
+  useUserProfileCache.getState().upsertProfile({ id, nickname, username, avatar, avatar_version, revision });
+}
+
+async function restoreReadSessions(userId: string | undefined): Promise<void> {
+  if (!userId) return;
+  const isSameSession = sessions.watch();
+  try {
+    const { useSessionReadStore } = await import("#src/chat/sessions/useSessionReadStore.ts");
+    if (isSameSession()) useSessionReadStore.getState().restoreForAccount(userId);
+  } catch (error) {
+    log.warn("read sessions not restored:", error);
+  }
+}
+
+async function syncLanguage(): Promise<void> {
+  try {
+    const { useLanguagePreferenceStore } = await import("#src/settings/useLanguagePreferenceStore.ts");
+    await useLanguagePreferenceStore.getState().syncFromServer();
+  } catch (error) {
+    log.warn("i18n sync failed:", error);
+  }
+}
+
+/** Without an answer the rules of the last one, or our own, go on. */
+async function loadUploadConfigPresets(): Promise<void> {
+  try {
+    const { presets } = await apiService.request<UploadConfig>({ url: STORAGE.UPLOAD_CONFIG });
+    if (presets) setUploadPresets(presets);
+  } catch (error) {
+    log.warn("upload presets not loaded:", error);
+  }
+}

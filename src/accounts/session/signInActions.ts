@@ -1,0 +1,82 @@
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { authErrorMessage } from "./errorMessage.ts";
+import { log, startSession } from "./session.ts";
+import { signedOutMark } from "./signedOutMark.ts";
+import { whenSignedOut } from "./signOut.ts";
+import { type AuthStore, type CodeAnswer, SIGNED_OUT, type SignInActions } from "./state.ts";
+
+export function signInActions(store: AuthStore): SignInActions {
+  const signIn = async (path: string, request: object) =>
+    applyLoginResult(store, await post<LoginResult>(path, request));
+
+  return {
+    login: (request) => attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN, request)),
+    loginWithVerificationCode: (request) =>
+      attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN_WITH_CODE, request)),
+    register: (request) => attempt(store, texts.registerFailed, () => signIn(AUTH.REGISTER, request)),
+    sendVerificationCode: (request) =>
+      attempt(store, texts.sendCodeFailed, () => post<CodeAnswer>(AUTH.SEND_CODE, request)),
+    forgotPassword: (request) =>
+      attempt(store, texts.sendCodeFailed, () => post<CodeAnswer>(AUTH.FORGOT_PASSWORD, request)),
+    resetPassword: (request) =>
+      attempt(store, texts.resetFailed, async () => {
+        const { access_token } = await post<LoginResult>(AUTH.RESET_PASSWORD, request);
+        // the user signs in with the new password: nobody will use the session that came with it
+        apiService.logout(access_token).catch((error) => log.warn("unused session not ended:", error));
+      }),
+    setError: (error) => store.setState({ error }),
+  };
+}
+
+async function applyLoginResult(store: AuthStore, result: LoginResult): Promise<void> {
+  const { access_token: accessToken, refresh_token: refreshToken, user } = result;
+  await whenSignedOut();
+  const saved = await norvane()?.auth?.save?.(accessToken, refreshToken, { ...user });
+  if (saved?.success === false) throw new Error(saved.error || texts.saveFailed());
+  signedOutMark.remove();
+  if (saved?.redirected) return leaveToTestWindow(store);
+
+  startSession(store, { accessToken, refreshToken, user });
+  log.info("Auth phase → authenticated:", user.id);
+}
+
+/** The host has opened this account in a window of its own. */
+function leaveToTestWindow(store: AuthStore): void {
+  apiService.setAuthToken(null);
+  store.setState({ ...SIGNED_OUT, error: null, isLoading: false });
+  toast({
+    title: i18n.t("auth:testWindow.title", "已切换到该账号的测试窗口"),
+    description: i18n.t("auth:testWindow.description", "原账号的资料和执行器绑定已保留。"),
+  });
+}
+
+async function attempt<Result>(
+  { setState }: AuthStore,
+  whatFailed: () => string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  setState({ isLoading: true, error: null });
+  try {
+    return await work();
+  } catch (error) {
+    setState({ error: authErrorMessage(error, whatFailed()) });
+    throw error;
+  } finally {
+    setState({ isLoading: false });
+  }
+}
+
+const post = <Answer>(url: string, data: object): Promise<Answer> =>
+  apiService.request({ url, method: "POST", data });
+
+const texts = {
+  loginFailed: () => i18n.t("auth:errors.loginFailed", "登录失败，请重试"),
+  registerFailed: () => i18n.t("common:errors.registerFailed", "注册失败"),
+  sendCodeFailed: () => i18n.t("auth:registerForm.errors.sendCodeFailed", "发送验证码失败"),
+  resetFailed: () => i18n.t("auth:forgotForm.errors.resetFailed", "重置密码失败"),
+  saveFailed: () => i18n.t("auth:errors.saveLoginFailed", "保存登录状态失败"),
+};

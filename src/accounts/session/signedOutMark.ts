@@ -1,0 +1,17 @@
+import { PERSIST_KEYS } from "#src/services/persist.ts";
+
+/**
+ * Stands from the beginning of a sign-out until the stored credentials are gone for certain. A window that starts
+ * meanwhile, or after a crash in between, must not sign the user in again.
+ */
+export const signedOutMark = {
+  isSet: () => localStorage.getItem(PERSIST_KEYS.signedOut) !== null,
+  set() {
+    try {
+      localStorage.setItem(PERSIST_KEYS.signedOut, "1");
+    } catch (error) {
+      console.warn("[Auth] no room for the mark of a sign-out under way:", error);
+    }
+  },
+  remove: () => localStorage.removeItem(PERSIST_KEYS.signedOut),
+};

@@ -1,0 +1,58 @@
+import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
+import { configureGateway, getGateway } from "#src/realtime/gateway.ts";
+import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
+import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
+import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
+import { enterOrganization } from "./organization/entry.ts";
+import { useOrganizationStore } from "./organizationStore.ts";
+import { followOtherWindows } from "./session/otherWindows.ts";
+import { continueSession } from "./session/session.ts";
+
+/** Ties the accounts to the rest of the window, once, and signs the last user in again. Never fails. */
+export function startAccounts(): Promise<void> {
+  setTokenRefreshedHandler((session) => continueSession(useAuthStore, session));
+  setForcedLogoutHandler((reason) => useAuthStore.getState().logout(reason));
+  followOtherWindows(useAuthStore);
+  announceChanges();
+  enterOrganizationAfterSignIn();
+  followGateway();
+  return useAuthStore.getState().loadAuthFromStorage();
+}
+
+/** Whoever asks the accounts for the user or the organisation hears when the answer is another. */
+function announceChanges(): void {
+  let known = "";
+  const compare = () => {
+    const { userId, organizationId } = accounts();
+    const current = JSON.stringify([userId(), organizationId()]);
+    if (current === known) return;
+    known = current;
+    announceOrganizationChange();
+  };
+  useAuthStore.subscribe(compare);
+  useOrganizationStore.subscribe(compare);
+}
+
+function enterOrganizationAfterSignIn(): void {
+  let stopEntering: (() => void) | undefined;
+  useAuthStore.subscribe((state, before) => {
+    if (selectIsSignedIn(state) === selectIsSignedIn(before)) return;
+    stopEntering?.();
+    stopEntering = selectIsSignedIn(state) ? enterOrganization() : undefined;
+  });
+}
+
+/** Their modules load with the first message: most windows never see one. */
+function followGateway(): void {
+  const membershipChanges = () => import("./membershipChanges.ts");
+  configureGateway({
+    recoverOrganization: async (organizationId) =>
+      void (await membershipChanges()).recoverFromInvalidOrganizationAccess(organizationId),
+  });
+  getGateway().addListener(async ({ type, payload }) => {
+    if (type === GATEWAY_MESSAGE.MEMBERSHIP_CHANGED)
+      await (await membershipChanges()).handleMembershipChangedEnvelope(payload);
+    if (type === GATEWAY_MESSAGE.ORGANIZATION_UPDATED)
+      (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload);
+  });
+}
