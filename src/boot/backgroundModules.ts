@@ -1,9 +1,9 @@
-import { guardedInit, timedLoad } from "./steps.ts";
+import { bootLog, guardedInit, initLog, mainLog, timedLoad } from "./steps.ts";
 
 /** Starts what runs behind every screen. The window opens without it when one of the modules does not load. */
 export async function startBackgroundModules(): Promise<void> {
   try {
-    console.debug("[Main] 开始后台加载运行时模块");
+    mainLog.debug("开始后台加载运行时模块");
     const [, terminals, snapshots, marketplace] = await Promise.all([
       timedLoad("draftsAggregatedExport", () => import("#src/notifications/draftsAggregatedExport.ts")),
       timedLoad("terminalPaneStatusStore", () => import("#src/code/terminalPaneStatusStore.ts")),
@@ -14,8 +14,8 @@ export async function startBackgroundModules(): Promise<void> {
     guardedInit(snapshots.initSnapshotManager, "SnapshotManager");
     marketplace
       .bootstrapMarketplaceDiscoveryPatterns()
-      .catch((error: unknown) => console.error("[Init] MarketplaceDiscoveryPatterns failed:", error));
+      .catch((error: unknown) => initLog.error("MarketplaceDiscoveryPatterns failed:", error));
   } catch (error) {
-    console.error("[Bootstrap] Runtime module init failed:", error);
+    bootLog.error("Runtime module init failed:", error);
   }
 }

@@ -1,17 +1,17 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import type { Root } from "react-dom/client";
-import { norvane } from "#src/bridge/host.ts";
 import { startBackgroundModules } from "./backgroundModules.ts";
+import { followDiagnosticsMenu } from "./diagnosticsMenu.ts";
 import { mountOverlay } from "./overlayFrame.ts";
-import { guardedInit, timedLoad } from "./steps.ts";
+import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
 
 /**
  * Loads what the first screen needs and puts the application in the place of the boot screen. Each of these
  * modules is needed by every window: one that fails to load ends the boot.
  */
 export async function startFirstScreen(root: Root, deviceIdentity: Promise<unknown>): Promise<void> {
-  console.debug("[Main] 开始加载首屏模块");
+  mainLog.debug("开始加载首屏模块");
   const [i18n, ui, colors, query, notify, errors, apiAdapter, appShell, app] = await Promise.all([
     timedLoad("i18n", () => import("#src/services/i18n.ts")),
     timedLoad("useUIStore", () => import("#src/shell/useUIStore.ts")),
@@ -43,7 +43,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   await deviceIdentity;
   await startBackgroundModules();
 
-  console.debug("[Main] 开始渲染应用");
+  mainLog.debug("开始渲染应用");
   const App = app.default;
   root.render(
     <StrictMode>
@@ -52,14 +52,14 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
       </QueryClientProvider>
     </StrictMode>,
   );
-  console.debug("[Main] 应用已挂载");
+  mainLog.debug("应用已挂载");
   requestIdleCallback(mountOverlay);
 }
 
 function isTranslator(instance: unknown): boolean {
   const isUsable = typeof (instance as { t?: unknown } | undefined)?.t === "function";
   if (!isUsable)
-    console.error("[Bootstrap] i18n 实例异常，跳过 window 注入:", { type: typeof instance, value: instance });
+    bootLog.error("i18n 实例异常，跳过 window 注入:", { type: typeof instance, value: instance });
   return isUsable;
 }
 
@@ -78,7 +78,7 @@ async function warmUpLayout(warmUp: () => Promise<void>): Promise<void> {
   try {
     await timedLoad("AppLayout", warmUp);
   } catch (error) {
-    console.warn("[Bootstrap] layout warm-up failed, rendering through the fallback path:", error);
+    bootLog.warn("layout warm-up failed, rendering through the fallback path:", error);
   }
 }
 
@@ -88,23 +88,11 @@ function warmUpPanes(): void {
       prefetchChatRail();
       prefetchPersistedTabPanes();
     })
-    .catch((error) => console.debug("[Bootstrap] 首屏第 2 层预热失败:", error));
+    .catch((error) => bootLog.debug("首屏第 2 层预热失败:", error));
 }
 
 function startCrashReporting(): void {
   import("#src/services/crashReport.ts")
     .then(({ startCrashReporting }) => startCrashReporting())
-    .catch((error) => console.warn("[Bootstrap] crash reporting is off:", error));
-}
-
-/** The host's menu entries "export diagnostics" and "copy diagnostics". */
-function followDiagnosticsMenu(): void {
-  const diagnostics = norvane()?.diagnostics;
-  const load = () => import("#src/notifications/diagnostics.ts");
-  try {
-    diagnostics?.onTriggerExport?.(async () => (await load()).exportDiagnostics({ reason: "menu" }));
-    diagnostics?.onTriggerCopy?.(async () => (await load()).copyDiagnosticsToClipboard({ reason: "menu" }));
-  } catch {
-    // a host without the menu
-  }
+    .catch((error) => bootLog.warn("crash reporting is off:", error));
 }

@@ -4,7 +4,9 @@ import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/devic
 import { withTimeout } from "#src/services/flow.ts";
 import "#src/ui/styles.css";
 import { BootScreen } from "./BootScreen.tsx";
+import { followDiagnosticsMenu } from "./diagnosticsMenu.ts";
 import { startFirstScreen } from "./firstScreen.tsx";
+import { bootLog } from "./steps.ts";
 import { guardStoreVersion } from "./storeVersionGuard.ts";
 import { applyStoredTheme } from "./storedTheme.ts";
 
@@ -43,6 +45,7 @@ function failLate(error: unknown): void {
 }
 
 function showFailure(error: unknown): void {
-  console.error("[Bootstrap] Fatal:", error);
+  bootLog.error("Fatal:", error);
   root.render(<BootScreen failed />);
+  followDiagnosticsMenu();
 }

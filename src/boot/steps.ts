@@ -1,12 +1,19 @@
+import { createLogger } from "#src/services/log.ts";
+
+/** What the boot says goes into the diagnostics as well: a start that failed is read there. */
+export const mainLog = createLogger("Main");
+export const bootLog = createLogger("Bootstrap");
+export const initLog = createLogger("Init");
+
 /** Loads a module of the boot and says how long it took, so that a slow start shows where the time went. */
 export async function timedLoad<Module>(name: string, load: () => Promise<Module>): Promise<Module> {
   const startedAt = performance.now();
   try {
     const module = await load();
-    console.debug(`[Bootstrap] ${name} loaded in ${Math.round(performance.now() - startedAt)}ms`);
+    bootLog.debug(`${name} loaded in ${Math.round(performance.now() - startedAt)}ms`);
     return module;
   } catch (error) {
-    console.error(`[Bootstrap] ${name} failed:`, error);
+    bootLog.error(`${name} failed:`, error);
     throw error;
   }
 }
@@ -16,6 +23,6 @@ export function guardedInit(init: () => void, name: string): void {
   try {
     init();
   } catch (error) {
-    console.error(`[Init] ${name} failed:`, error);
+    initLog.error(`${name} failed:`, error);
   }
 }

@@ -1,5 +1,7 @@
 import { PERSIST_KEY_ALIASES, STORE_VERSION_KEEP_KEYS } from "#src/services/deviceIdentity.ts";
+import { createLogger } from "#src/services/log.ts";
 
+const log = createLogger("StoreVersionGuard");
 const VERSION_KEY = "__store_version";
 const VERSION = "v3";
 
@@ -8,10 +10,10 @@ export function guardStoreVersion(): void {
   try {
     const stored = localStorage.getItem(VERSION_KEY);
     if (stored === VERSION) return;
-    console.log(`[StoreVersionGuard] Version changed (${stored} → ${VERSION}), clearing localStorage...`);
+    log.info(`Version changed (${stored} → ${VERSION}), clearing localStorage...`);
     clearAllButKept();
   } catch (error) {
-    console.error("[StoreVersionGuard] Failed, proceeding without cleanup:", error);
+    log.error("Failed, proceeding without cleanup:", error);
   }
 }
 
@@ -20,12 +22,12 @@ function clearAllButKept(): void {
   try {
     localStorage.clear();
   } catch (error) {
-    console.error("[StoreVersionGuard] localStorage.clear() failed:", error);
+    log.error("localStorage.clear() failed:", error);
     throw error;
   }
   for (const [key, value] of kept) write(key, value);
   write(VERSION_KEY, VERSION);
-  console.log("[StoreVersionGuard] Cleanup completed");
+  log.info("Cleanup completed");
 }
 
 function readKept(): [string, string][] {
