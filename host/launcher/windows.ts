@@ -62,6 +62,8 @@ function browserFlags(profile: string): string[] {
     "--no-first-run",
     "--no-default-browser-check",
     "--window-size=1360,880",
+    // the pages speak the language that was chosen in them
+    "--disable-features=Translate",
     // timers and frames drive streams and heartbeats, also while another window lies on top
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
