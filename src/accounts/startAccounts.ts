@@ -1,10 +1,11 @@
 import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { configureGateway, getGateway } from "#src/realtime/gateway.ts";
 import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { enterOrganization } from "./organization/entry.ts";
-import { useOrganizationStore } from "./organizationStore.ts";
+import { onOrganizationSelected, useOrganizationStore } from "./organizationStore.ts";
 import { followOtherWindows } from "./session/otherWindows.ts";
 import { continueSession } from "./session/session.ts";
 
@@ -16,6 +17,7 @@ export function startAccounts(): Promise<void> {
   announceChanges();
   enterOrganizationAfterSignIn();
   followGateway();
+  onOrganizationSelected(releaseFromBlockedOrganization);
   return useAuthStore.getState().loadAuthFromStorage();
 }
 
@@ -55,4 +57,11 @@ function followGateway(): void {
     if (type === GATEWAY_MESSAGE.ORGANIZATION_UPDATED)
       (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload);
   });
+}
+
+/** The user has found the way out of an organisation that refuses them. */
+function releaseFromBlockedOrganization(organizationId: string | null): void {
+  const { organizationAccessBlockedId: blockedId, clearOrganizationAccessState } =
+    useConnectionStateStore.getState();
+  if (organizationId && blockedId && organizationId !== blockedId) clearOrganizationAccessState();
 }

@@ -1,3 +1,4 @@
+import { startAccounts } from "#src/accounts/startAccounts.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { useCrawlTabStore } from "#src/browser/useCrawlTabStore.ts";
 import { followGateway } from "#src/chat/runtime/gatewayFollower.ts";
@@ -6,6 +7,7 @@ import { useIMStore } from "#src/im/useIMStore.ts";
 import { followInvitationNotices } from "#src/notifications/invitationNotices.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useCanvasLayoutStore } from "#src/shell/useCanvasLayoutStore.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -20,6 +22,10 @@ import { cleanUpDeletedSpace } from "./appShell/spaceDeletion.ts";
 
 const log = createLogger("AppShellBridge");
 
+/** Renewing an old sign-in may need a server that does not answer: the window then opens without knowing. */
+const ACCOUNT_WAIT_MS = 3_000;
+let accountKnown: Promise<void> | undefined;
+
 /** Ties the organisations and spaces to the host and to the rooms above them, once a window. */
 export function initAppShellForDesktop(): void {
   configureAppShell(bridge);
@@ -30,7 +36,11 @@ export function initAppShellForDesktop(): void {
   followCapabilityIdentity();
   followDevicePermissions();
   followInvitationNotices();
+  accountKnown = withTimeout(startAccounts(), ACCOUNT_WAIT_MS, undefined);
 }
+
+/** Whether somebody is signed in decides what the first screen shows. */
+export const whenAccountKnown = async (): Promise<void> => accountKnown;
 
 /** A chat session belongs to its organisation: in another one it is not open any more. */
 function followOrganization(): void {

@@ -42,6 +42,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
 
   await deviceIdentity;
   await startBackgroundModules();
+  await appShell.whenAccountKnown();
 
   mainLog.debug("开始渲染应用");
   const App = app.default;

@@ -1,5 +1,5 @@
+import { onOrganizationSelected } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { resetHostTurnPush } from "#src/spaces/hostTurnPush.ts";
@@ -14,14 +14,11 @@ export function followCapabilityIdentity(): void {
     organizationId = null;
     return initialise("logout");
   });
-  const follow = () => {
-    const next = accounts().organizationId();
-    if (!next || next === organizationId) return;
-    organizationId = next;
-    void initialise("organization-switch", next);
-  };
-  onOrganizationChange(follow);
-  follow();
+  onOrganizationSelected((selectedId) => {
+    if (!selectedId || selectedId === organizationId) return;
+    organizationId = selectedId;
+    void initialise("organization-switch", selectedId);
+  });
 }
 
 async function initialise(reason: string, organizationId?: string): Promise<void> {

@@ -1,0 +1,19 @@
+import type { Organization } from "../organization/normalize.ts";
+import { findOrganization, homeOrganization } from "../organization/rules.ts";
+
+/** Where to go from an organisation that is lost. `remainingIds` is empty when the server did not say. */
+export function chooseFallback(
+  organizations: readonly Organization[],
+  { removedIds, remainingIds, primaryId }: LostOrganizations,
+): Organization | null {
+  const reachable = organizations.filter(
+    ({ id }) => !removedIds.includes(id) && (remainingIds.length === 0 || remainingIds.includes(id)),
+  );
+  return findOrganization(reachable, primaryId) ?? homeOrganization(reachable);
+}
+
+export interface LostOrganizations {
+  removedIds: readonly string[];
+  remainingIds: readonly string[];
+  primaryId: string | null;
+}

@@ -1,0 +1,125 @@
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { Organization } from "../organization/normalize.ts";
+import { findOrganization } from "../organization/rules.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
+import { log } from "./log.ts";
+
+export type LossKind = "removed" | "access_denied";
+
+const DURATION_MS = { signOut: 8_000, switched: 6_000, switchFailed: 10_000, added: 6_000 };
+
+/** The sign-out follows. */
+export function tellRemovedFromAll(): void {
+  const title = i18n.t("organization:membership.removedFromAllTitle", "你已被移出所有组织");
+  const description = i18n.t(
+    "organization:membership.removedFromAllDesc",
+    "账号已没有活跃组织，应用即将登出",
+  );
+  void recordNotice({ id: "membership-removed-all", kind: "removed_all", title, description });
+  toast.warning(description, { id: "membership-removed-all", title, duration: DURATION_MS.signOut });
+}
+
+export function tellSwitch(kind: LossKind, lost: LostOrganization, fallback: Organization): void {
+  const title = lossTitle(kind, lost.name);
+  const { name } = fallback;
+  const description =
+    kind === "access_denied"
+      ? i18n.t("organization:membership.accessDeniedAutoSwitch", "正在切换到「{{name}}」", { name })
+      : i18n.t("organization:membership.autoSwitched", "已切换到「{{name}}」，可在左侧手动切换其他组织", {
+          name,
+        });
+  void recordNotice({
+    id: `membership-${kind}-${lost.id}`,
+    kind,
+    title,
+    description,
+    organizationId: lost.id,
+  });
+  toast.warning(description, {
+    id: `membership-removed-${lost.id}`,
+    title,
+    duration: DURATION_MS.switched,
+  });
+}
+
+/** The workbench shows the rest itself: it stays on the blocked organisation. */
+export function recordBlocked(kind: LossKind, lost: LostOrganization): void {
+  const description = i18n.t(
+    "organization:welcome.organizationBlockedDesc",
+    "组织「{{name}}」已不存在或你已无访问权限，请在左侧选择其他组织",
+    { name: lost.name },
+  );
+  void recordNotice({
+    id: `membership-${kind}-blocked-${lost.id}`,
+    kind,
+    title: lossTitle(kind, lost.name),
+    description,
+    organizationId: lost.id,
+  });
+}
+
+export function tellSwitchFailed({ id, name }: Organization): void {
+  const title = i18n.t("organization:membership.switchFailedTitle", "切换组织失败");
+  const description = i18n.t(
+    "organization:membership.switchFailedDesc",
+    "无法切换到「{{name}}」，请在左侧手动选择一个组织",
+    { name },
+  );
+  toast.error(description, {
+    id: `membership-switch-failed-${id}`,
+    title,
+    duration: DURATION_MS.switchFailed,
+  });
+}
+
+export function tellAdded({ id, name }: Organization): void {
+  const title = i18n.t("organization:membership.addedTitle", "你被邀请加入了新组织");
+  const description = i18n.t("organization:membership.addedDesc", "现在可以在左侧切换到「{{name}}」", {
+    name,
+  });
+  toast.success(description, { id: `membership-added-${id}`, title, duration: DURATION_MS.added });
+}
+
+export interface LostOrganization {
+  id: string;
+  name: string;
+}
+
+export function nameLost(organizationId: string): LostOrganization {
+  const { organizations, selectedOrganization } = useOrganizationStore.getState();
+  const known = findOrganization(
+    [...organizations, ...(selectedOrganization ? [selectedOrganization] : [])],
+    organizationId,
+  );
+  return { id: organizationId, name: known?.name ?? i18n.t("organization:unnamed", "组织") };
+}
+
+const lossTitle = (kind: LossKind, name: string) =>
+  kind === "access_denied"
+    ? i18n.t("organization:membership.accessDeniedTitle", "无法访问「{{name}}」", { name })
+    : i18n.t("organization:membership.removedTitle", "已被移出「{{name}}」", { name });
+
+interface MembershipNotice {
+  id: string;
+  kind: LossKind | "removed_all";
+  title: string;
+  description: string;
+  organizationId?: string;
+}
+
+/** For whoever looks up only after the toast has gone. */
+async function recordNotice({ id, kind, title, description, organizationId = "" }: MembershipNotice) {
+  try {
+    const { useNotificationStore } = await import("#src/notifications/useNotificationStore.ts");
+    useNotificationStore.getState().add({
+      type: `membership.${kind}`,
+      title,
+      body: description,
+      priority: "high",
+      target: { type: "organization", id: organizationId },
+    });
+  } catch (error) {
+    log.error("the notice could not be kept:", id, error);
+  }
+}
