@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
@@ -7,6 +8,7 @@ import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
 import { requireRole } from "../organizations/rights.ts";
+import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
 
@@ -18,6 +20,14 @@ const requests = {
     device_id: z.string().min(1),
     working_dir: z.string().min(1).max(4096),
     working_dir_type: z.literal("mixed"),
+  }),
+  create: z.object({
+    organization_id: z.string(),
+    name: z.string().trim().min(1).max(100),
+    device_id: z.string().default(""),
+    device_installation_id: z.string().default(""),
+    working_dir: z.string().trim().min(1).max(4096),
+    working_dir_type: z.enum(["code", "mixed", "doc"]),
   }),
   bind: z.object({
     device_id: z.string().min(1),
@@ -72,6 +82,13 @@ export const workspaces: BackendPart = (backend) => {
     return answer(c, recordOf(ownWorkspace(userId, id)));
   });
 
+  api.post(WORKSPACE.CREATE, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.create);
+    requireRole(backend, request.organization_id, userId);
+    return answer(c, recordOf(ownWorkspace(userId, create(userId, request))));
+  });
+
   api.patch(route(DEVICE.BIND_SPACE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.bind);
@@ -80,6 +97,25 @@ export const workspaces: BackendPart = (backend) => {
     const { id, config_version: version } = ownWorkspace(userId, workspace.id);
     return answer(c, { space_id: id, device_id: request.device_id, version } satisfies SpaceDeviceBinding);
   });
+
+  function create(userId: string, request: z.infer<typeof requests.create>): string {
+    const device = db.get<{ id: string }>`SELECT id FROM devices WHERE user_id = ${userId}
+      AND (id = ${request.device_id} OR fingerprint = ${request.device_installation_id})`;
+    if (!device) throw deviceFailure("DEVICE_NOT_FOUND");
+    const folder = withoutTrailingSeparators(request.working_dir);
+    const neighbours = db.all<{ working_dir: string }>`SELECT working_dir FROM workspaces
+      WHERE organization_id = ${request.organization_id} AND device_id = ${device.id}
+        AND working_dir IS NOT NULL`;
+    if (neighbours.some(({ working_dir }) => withoutTrailingSeparators(working_dir) === folder))
+      throw workspaceFailure("WORKING_DIR_CONFLICT");
+
+    const [id, time] = [randomUUID(), isoTime(now())];
+    db.run`INSERT INTO workspaces (id, organization_id, user_id, name, device_id, working_dir,
+        working_dir_type, last_activity_at, created_at, updated_at)
+      VALUES (${id}, ${request.organization_id}, ${userId}, ${request.name}, ${device.id}, ${request.working_dir},
+        ${request.working_dir_type}, ${time}, ${time}, ${time})`;
+    return id;
+  }
 
   function bind(userId: string, workspace: WorkspaceRow, request: z.infer<typeof requests.bind>) {
     const { device_id, expected_version, expected_device_id, recover_offline_binding } = request;
@@ -116,6 +152,8 @@ export const workspaces: BackendPart = (backend) => {
     return workspace;
   }
 };
+
+const withoutTrailingSeparators = (path: string) => path.replace(/(?<=.)[/\\]+$/, "");
 
 function recordOf(row: WorkspaceRow): WorkspaceRecord {
   return {

@@ -47,3 +47,17 @@ export interface EnsureHomeRequest {
   working_dir: string;
   working_dir_type: "mixed";
 }
+
+export interface CreateWorkspaceRequest {
+  organization_id: string;
+  name: string;
+  /** The device on which it works, by its id or by its installation. */
+  device_id?: string;
+  device_installation_id?: string;
+  /** On that device, with the whole path. */
+  working_dir: string;
+  working_dir_type: "code" | "mixed" | "doc";
+}
+
+/** A folder backs one workspace of an organisation on a device. */
+export type WorkspaceErrorCode = "WORKING_DIR_CONFLICT";

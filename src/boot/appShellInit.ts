@@ -1,3 +1,4 @@
+import { followDeviceOwner } from "#src/accounts/deviceLife.ts";
 import { startAccounts } from "#src/accounts/startAccounts.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { useCrawlTabStore } from "#src/browser/useCrawlTabStore.ts";
@@ -15,6 +16,7 @@ import { useSpaceSplitStore } from "#src/shell/useSpaceSplitStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { type ConversationsPort, fillConversationsPort } from "#src/spaces/conversations.ts";
 import { initAppShellStores } from "#src/spaces/initAppShellStores.ts";
+import { followLocalWorkspace } from "#src/spaces/localWorkspace.ts";
 import { notifyWorkspacePathsForSpace } from "#src/spaces/workspacePaths.ts";
 import { followCapabilityIdentity } from "./appShell/capabilityIdentity.ts";
 import { followDevicePermissions } from "./appShell/devicePermissions.ts";
@@ -36,6 +38,8 @@ export function initAppShellForDesktop(): void {
   followCapabilityIdentity();
   followDevicePermissions();
   followInvitationNotices();
+  followDeviceOwner();
+  followLocalWorkspace();
   accountKnown = withTimeout(startAccounts(), ACCOUNT_WAIT_MS, undefined);
 }
 

@@ -18,6 +18,17 @@ export const notificationEmitter = {
       target: { type: "im-conversation", id: conversationId, organizationId },
     });
   },
+
+  /** The device on which an agent works has come or gone. */
+  agentDevice({ title, agentId }: { title: string; agentId: string }): void {
+    useNotificationStore.getState().add({
+      type: "agent.device",
+      title,
+      body: "",
+      priority: "normal",
+      target: { type: "agent", id: agentId },
+    });
+  },
 };
 
 registerNotificationTarget("im-conversation", async ({ id }) => {

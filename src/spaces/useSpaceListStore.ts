@@ -66,7 +66,11 @@ export function parseSpaceSelectionId(selectionId: string): { kind: SpaceSelecti
     : { kind: "workspace", rawId: selectionId };
 }
 
-function entryWorkspace(spaces: readonly SpaceRecord[], organizationId: string): SpaceRecord | undefined {
+/** Where the workbench enters an organisation. */
+export function entryWorkspace(
+  spaces: readonly SpaceRecord[],
+  organizationId: string,
+): SpaceRecord | undefined {
   const candidates = spaces.filter(
     (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
   );

@@ -1,4 +1,9 @@
-import { type EnsureHomeRequest, WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import {
+  type CreateWorkspaceRequest,
+  type EnsureHomeRequest,
+  WORKSPACE,
+  type WorkspaceRecord,
+} from "#protocol/api/workspace.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
 import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
@@ -17,6 +22,9 @@ export const WorkspaceApiService = {
   /** The organisation's home workspace on a device; made on the first call. */
   ensureHome: (home: EnsureHomeRequest): Promise<WorkspaceRecord> =>
     request("POST", WORKSPACE.ENSURE_HOME, "Failed to ensure home workspace", home),
+
+  create: (workspace: CreateWorkspaceRequest): Promise<WorkspaceRecord> =>
+    request("POST", WORKSPACE.CREATE, "Failed to create workspace", workspace),
 };
 
 async function request<Data>(method: string, path: string, failure: string, body?: object): Promise<Data> {

@@ -70,14 +70,10 @@ function addDevice(
   if (!event.user_id) return organizationId ? { kind: "reload", organizationId } : NOTHING;
   if (event.user_id !== listener.userId) return NOTHING;
 
-  const device = recordOf(event, organizationId);
   const isHere = Boolean(organizationId) && organizationId === listener.organizationId;
-  if (!isHere && !isAccountWide(device.device_type)) return NOTHING;
-  return {
-    kind: "change",
-    known: { ...known, devices: [device, ...known.devices] },
-    hasNewStatus: false,
-  };
+  if (!isHere && !isAccountWide(event.device_type)) return NOTHING;
+  const devices = [recordOf(event, organizationId), ...known.devices];
+  return { kind: "change", known: { ...known, devices }, hasNewStatus: false };
 }
 
 function recordOf(event: DeviceStatusEvent, organizationId = ""): DeviceRecord {
@@ -99,4 +95,5 @@ function recordOf(event: DeviceStatusEvent, organizationId = ""): DeviceRecord {
   };
 }
 
-const isAccountWide = (type: DeviceRecord["device_type"]) => ACCOUNT_WIDE_DEVICE_TYPES.includes(type);
+const isAccountWide = (type: DeviceRecord["device_type"] | undefined) =>
+  type !== undefined && ACCOUNT_WIDE_DEVICE_TYPES.includes(type);

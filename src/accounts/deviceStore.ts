@@ -1,0 +1,66 @@
+import { create } from "zustand";
+import { fillAccountsPort } from "#src/services/accountsPort.ts";
+import { latestOnly, singleFlight } from "#src/services/flow.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { startDeviceListener } from "./devices/gatewayListener.ts";
+import { log } from "./devices/log.ts";
+import type { Device, DeviceState } from "./devices/state.ts";
+import { describeInstallation } from "./devices/thisInstallation.ts";
+import { DeviceApi } from "./deviceApi.ts";
+
+export type { Device } from "./devices/state.ts";
+
+const EMPTY = { devices: [], currentDevice: null, registered: false };
+
+/** Whose devices these are. What was asked for one user must not arrive at the next. */
+const accountRuns = latestOnly();
+const loads = latestOnly();
+const registrations = singleFlight<boolean>();
+
+/** The devices on which the signed-in user works; this installation is one of them. */
+export const useDeviceStore = create<DeviceState>()((set, get, store) => ({
+  ...EMPTY,
+
+  async loadDevices(organizationId) {
+    const isLatest = loads.start();
+    try {
+      const { devices } = await DeviceApi.listDevices(organizationId);
+      if (!isLatest()) return;
+      const current = get().currentDevice;
+      set({ devices, currentDevice: devices.find(({ id }) => id === current?.id) ?? current });
+    } catch (error) {
+      log.warn("loading the devices failed:", error);
+    }
+  },
+
+  registerDevice: () =>
+    registrations.run("", async () => {
+      const isSameUser = accountRuns.watch();
+      try {
+        const device = await DeviceApi.register(await describeInstallation());
+        if (!isSameUser()) return false;
+        set({ currentDevice: device, registered: true, devices: withDevice(get().devices, device) });
+        return true;
+      } catch (error) {
+        log.warn("registration failed:", error);
+        return false;
+      }
+    }),
+
+  initGlobalWsListener: () => startDeviceListener(store),
+}));
+
+/** A device keeps its place in the list; a new one comes first. */
+function withDevice(devices: readonly Device[], device: Device): Device[] {
+  const isKnown = devices.some(({ id }) => id === device.id);
+  return isKnown ? devices.map((other) => (other.id === device.id ? device : other)) : [device, ...devices];
+}
+
+registerResetAction("devices", "reset", () => {
+  accountRuns.cancel();
+  loads.cancel();
+  registrations.forget();
+  useDeviceStore.setState(EMPTY);
+});
+
+fillAccountsPort({ deviceId: () => useDeviceStore.getState().currentDevice?.id ?? null });

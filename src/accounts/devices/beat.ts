@@ -1,0 +1,16 @@
+import { DeviceApi } from "../deviceApi.ts";
+import { DESKTOP_CAPABILITIES } from "./constants.ts";
+import { readHostSnapshot } from "./thisInstallation.ts";
+
+/** One sign of life of this installation, with what runs on it where the host says so. */
+export async function sendBeat(fingerprint: string): Promise<void> {
+  const snapshot = await readHostSnapshot().catch(() => undefined);
+  await DeviceApi.heartbeat(fingerprint, {
+    capabilities: DESKTOP_CAPABILITIES,
+    systemInfo: snapshot && { host_runtime_snapshot: snapshot },
+  });
+}
+
+/** As short as possible, for a server that refused the whole one. */
+export const sendPlainBeat = (fingerprint: string) =>
+  DeviceApi.heartbeat(fingerprint, { capabilities: DESKTOP_CAPABILITIES });

@@ -1,0 +1,33 @@
+/**
+ * Which other windows of this installation are open: closing one of several leaves the device online. Windows
+ * greet each other when they open and say goodbye when they close.
+ */
+
+type Greeting = { kind: "here" | "gone"; windowId: string };
+
+const windowId = crypto.randomUUID();
+const others = new Set<string>();
+let channel: BroadcastChannel | undefined;
+
+export function greetOtherWindows(): void {
+  if (channel) return;
+  channel = new BroadcastChannel("norvane:device-windows");
+  channel.addEventListener("message", ({ data }: MessageEvent<Greeting>) => {
+    if (data.kind === "gone") return void others.delete(data.windowId);
+    if (others.has(data.windowId)) return;
+    others.add(data.windowId);
+    say("here");
+  });
+  say("here");
+}
+
+/** Says goodbye; true when nobody else is left. */
+export function leaveOtherWindows(): boolean {
+  say("gone");
+  return others.size === 0;
+}
+
+function say(kind: Greeting["kind"]): void {
+  // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel reaches this origin alone
+  channel?.postMessage({ kind, windowId } satisfies Greeting);
+}
