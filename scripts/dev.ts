@@ -18,8 +18,7 @@ const builder = (await build({
 
 let isStarted = false;
 builder.on("event", (event) => {
-  if (event.code === "ERROR") console.error(event.error.message);
-  if (event.code !== "END" || isStarted) return;
+  if (event.code !== "BUNDLE_END" || isStarted) return;
   isStarted = true;
   void import("./start.ts");
 });

@@ -1,12 +1,13 @@
 import { watch } from "node:fs";
 
 /** A build writes many files at once. */
-const QUIET_MS = 150;
+const QUIET_MS = 300;
 
 /** Tells when the served pages were built again; only development builds listen. */
 export function watchPages(folder: string, onChange: () => void): () => void {
   let quiet: ReturnType<typeof setTimeout> | undefined;
-  const watcher = watch(folder, { recursive: true }, () => {
+  // every build writes the pages themselves anew, and those lie directly in the folder
+  const watcher = watch(folder, () => {
     clearTimeout(quiet);
     quiet = setTimeout(onChange, QUIET_MS);
   });
