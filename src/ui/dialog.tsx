@@ -72,7 +72,7 @@ export function DialogContent({
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,
-          "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4",
+          "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4 overflow-y-auto",
           "rounded-dialog border border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
           "data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in",
           className,

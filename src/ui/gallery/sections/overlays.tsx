@@ -35,6 +35,7 @@ import { Example } from "../example.tsx";
 export const title = "Overlays";
 
 export default function Overlays() {
+  const [renaming, setRenaming] = useState(false);
   const [sheet, setSheet] = useState(false);
   const [archived, setArchived] = useState(true);
   const [asking, setAsking] = useState<"default" | "destructive">();
@@ -42,10 +43,8 @@ export default function Overlays() {
   return (
     <>
       <Example name="Dialog">
-        <Dialog>
-          <DialogTrigger>
-            <Button>Open dialog</Button>
-          </DialogTrigger>
+        <Button onClick={() => setRenaming(true)}>Open dialog</Button>
+        <Dialog open={renaming} onOpenChange={setRenaming}>
           <DialogContent closeLabel="关闭">
             <DialogHeader>
               <DialogTitle>Organisation umbenennen</DialogTitle>
@@ -100,7 +99,7 @@ export default function Overlays() {
           </MenuTrigger>
           <MenuContent>
             <MenuLabel>Document</MenuLabel>
-            <MenuItem icon={<Pencil />} shortcut="F2">
+            <MenuItem icon={<Pencil />} shortcut="F2" onSelect={() => setRenaming(true)}>
               重命名
             </MenuItem>
             <MenuItem icon={<Copy />} disabled>

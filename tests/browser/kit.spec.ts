@@ -1,0 +1,135 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "@playwright/test";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { build, preview, type PreviewServer } from "vite";
+import { pageHead } from "../../scripts/vite/pageHead.ts";
+import { COLOR_SCHEMES } from "../../src/ui/colorSchemes.ts";
+
+const root = join(import.meta.dirname, "../..");
+let server: PreviewServer;
+let outDir: string;
+let gallery: string;
+
+test.describe.configure({ mode: "default" });
+
+test.beforeAll(async () => {
+  outDir = await mkdtemp(join(tmpdir(), "norvane-gallery-"));
+  // the project's own settings build the product's pages, of which the gallery is none
+  const settings = { root, configFile: false, logLevel: "error" } as const;
+  await build({
+    ...settings,
+    plugins: [react(), tailwindcss(), pageHead()],
+    build: { outDir, emptyOutDir: true, rollupOptions: { input: join(root, "gallery.html") } },
+  });
+  server = await preview({ ...settings, build: { outDir }, preview: { port: 0 } });
+  gallery = `${server.resolvedUrls!.local[0]}gallery.html`;
+});
+
+test.afterAll(async () => {
+  await server?.close();
+  await rm(outDir, { recursive: true });
+});
+
+test("closing a dialog brings the focus back, also to the button of a menu that is gone", async ({
+  page,
+}) => {
+  await page.goto(gallery);
+  for (const [opener, keys] of [
+    ["Open dialog", ["Enter"]],
+    ["More actions", ["Enter", "Enter"]],
+  ] as const) {
+    await page.getByRole("button", { name: opener }).focus();
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      await expect(page.locator("[role=menu], [role=dialog]").last()).toBeVisible();
+    }
+    await expect(page.getByRole("textbox", { name: "Name" })).toBeFocused();
+    await page.keyboard.press("Escape");
+    await expect(page.getByRole("button", { name: opener })).toBeFocused();
+  }
+});
+
+test("what opens with a movement also leaves with one", async ({ page }) => {
+  await page.goto(gallery);
+  await page.evaluate(() => {
+    const started = ((window as unknown as { started: string[] }).started = []) as string[];
+    document.addEventListener("animationstart", (event) => started.push(event.animationName));
+  });
+  for (const name of ["Open dialog", "Open sheet", "Popover"]) {
+    await page.getByRole("button", { name, exact: true }).click();
+    await page.getByRole("dialog").waitFor();
+    await page.keyboard.press("Escape");
+    await expect(page.getByRole("dialog")).toHaveCount(0);
+  }
+  const started = await page.evaluate(() => (window as unknown as { started: string[] }).started);
+  expect(started).toEqual(expect.arrayContaining(["dialog-out", "fade-out", "slide-out", "pop-out"]));
+});
+
+test("a toast over an open dialog can be heard and pressed, and the dialog stays", async ({ page }) => {
+  await page.goto(gallery);
+  await page.getByRole("button", { name: "Open dialog" }).click();
+  await page.getByRole("dialog").waitFor();
+  await page.evaluate(() => {
+    const buttons = [...document.querySelectorAll("button")];
+    buttons.find((button) => button.textContent === "Neutral")!.click();
+  });
+  const toast = page.getByRole("status").filter({ hasText: "已复制链接" });
+  await toast.getByRole("button").click();
+  await expect(toast).toHaveCount(0);
+  await expect(page.getByRole("dialog")).toBeVisible();
+});
+
+test("text is legible in every accent, light and dark", async ({ page }) => {
+  await page.goto(gallery);
+  for (const accent of Object.keys(COLOR_SCHEMES))
+    for (const theme of ["light", "dark"]) {
+      const tooWeak = await page.evaluate(measureContrasts, { accent, theme });
+      expect(tooWeak, `${accent}, ${theme}`).toEqual([]);
+    }
+});
+
+/** The pairs of text and surface whose contrast is below 4.5 to 1. */
+function measureContrasts({ accent, theme }: { accent: string; theme: string }): string[] {
+  const { documentElement: page } = document;
+  page.removeAttribute("style");
+  page.dataset.colorScheme = accent;
+  page.classList.toggle("dark", theme === "dark");
+
+  const surfaces = ["background", "surface", "raised", "sunken"];
+  const texts = [
+    "foreground",
+    "muted-foreground",
+    "faint-foreground",
+    "accent-legible",
+    "success",
+    "warning",
+    "danger",
+    "info",
+  ];
+  const pairs = surfaces.flatMap((surface) => texts.map((text) => [text, surface]));
+  pairs.push(["primary-foreground", "accent-legible"]);
+  for (const status of ["success", "warning", "danger", "info"]) pairs.push(["on-status", status]);
+
+  const canvas = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+  const probe = document.body.appendChild(document.createElement("i"));
+  const luminanceOf = (name: string) => {
+    probe.style.color = name === "accent-legible" ? `var(--${name})` : `hsl(var(--${name}))`;
+    canvas.fillStyle = getComputedStyle(probe).color;
+    canvas.fillRect(0, 0, 1, 1);
+    const [red, green, blue] = [...canvas.getImageData(0, 0, 1, 1).data].map((part) => {
+      const share = part / 255;
+      return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+    });
+    return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
+  };
+  const weak = pairs.flatMap(([text, surface]) => {
+    const [darker, lighter] = [luminanceOf(text!), luminanceOf(surface!)].sort((a, b) => a - b);
+    const contrast = (lighter! + 0.05) / (darker! + 0.05);
+    return contrast < 4.5 ? [`${text} on ${surface}: ${contrast.toFixed(2)}`] : [];
+  });
+  probe.remove();
+  return weak;
+}
