@@ -66,7 +66,8 @@ test("the signed-in user's token goes along unless the caller brings another", a
   answerWith({}, {});
   await authenticatedRequest({ url: request.url, method: "GET" });
   await authenticatedRequest(request);
-  expect(sent.map((record) => Object.values(record.headers))).toEqual([["Bearer stored"], ["Bearer old"]]);
+  expect(sent.map(({ headers }) => headers["Authorization"])).toEqual(["Bearer stored", "Bearer old"]);
+  expect(sent[0]?.headers).toMatchObject({ "Accept-Language": "zh-CN" });
 });
 
 test.each([

@@ -2,7 +2,7 @@ import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ApiProxyRequest, ApiProxyResponse } from "#protocol/host/http.ts";
 import { apiAdapterRequest, getApiAccessToken } from "./apiAdapter.ts";
 import { mergeHeaders } from "./api/headers.ts";
-import i18n from "./i18n.ts";
+import i18n, { getCurrentLanguage } from "./i18n.ts";
 
 /** An organisation has switched the service off. */
 export class ServiceDisabledError extends Error {
@@ -21,11 +21,12 @@ export class ServiceDisabledError extends Error {
 
 type Answer = Pick<ApiProxyResponse, "status" | "data" | "headers">;
 
-/** A request with the signed-in user's token; the caller's own headers win. */
+/** A request with the signed-in user's token, answered in their language; the caller's own headers win. */
 export async function authenticatedRequest(
   request: Omit<ApiProxyRequest, "headers"> & { headers?: Record<string, string> },
 ): Promise<Answer> {
-  const headers = mergeHeaders(await getAuthHeaders(), request.headers ?? {});
+  const usual = { "Accept-Language": getCurrentLanguage(), ...(await getAuthHeaders()) };
+  const headers = mergeHeaders(usual, request.headers ?? {});
   return apiAdapterRequest({ ...request, headers });
 }
 
