@@ -7,6 +7,8 @@ import { notificationEmitter } from "./notificationEmitter.ts";
 
 /** A device that is soon back, as after a restart, leaves no trace among the notifications. */
 const OFFLINE_NOTICE_DELAY_MS = 60_000;
+/** The newest state takes the place of the last one. */
+const TOAST = "agent-device";
 
 type Presence = Pick<DeviceStatusPayload, "device_id" | "status"> & Partial<DeviceStatusPayload>;
 
@@ -23,6 +25,7 @@ export function notifyDevicePresenceChange({ device_id, status, name = "" }: Pre
   if (status === "offline") {
     forgetOutage();
     toast({
+      id: TOAST,
       variant: "destructive",
       title: i18n.t("space:device.toastOfflineTitle", { name }),
       description: i18n.t("space:device.toastOfflineDesc"),
@@ -34,6 +37,7 @@ export function notifyDevicePresenceChange({ device_id, status, name = "" }: Pre
   }
   if (status === "online") {
     toast({
+      id: TOAST,
       variant: "success",
       title: i18n.t("space:device.toastOnlineTitle", { name }),
       description: i18n.t("space:device.toastOnlineDesc"),

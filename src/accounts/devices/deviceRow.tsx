@@ -30,7 +30,11 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
         </div>
       </div>
       {canHostWorkspaces(device) && (
-        <Button size="small" onClick={() => void createWorkspaceOn(device.installation_id, name)}>
+        <Button
+          size="small"
+          className="ml-auto"
+          onClick={() => void createWorkspaceOn(device.installation_id, name)}
+        >
           {t("accountDevices.createWorkspace", "创建工作空间")}
         </Button>
       )}
