@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { ApiProxyRequest } from "#protocol/host/http.ts";
+import { normalizeOrganization, useOrganizationStore } from "./organizationStore.ts";
+import { normalizeProfile } from "./profiles/normalize.ts";
+import { useUserProfileCache } from "./userProfileCache.ts";
+
+const cache = () => useUserProfileCache.getState();
+const asked: string[][] = [];
+let answer: (userIds: string[]) => unknown;
+
+beforeEach(() => {
+  cache().reset();
+  asked.length = 0;
+  answer = (userIds) => userIds.map((id) => ({ id, nickname: `${id} from the server`, revision: 3 }));
+  useOrganizationStore.setState({ selectedOrganization: normalizeOrganization({ id: "o" }) });
+  window.Norvane = {
+    async apiRequest({ body }: ApiProxyRequest) {
+      const userIds: string[] = JSON.parse(String(body)).user_ids;
+      asked.push(userIds);
+      return { status: 200, headers: {}, data: { success: true, data: { profiles: await answer(userIds) } } };
+    },
+  };
+});
+
+test("what is asked for in one turn is fetched once, together", async () => {
+  cache().ensureProfiles(["a", "b", ""]);
+  cache().ensureProfiles(["b", "c"]);
+  await vi.waitFor(() => expect(cache().getDisplayName("c")).toBe("c from the server"));
+  cache().ensureProfiles(["a", "b", "c"]);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(asked).toEqual([["a", "b", "c"]]);
+});
+
+test("older copies and hints never replace what the server has said", () => {
+  cache().upsertProfileHint({ id: "a", nickname: "hint" });
+  expect(cache().getDisplayName("a")).toBe("hint");
+  cache().upsertProfile({ id: "a", nickname: "third", revision: 3 });
+  cache().upsertProfile({ id: "a", nickname: "second", revision: 2 });
+  cache().upsertProfileHint({ id: "a", nickname: "hint" });
+  expect(cache().getDisplayName("a")).toBe("third");
+  expect(cache().getDisplayName("0123456789")).toBe("01234567");
+});
+
+test("an answer from before a reset is dropped; a refresh asks for the same people again", async () => {
+  const late = Promise.withResolvers<unknown>();
+  answer = () => late.promise;
+  cache().ensureProfiles(["a"]);
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  answer = () => [{ id: "a", nickname: "new", revision: 1 }];
+  cache().refreshProfiles();
+  late.resolve([{ id: "a", nickname: "old", revision: 9 }]);
+  await vi.waitFor(() => expect(cache().getDisplayName("a")).toBe("new"));
+});
+
+test.each([
+  ["https://x.test/a.png?v=1&s=2", "https://x.test/a.png?v=4&s=2"],
+  ["/a.png?s=2", "/a.png?s=2&v=4"],
+  ["/a.png", "/a.png?v=4"],
+  ["", ""],
+])("a new picture at %s gets a new address", (avatar, expected) => {
+  expect(normalizeProfile({ id: "a", avatar, avatar_version: 4 }).avatar).toBe(expected);
+});
