@@ -66,8 +66,10 @@ test("the signed-in user's token goes along unless the caller brings another", a
   answerWith({}, {});
   await authenticatedRequest({ url: request.url, method: "GET" });
   await authenticatedRequest(request);
-  expect(sent.map(({ headers }) => headers["Authorization"])).toEqual(["Bearer stored", "Bearer old"]);
-  expect(sent[0]?.headers).toMatchObject({ "Accept-Language": "zh-CN" });
+  expect(sent.map(({ headers }) => headers)).toEqual([
+    { "Accept-Language": "zh-CN", Authorization: "Bearer stored" },
+    { "Accept-Language": "zh-CN", authorization: "Bearer old" },
+  ]);
 });
 
 test.each([
