@@ -21,12 +21,15 @@ export interface CheckboxProps extends Omit<
 
 export function Checkbox({ children, description, className, onCheckedChange, id, ...rest }: CheckboxProps) {
   const ownId = useId();
-  const boxId = id ?? ownId;
+  // with a text of its own the box is named by that, not by the field's label
+  const wiring = useFieldControl({ ...rest, id: id ?? (children ? ownId : undefined) });
+  const boxId = wiring.id ?? ownId;
   const box = (
     <CheckboxPrimitive.Root
       {...rest}
+      {...wiring}
       id={boxId}
-      aria-describedby={description ? `${boxId}-description` : rest["aria-describedby"]}
+      aria-describedby={description ? `${boxId}-description` : wiring["aria-describedby"]}
       onCheckedChange={(checked) => onCheckedChange?.(checked === true)}
       className={cx(MARK_BOX, "rounded-[4px]", !children && className)}
     >

@@ -1,7 +1,7 @@
 import { ToggleGroup as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./className.ts";
-import { useFieldLabelId } from "./field.tsx";
+import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { SEGMENT, SEGMENTS } from "./tabs.tsx";
 
 export interface SegmentedControlProps<Value extends string> {
@@ -23,9 +23,12 @@ export function SegmentedControl<Value extends string>({
   ...rest
 }: SegmentedControlProps<Value>) {
   const labelId = useFieldLabelId();
+  const { required, ...wiring } = useFieldControl({});
   return (
     <Primitive.Root
       type="single"
+      {...wiring}
+      aria-required={required}
       aria-labelledby={rest["aria-label"] ? undefined : labelId}
       {...rest}
       value={value}
