@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 /** What the embedded browser keeps for a space: its own cookies, history and open pages. */
 export interface Crawlspace {
@@ -21,3 +22,5 @@ export const useCrawlTabStore = create<CrawlTabState>()((set, get) => ({
       ),
     })),
 }));
+
+registerStoreReset("crawl-tabs", useCrawlTabStore);

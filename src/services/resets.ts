@@ -18,6 +18,16 @@ export function registerResetAction(name: string, _kind: "reset", action: ResetA
   actions.set(name, action);
 }
 
+interface ResettableStore<State> {
+  getInitialState(): State;
+  setState(state: State, replace: true): void;
+}
+
+/** For stores that simply start anew. */
+export function registerStoreReset<State>(name: string, store: ResettableStore<State>): void {
+  registerResetAction(name, "reset", () => store.setState(store.getInitialState(), true));
+}
+
 /** Settles when every action has run, failed or used up its time; one failing never stops the others. */
 export async function runAllResetActions(reason: ResetReason): Promise<void> {
   await Promise.all([...actions].map(([name, action]) => runOne(name, action, reason)));

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 export type SettingsRoute =
   | { category: "profile" | "device"; section: string }
@@ -17,3 +18,5 @@ export const useSettingsSpaceStore = create<SettingsSpaceState>()((set) => ({
   setRoute: (route) => set({ route }),
   closeSettings: () => set({ route: null }),
 }));
+
+registerStoreReset("settings", useSettingsSpaceStore);

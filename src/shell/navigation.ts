@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 type MainTab = "agent" | "me";
 type AppPage = "space" | "project";
@@ -11,4 +12,8 @@ export const useMainNavStore = create<{ currentTab: MainTab; setCurrentTab(tab: 
   }),
 );
 
+registerStoreReset("main-navigation", useMainNavStore);
+
 export const useAppPageStore = create<{ activePage: AppPage }>()(() => ({ activePage: "space" }));
+
+registerStoreReset("app-page", useAppPageStore);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { changeOnly } from "#src/services/changeOnly.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
 /** Panes that stand together on the canvas, by their tab keys. */
@@ -23,3 +24,5 @@ export const useCanvasLayoutStore = create<CanvasLayoutState>()((set) => ({
       changeOnly(state, { groupsBySpace: keepSpaces(state.groupsBySpace, (id) => validSpaceIds.has(id)) }),
     ),
 }));
+
+registerStoreReset("canvas-layout", useCanvasLayoutStore);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { changeOnly } from "#src/services/changeOnly.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTab } from "./contextRegistry.ts";
 import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
@@ -33,3 +34,5 @@ export const useSpaceContextTabsStore = create<TabsState>()((set) => ({
     );
   },
 }));
+
+registerStoreReset("context-tabs", useSpaceContextTabsStore);

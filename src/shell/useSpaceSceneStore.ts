@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 interface SceneState {
   /** Scenes that stay drawn while another one shows, so that going back is instant. */
@@ -17,3 +18,5 @@ export const useSpaceSceneStore = create<SceneState>()((set) => ({
         : state,
     ),
 }));
+
+registerStoreReset("space-scenes", useSpaceSceneStore);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { changeOnly } from "#src/services/changeOnly.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
 interface SplitState {
@@ -22,3 +23,5 @@ export const useSpaceSplitStore = create<SplitState>()((set) => ({
       }),
     ),
 }));
+
+registerStoreReset("space-split", useSpaceSplitStore);

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 
 /** Window event; its detail carries `organizationId` and `isSync`. */
@@ -46,6 +47,8 @@ export const useProjectInvitationsStore = create<ProjectInvitationsState>()((set
     set({ pending: [], openedForOrganizationId: null });
   },
 }));
+
+registerResetAction("project-invitations", "reset", () => useProjectInvitationsStore.getState().clear());
 
 /** Opens the view in which pending project invitations are accepted. */
 export function openCollaborationFromInvite(organizationId?: string): void {

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 import type { ResourceStructuralEvent } from "./useContextItemsStore.ts";
 
 interface CollectionsState {
@@ -16,3 +17,5 @@ export const useCollectionsStore = create<CollectionsState>()((set) => ({
       return owner ? { versions: { ...versions, [owner]: (versions[owner] ?? 0) + 1 } } : {};
     }),
 }));
+
+registerStoreReset("collections", useCollectionsStore);

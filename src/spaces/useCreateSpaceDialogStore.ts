@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 interface RemoteInstallation {
   installationId: string;
@@ -21,3 +22,5 @@ export const useCreateSpaceDialogStore = create<CreateSpaceDialogState>()((set) 
     set({ isOpen: true, remote: { installationId, deviceName } }),
   close: () => set({ isOpen: false, remote: null }),
 }));
+
+registerStoreReset("create-space-dialog", useCreateSpaceDialogStore);

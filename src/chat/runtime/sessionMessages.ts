@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { singleFlight } from "#src/services/flow.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 /** How long what a session shows counts as what the server has. */
 const FRESH_MS = 30_000;
@@ -14,6 +15,8 @@ export const useSessionFreshnessStore = create<FreshnessState>()((_set, get) => 
   syncedAt: {},
   isStale: (sessionId, ttlMs = FRESH_MS) => Date.now() - (get().syncedAt[sessionId] ?? 0) > ttlMs,
 }));
+
+registerStoreReset("session-freshness", useSessionFreshnessStore);
 
 export interface ReconcileOptions {
   /** Also when the session counts as fresh. */

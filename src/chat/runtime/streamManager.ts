@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 /** The answers of agents that this window is receiving, by chat session. */
 export interface StreamSlot {
@@ -13,6 +14,8 @@ export interface StreamSlot {
 export const useStreamSlots = create<{ slots: Readonly<Record<string, StreamSlot>> }>()(() => ({
   slots: {},
 }));
+
+registerStoreReset("stream-slots", useStreamSlots);
 
 /** After a sleep nobody was there to be silent. */
 export function refreshAllSlotTimers(): void {

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 export interface TableSummary {
   id: string;
@@ -7,3 +8,5 @@ export interface TableSummary {
 
 /** The tables that the workbench knows. */
 export const useTableStore = create<{ tables: readonly TableSummary[] }>()(() => ({ tables: [] }));
+
+registerStoreReset("tables", useTableStore);
