@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
 import { AUTH, type AccountUser } from "#protocol/api/auth.ts";
 import {
   DEVICE,
@@ -149,4 +149,25 @@ describe("home workspaces", () => {
     const moved = await bind({ recover_offline_binding: true, expected_version: home!.config_version });
     expect(moved.data).toEqual({ space_id: home!.id, device_id: spare.id, version: 2 });
   });
+});
+
+test("a workspace is made on any of the user's devices, each folder backing one", async () => {
+  const ada = await backend.signUp();
+  await register(ada);
+  const server = await register(ada, { fingerprint: "server" });
+  const create = async (more: object) =>
+    as<WorkspaceRecord>(ada, "POST", WORKSPACE.CREATE, {
+      organization_id: await defaultOrganization(ada),
+      name: "Site",
+      device_installation_id: "server",
+      working_dir: "/srv/site",
+      working_dir_type: "mixed",
+      ...more,
+    });
+  expect((await create({})).data).toMatchObject({ device_id: server.id, is_home: false, name: "Site" });
+  expect((await create({ working_dir: "/srv/site/" })).code).toBe("WORKING_DIR_CONFLICT");
+  expect((await create({ device_installation_id: "laptop" })).status).toBe(200);
+
+  await register(await backend.signUp(), { fingerprint: "eve's" });
+  expect((await create({ device_installation_id: "eve's" })).code).toBe("DEVICE_NOT_FOUND");
 });
