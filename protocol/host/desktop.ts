@@ -1,3 +1,4 @@
+import type { LocalNotice } from "../api/notice.ts";
 import type { Unsubscribe } from "./envelope.ts";
 
 /** Small namespaces of the desktop itself. */
@@ -47,7 +48,7 @@ export interface NetworkOperations {
 
 export interface NotificationOperations {
   /** A short message outside the pages, such as a verification code that the local backend sent. */
-  onNotice(listener: (notice: { title: string; body: string }) => void): Unsubscribe;
+  onNotice(listener: (notice: LocalNotice) => void): Unsubscribe;
 }
 
 export interface DiagnosticsOperations {

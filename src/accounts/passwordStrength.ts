@@ -1,0 +1,15 @@
+import { zxcvbn, zxcvbnOptions } from "@zxcvbn-ts/core";
+import { adjacencyGraphs, dictionary as common } from "@zxcvbn-ts/language-common";
+import { dictionary as english } from "@zxcvbn-ts/language-en";
+import { describePasswordStrength, type PasswordStrength } from "./password.ts";
+
+/**
+ * How hard a password is to guess. Over a megabyte of words comes with this module: load it when somebody chooses
+ * a password, never with a screen.
+ */
+
+zxcvbnOptions.setOptions({ dictionary: { ...common, ...english }, graphs: adjacencyGraphs });
+
+export function evaluatePasswordStrength(password: string): PasswordStrength {
+  return describePasswordStrength(password, zxcvbn(password).score);
+}

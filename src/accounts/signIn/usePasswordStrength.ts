@@ -1,0 +1,22 @@
+import { useDeferredValue, useEffect, useMemo, useState } from "react";
+import type { PasswordStrength } from "../password.ts";
+
+type Evaluate = (password: string) => PasswordStrength;
+
+/** Rates a password while it is typed. The dictionaries are fetched once somebody needs them. */
+export function usePasswordStrength(password: string, isNeeded: boolean) {
+  const [evaluate, setEvaluate] = useState<Evaluate | null>();
+  useEffect(() => {
+    if (!isNeeded || evaluate !== undefined) return;
+    import("../passwordStrength.ts")
+      .then(({ evaluatePasswordStrength }) => setEvaluate(() => evaluatePasswordStrength))
+      .catch((error) => {
+        console.warn("[SignIn] passwords are not rated:", error);
+        setEvaluate(null);
+      });
+  }, [isNeeded, evaluate]);
+
+  const settled = useDeferredValue(password);
+  const strength = useMemo(() => (settled && evaluate ? evaluate(settled) : null), [settled, evaluate]);
+  return { strength, checking: Boolean(password) && evaluate === undefined };
+}

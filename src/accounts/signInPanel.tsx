@@ -1,0 +1,70 @@
+import { lazy, Suspense, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Logo } from "#src/ui/logo.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { type LogoutReason, useAuthStore } from "./authStore.ts";
+import { AuthForms } from "./signIn/authForms.tsx";
+import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
+
+/** It changes preferences that belong to rooms above this one. */
+const AuthPreferenceSwitch = lazy(() => import("#src/settings/authPreferenceSwitch.tsx"));
+
+/** All that a signed-out person needs: who this is, and one form at a time. */
+export function SidebarAuthInline() {
+  const { t } = useTranslation("auth");
+  const [mode, setMode] = useState<AuthMode>(() => resolveInitialAuthEntry(globalThis.localStorage));
+  const switchTo = (next: AuthMode) => {
+    useAuthStore.getState().setError(null);
+    setMode(next);
+  };
+  const taglines = {
+    login: t("sidebar.tagline.login", "看得见的 AI 工作"),
+    register: t("sidebar.tagline.register", "创建你的账号"),
+    "forgot-password": t("sidebar.tagline.forgot", "重置你的密码"),
+  };
+  return (
+    <section className="flex h-full flex-col overflow-y-auto bg-surface select-none [&_input]:select-text">
+      <div className="m-auto flex w-full max-w-90 flex-col gap-6 px-5 py-6">
+        <header className="flex items-center gap-3">
+          <Logo size={36} />
+          <div>
+            <h1 className="text-xl font-semibold">Norvane</h1>
+            <p className="text-muted">{taglines[mode]}</p>
+          </div>
+        </header>
+        {mode === "login" && <EndedSession />}
+        <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
+      </div>
+      <footer className="flex h-11 shrink-0 items-center px-3">
+        <Suspense>
+          <AuthPreferenceSwitch />
+        </Suspense>
+      </footer>
+    </section>
+  );
+}
+
+/** Whoever didn't sign out themselves wonders why they are here. */
+function EndedSession() {
+  const { t } = useTranslation("common");
+  const reason = useAuthStore((state) => state.logoutReason);
+  if (!reason || !UNEXPECTED.has(reason)) return null;
+  return (
+    <StatusNotice
+      size="sm"
+      description={
+        reason === "session_revoked"
+          ? t("apiErrors.SESSION_REVOKED", "此设备已被退出登录，请重新登录")
+          : t("apiErrors.TOKEN_EXPIRED", "登录已过期，请重新登录")
+      }
+    />
+  );
+}
+
+const UNEXPECTED = new Set<LogoutReason>([
+  "token_expired",
+  "session_revoked",
+  "token_refresh_failed",
+  "centrifugo_auth_failed",
+  "ws_auth_failed",
+]);
