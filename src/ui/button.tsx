@@ -114,7 +114,7 @@ function ignorePress(event: MouseEvent): void {
 const BASE =
   "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent font-medium whitespace-nowrap select-none " +
   "transition-[background-color,border-color,color,filter] duration-(--motion-fast) " +
-  "disabled:opacity-50 aria-disabled:opacity-60 [&_svg]:shrink-0";
+  "disabled:opacity-50 aria-disabled:opacity-60 aria-disabled:brightness-100! [&_svg]:shrink-0";
 
 const FILLED =
   "not-disabled:hover:brightness-94 not-disabled:active:brightness-88 dark:not-disabled:hover:brightness-108 dark:not-disabled:active:brightness-94";

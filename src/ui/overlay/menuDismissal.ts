@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import { typedKey } from "../ime.ts";
 
 /** The open menus, the newest last: Escape closes one at a time. */
 const openMenus: object[] = [];
@@ -14,7 +15,7 @@ export function useCloseOnEscape(isEnabled: boolean, onClose: () => void): void 
     const menu = {};
     openMenus.push(menu);
     const handleKey = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || openMenus.at(-1) !== menu) return;
+      if (typedKey(event) !== "Escape" || openMenus.at(-1) !== menu) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       close();
