@@ -1,0 +1,47 @@
+import type { Page } from "@playwright/test";
+import { DEVICE_CONTROL_LIST, type AccountDeviceRecord } from "#protocol/api/device.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import type { NorvaneBridge } from "#protocol/host/bridge.ts";
+import { expect, test } from "./norvane.ts";
+
+type Window = { Norvane: NorvaneBridge };
+
+test("a signed-in window makes a device with a workspace of it, which is gone with the last window", async ({
+  norvane,
+  context,
+}) => {
+  const ada = await norvane.backend.signUp();
+  const ask = async <Data>(path: string) =>
+    (await norvane.backend.request<Data>("GET", path, { token: ada.token })).data;
+  const presence = async () =>
+    (await ask<{ items: AccountDeviceRecord[] }>(DEVICE_CONTROL_LIST))?.items.map(
+      (device) => device.presence.state,
+    );
+  const workspaces = async () =>
+    (await ask<{ workspaces: WorkspaceRecord[] }>(WORKSPACE.LIST))?.workspaces.map(({ is_home }) => is_home);
+  const open = async (): Promise<Page> => {
+    const page = await context.newPage();
+    await page.goto(norvane.address());
+    return page;
+  };
+
+  const first = await open();
+  const second = await open();
+  await first.waitForFunction(() => !document.querySelector(".boot-screen"));
+  await second.evaluate(
+    ([access, refresh, user]) =>
+      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
+    [ada.access_token, ada.refresh_token, ada.user] as const,
+  );
+  await second.reload();
+  await expect.poll(presence).toEqual(["online"]);
+  await expect.poll(workspaces).toEqual([true]);
+
+  // both windows know of each other by now
+  for (const page of [first, second]) await page.waitForFunction(() => "__norvane_report_offline" in window);
+  await first.close();
+  await second.waitForTimeout(500);
+  expect(await presence()).toEqual(["online"]);
+  await second.close();
+  await expect.poll(presence).toEqual(["offline"]);
+});
