@@ -18,7 +18,7 @@ import { openWindows, type Windows } from "../host/launcher/windows.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
 /** How long another start may take to answer that was begun a moment before this one. */
-const OTHER_START_MS = 5_000;
+const OTHER_START_MS = 2_000;
 
 const settings = process.env;
 const dataDir = dataFolder(settings);

@@ -63,6 +63,17 @@ test("nothing brings a signed-out account back", async () => {
   await expect(one.refreshAccessToken()).rejects.toMatchObject({ detail: { isTransient: false } });
 });
 
+test("a window that hears late of a session's end leaves the next one alone", async () => {
+  const { one, other } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+  await one.clear("a1");
+  await one.save("b1", "s1", user("Ada"));
+  await other.clear("a1");
+  expect(await one.load()).toMatchObject({ accessToken: "b1" });
+  await other.clear("b1");
+  expect(await one.load()).toBeNull();
+});
+
 test("a window that saves a new profile with its old tokens keeps the new ones", async () => {
   const { one, other, refreshes, answer } = twoWindows();
   await one.save("a1", "r1", user("Ada"));

@@ -36,8 +36,11 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
           save(store, { accessToken, refreshToken, user }, (change) => emit(change, page)),
         ),
 
-      clear: () =>
+      clear: (endedAccessToken) =>
         store.exclusively(async () => {
+          // a window that was asleep hears of the end late, and somebody may have signed in again
+          if (endedAccessToken && store.whyRetired(endedAccessToken) === "signed-out")
+            return { success: true };
           await store.hold(null);
           emit({ kind: "signed-out" }, page);
           await store.persist();

@@ -41,11 +41,14 @@ export function createFileDialog(grants: Grants, agentFolders: string): FileDial
       };
     },
 
+    async lookUp(folder, name) {
+      const path = join(folder, checkName(name));
+      const found = await stat(path).catch(() => null);
+      return { path, found: found && (found.isDirectory() ? "folder" : "file") };
+    },
+
     async createFolder(parent, name) {
-      if (name !== basename(name) || name === "." || name === "..") {
-        throw new HostFailure("INVALID_NAME", "A folder's name can't hold separators.");
-      }
-      const path = join(parent, name);
+      const path = join(parent, checkName(name));
       await mkdir(path);
       return path;
     },
@@ -57,6 +60,11 @@ export function createFileDialog(grants: Grants, agentFolders: string): FileDial
       }
     },
   };
+}
+
+function checkName(name: string): string {
+  if (name === basename(name) && name !== "." && name !== "..") return name;
+  throw new HostFailure("INVALID_NAME", "A name can't hold separators.");
 }
 
 /** Nothing for what vanished, or what a broken link names. */

@@ -36,6 +36,7 @@ export interface AuthOperations {
   /** One refresh at a time for all windows; fails with `RefreshFailureDetail`. */
   refreshAccessToken(): Promise<{ accessToken: string }>;
   isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;
-  clear(): Promise<{ success: boolean }>;
+  /** With the access token of the session that ends, a sign-in that came since is left alone. */
+  clear(endedAccessToken?: string | null): Promise<{ success: boolean }>;
   onChanged(listener: (change: AuthChange) => void): Unsubscribe;
 }

@@ -5,6 +5,8 @@ export interface FileDialogOperations {
   /** Where the dialog starts, and the places beside the list. */
   open(start: { directory?: SaveDialogRequest["defaultDirectory"]; path?: string }): Promise<DialogStart>;
   list(folder: string): Promise<FolderListing>;
+  /** What has this name there now: only the file system knows whether "a" and "A" are the same. */
+  lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;
   /** Answers the new folder's path. */
   createFolder(parent: string, name: string): Promise<string>;
   /**

@@ -81,7 +81,7 @@ export const OPERATIONS = {
 
 /** What only the bridge's own script asks the host; the bridge doesn't offer it. */
 export const SCRIPT_OPERATIONS = {
-  fileDialog: { open: "call", list: "call", createFolder: "call", choose: "call" },
+  fileDialog: { open: "call", list: "call", lookUp: "call", createFolder: "call", choose: "call" },
   hostLog: { readRecent: "secret" },
 } as const satisfies OperationTable<ScriptOperations>;
 

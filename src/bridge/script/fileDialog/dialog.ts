@@ -33,6 +33,7 @@ export function askForPaths(
   let latestVisit = 0;
   /** The file that the user was asked about: confirming once more replaces it. */
   let toReplace: string | null = null;
+  let confirming: Promise<void> | undefined;
 
   frame.form.addEventListener("submit", (event) => {
     event.preventDefault();
@@ -53,7 +54,8 @@ export function askForPaths(
   frame.dialog.showModal();
   frame.name.value = start.fileName;
   say("");
-  void goTo(folder).then(focusFirst);
+  focusFirst();
+  void goTo(folder);
   return promise;
 
   function finish(paths: string[]) {
@@ -72,6 +74,7 @@ export function askForPaths(
 
   async function goTo(path: string) {
     const visit = ++latestVisit;
+    say("");
     try {
       const listing = await host.list(path);
       if (visit !== latestVisit) return;
@@ -109,11 +112,11 @@ export function askForPaths(
     const [entry] = selected;
     if (kind === "save" && entry && !entry.isFolder) frame.name.value = entry.name;
     if (kind === "folder") say(entry ? pathOf(entry.name) : folder, "target");
-    else say("");
+    else if (entry) say("");
   }
 
   function confirm() {
-    if (kind === "save") return confirmName();
+    if (kind === "save") return confirmNameOnce();
     const selected = list.selected();
     const [first] = selected;
     if (kind === "folder") return finish(first ? selected.map(({ name }) => pathOf(name)) : [folder]);
@@ -121,21 +124,27 @@ export function askForPaths(
     if (first) finish(selected.filter(({ isFolder }) => !isFolder).map(({ name }) => pathOf(name)));
   }
 
-  function confirmName() {
+  /** Pressing twice asks once. */
+  function confirmNameOnce() {
+    confirming ??= confirmName()
+      .catch(() => say(texts.unreadable(), "problem"))
+      .finally(() => (confirming = undefined));
+  }
+
+  async function confirmName() {
     const typed = frame.name.value.trim();
     if (!typed) return frame.name.focus();
     if (/[/\\]/.test(typed)) return say(texts.badName(), "problem");
     const name = completeName(typed, currentFilter());
-    const existing = entries.find((entry) => entry.name === name);
-    if (existing?.isFolder) return void goTo(pathOf(name));
-    if (existing && toReplace !== name) {
-      say(texts.replaceQuestion(name), "question");
-      toReplace = name;
-      frame.confirm.textContent = texts.replace();
-      // a second Enter, pressed by habit, must not replace anything
-      return frame.cancel.focus();
-    }
-    finish([pathOf(name)]);
+    const { path, found } = await host.lookUp(folder, name);
+    if (found === "folder") return goTo(path);
+    if (found === null || toReplace === path) return finish([path]);
+
+    say(texts.replaceQuestion(name), "question");
+    toReplace = path;
+    frame.confirm.textContent = texts.replace();
+    // a second Enter, pressed by habit, must not replace anything
+    frame.cancel.focus();
   }
 
   function showFolderField(isShown: boolean) {
