@@ -175,6 +175,21 @@ test.each([
   expect(reset.mock.calls).toEqual(failure === refused ? [["token_refresh_failed"]] : []);
 });
 
+test("a server that doesn't answer lets the window start, and may still end the session later", async () => {
+  const renewal = Promise.withResolvers<{ accessToken: string }>();
+  auth.isTokenExpiringSoon.mockResolvedValueOnce({ success: true, isExpiring: true });
+  auth.refreshAccessToken.mockReturnValue(renewal.promise);
+  const { state, start } = await openWindow();
+  vi.useFakeTimers();
+  const starting = start();
+  await vi.advanceTimersByTimeAsync(2_000);
+  await starting;
+  vi.useRealTimers();
+  expect(state()).toMatchObject({ authPhase: "authenticated", accessToken: "ann-access" });
+  renewal.reject(refused);
+  await vi.waitFor(() => expect(state()).toMatchObject({ logoutReason: "token_refresh_failed", user: null }));
+});
+
 test("a profile that arrives after the sign-out is dropped", async () => {
   const profile = Promise.withResolvers<unknown>();
   answers[AUTH.PROFILE] = () => profile.promise;

@@ -1,10 +1,10 @@
 import type { AccountUser } from "#protocol/api/auth.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
-import { singleFlight } from "#src/services/flow.ts";
+import { singleFlight, withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
-import { RENEW_BEFORE_EXPIRY_MINUTES } from "./constants.ts";
+import { RENEW_BEFORE_EXPIRY_MINUTES, RENEWAL_PATIENCE_MS } from "./constants.ts";
 import { log, refreshProfileInBackground, type Session, sessions, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { endExpiredSession, finishSignOut, whenSignedOut } from "./signOut.ts";
@@ -50,7 +50,8 @@ async function loadStored(): Promise<Session | null> {
 async function renewedIfExpiring(stored: Session): Promise<Session | null> {
   if (!stored.refreshToken || !(await isExpiringSoon())) return stored;
   log.info("Token expiring soon, attempting refresh...");
-  const isRenewed = Boolean(await apiService.tryRefreshTokens());
+  // a renewal that takes longer goes on: its outcome then reaches the session that has begun
+  const isRenewed = Boolean(await withTimeout(apiService.tryRefreshTokens(), RENEWAL_PATIENCE_MS, null));
   const current = await loadStored().catch(() => null);
   if (isRenewed) {
     log.info("Startup token refresh succeeded");

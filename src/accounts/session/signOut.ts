@@ -69,7 +69,7 @@ async function endSession(store: AuthStore, reason: LogoutReason): Promise<void>
 
   if (hadAuth) signOutOnServer(lastToken);
   apiService.clearAuth();
-  const isCleared = await clearCredentials();
+  const isCleared = await clearCredentials(lastToken);
   await forgetUser(store, reason);
   await resetAccountSync(owner);
   if (isCleared || (await retryClearing())) signedOutMark.remove();
@@ -118,11 +118,11 @@ function signOutOnServer(accessToken: string | null): void {
 }
 
 /** Whether the host has no credentials any more. */
-async function clearCredentials(): Promise<boolean> {
+async function clearCredentials(endedToken?: string | null): Promise<boolean> {
   const clear = norvane()?.auth?.clear;
   if (!clear) return true;
   try {
-    const answer = await withTimeout(clear(), SIGN_OUT_STEP_LIMIT_MS, undefined);
+    const answer = await withTimeout(clear(endedToken), SIGN_OUT_STEP_LIMIT_MS, undefined);
     if (answer?.success) return true;
     log.error("the host did not clear the credentials:", answer ?? "no answer in time");
   } catch (error) {
