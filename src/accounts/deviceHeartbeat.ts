@@ -34,6 +34,12 @@ export function stopDeviceHeartbeat(): void {
   accessToken = null;
 }
 
+/** Needs no answer, so that it can be a page's last word. */
+export function reportThisDeviceOffline(token: string | null): void {
+  const fingerprint = getDeviceFingerprint();
+  if (fingerprint && token) DeviceApi.reportOfflineSync(fingerprint, token);
+}
+
 async function beat(own: typeof timer): Promise<void> {
   const fingerprint = getDeviceFingerprint();
   if (!fingerprint) return;
@@ -57,9 +63,7 @@ async function rememberToken(own: typeof timer): Promise<void> {
 function reportWhenWindowCloses(): void {
   if (window.__norvane_report_offline) return;
   const report = () => {
-    const fingerprint = getDeviceFingerprint();
-    if (leaveOtherWindows() && fingerprint && accessToken)
-      DeviceApi.reportOfflineSync(fingerprint, accessToken);
+    if (leaveOtherWindows()) reportThisDeviceOffline(accessToken);
   };
   window.__norvane_report_offline = report;
   // browsers no longer promise an "unload"

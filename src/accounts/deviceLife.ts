@@ -1,10 +1,8 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { getDeviceFingerprint } from "#src/services/deviceIdentity.ts";
 import { delay } from "#src/services/flow.ts";
 import { selectIsSignedIn, setPreLogoutHook, useAuthStore } from "./authStore.ts";
-import { DeviceApi } from "./deviceApi.ts";
-import { startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
+import { reportThisDeviceOffline, startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
 import { REGISTRATION_RETRY } from "./devices/constants.ts";
 import { useDeviceStore } from "./deviceStore.ts";
 
@@ -13,8 +11,9 @@ export function followDeviceOwner(): void {
   let end: Unsubscribe | undefined;
   const follow = () => {
     const isSignedIn = selectIsSignedIn(useAuthStore.getState());
-    if (isSignedIn) end ??= startDeviceLife();
-    else end = void end?.();
+    if (isSignedIn === Boolean(end)) return;
+    end?.();
+    end = isSignedIn ? startDeviceLife() : undefined;
   };
   useAuthStore.subscribe(follow);
   setPreLogoutHook(takeLeave);
@@ -61,6 +60,5 @@ function followOrganization(): Unsubscribe {
 /** Ahead of the sign-out on the server, which the other devices would only notice later. */
 function takeLeave(accessToken: string | null): void {
   stopDeviceHeartbeat();
-  const fingerprint = getDeviceFingerprint();
-  if (fingerprint && accessToken) DeviceApi.reportOfflineSync(fingerprint, accessToken);
+  reportThisDeviceOffline(accessToken);
 }

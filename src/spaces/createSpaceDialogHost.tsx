@@ -1,0 +1,17 @@
+import { lazy, Suspense, useState } from "react";
+import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
+
+const CreateSpaceDialog = lazy(() => import("./createSpaceDialog.tsx"));
+
+/** Stands in the window's frame; the dialog comes with its first opening and stays, so that it can close softly. */
+export function CreateSpaceDialogHost() {
+  const isOpen = useCreateSpaceDialogStore((state) => state.isOpen);
+  const [isNeeded, setIsNeeded] = useState(isOpen);
+  if (isOpen && !isNeeded) setIsNeeded(true);
+  if (!isNeeded) return null;
+  return (
+    <Suspense>
+      <CreateSpaceDialog />
+    </Suspense>
+  );
+}
