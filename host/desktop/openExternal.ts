@@ -4,6 +4,9 @@ import { HostFailure } from "../core/failure.ts";
 /** What a browser or mail program opens; other kinds of address can start programs. */
 const ALLOWED = ["http:", "https:", "mailto:"];
 
+/** An opener that still runs then has become the browser itself. */
+const FAILS_WITHIN_MS = 3_000;
+
 const OPENERS: Partial<Record<NodeJS.Platform, [command: string, ...args: string[]]>> = {
   darwin: ["open"],
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
@@ -20,5 +23,6 @@ export async function openExternal(address: string): Promise<{ success: boolean 
   return new Promise((resolve) => {
     opener.once("error", () => resolve({ success: false }));
     opener.once("exit", (code) => resolve({ success: code === 0 }));
+    setTimeout(() => resolve({ success: true }), FAILS_WITHIN_MS).unref();
   });
 }

@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { join } from "node:path";
 
 export interface Program {
   /** As the user knows it, such as "backend". */
@@ -9,9 +8,9 @@ export interface Program {
   onMessage?: (message: unknown) => void;
 }
 
-const END_WITH_PARENT = join(import.meta.dirname, "endWithParent.ts");
+const END_WITH_PARENT = import.meta.resolve("./endWithParent.ts");
 /** A program that fails sooner than this is broken, not unlucky. */
-const HEALTHY_AFTER_MS = 10_000;
+const HEALTHY_AFTER_MS = 3_000;
 const STOP_PATIENCE_MS = 5_000;
 
 /** Runs a program and starts it again when it crashes. */

@@ -48,7 +48,7 @@ export async function openWindows({ browser, origin, secret, profile, onAllClose
       await devtools.ask("Target.activateTarget", { targetId: page.targetId });
     },
     async close() {
-      main.kill();
+      await devtools.ask("Browser.close").catch(() => main.kill());
       await ended;
     },
   };
