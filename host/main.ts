@@ -27,10 +27,11 @@ const host = await startHost({
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
   isDevelopment: process.env.NODE_ENV === "development",
-  windows: launcher && {
-    show: () => launcher({ type: "show-window" }),
-    open: (path) => launcher({ type: "open-window", path }),
-  },
+  windows: process.env.NORVANE_HAS_WINDOWS &&
+    launcher && {
+      show: () => launcher({ type: "show-window" }),
+      open: (path) => launcher({ type: "open-window", path }),
+    },
 });
 
 if (launcher) launcher("ready");

@@ -45,7 +45,7 @@ async function startServicesOrLeave(): Promise<Services> {
         ? null
         : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
       environment: settings,
-      onRequest: answerHost,
+      onRequest: browser ? answerHost : undefined,
     });
   } catch (error) {
     const running = await showStartingInstance(dataDir, OTHER_START_MS);

@@ -1,6 +1,7 @@
 import type { WebSocket } from "ws";
 import type { BridgeEvents, HostMessage, PageMessage } from "#protocol/host/messages.ts";
 import type { Channel } from "#protocol/host/operations.ts";
+import { messageOf } from "../core/failure.ts";
 
 type EventChannel = Extract<Channel, `${string}:on${string}`> | keyof BridgeEvents;
 
@@ -64,11 +65,9 @@ function receive(page: ConnectedPage, answer: Answer, message: PageMessage) {
     case "call": {
       const { id } = message;
       const send = (reply: HostMessage) => page.socket.send(JSON.stringify(reply));
-      answer(message.channel, message.args).then(
-        (reply) => send({ type: "reply", id, reply }),
-        (error) =>
-          send({ type: "reject", id, message: error instanceof Error ? error.message : String(error) }),
-      );
+      answer(message.channel, message.args)
+        .then((reply) => send({ type: "reply", id, reply }))
+        .catch((error) => send({ type: "reject", id, message: messageOf(error) }));
     }
   }
 }

@@ -4,7 +4,16 @@ import { join } from "node:path";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Whatever the built pages are made of. */
-const SOURCES = ["src", "protocol", "scripts/vite", "index.html", "vite.config.ts", "package-lock.json"];
+const SOURCES = [
+  "src",
+  "protocol",
+  "public",
+  "scripts/vite",
+  "index.html",
+  "overlay.html",
+  "vite.config.ts",
+  "package-lock.json",
+];
 
 /** Builds the pages when they are missing or older than their sources. */
 export async function buildPagesWhenNeeded() {

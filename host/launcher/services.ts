@@ -15,6 +15,7 @@ export interface ServicesOptions {
   backendPort: number | null;
   /** Further settings for both programs. */
   environment: NodeJS.ProcessEnv;
+  /** Answers the host's requests for windows; missing when there are none. */
   onRequest?: (request: HostRequest) => void;
 }
 
@@ -36,7 +37,12 @@ export async function startServices({ dataDir, port, backendPort, environment, o
     supervise({
       name: "desktop host",
       file: join(ROOT, "host/main.ts"),
-      environment: { ...settings, NORVANE_BACKEND_PORT: String(backendPort ?? ""), NORVANE_SECRET: secret },
+      environment: {
+        ...settings,
+        NORVANE_BACKEND_PORT: String(backendPort ?? ""),
+        NORVANE_SECRET: secret,
+        NORVANE_HAS_WINDOWS: onRequest ? "yes" : "",
+      },
       onMessage(message) {
         if (message === "ready") hostReady.resolve();
         else onRequest?.(message as HostRequest);
