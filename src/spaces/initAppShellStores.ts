@@ -28,4 +28,11 @@ export function initAppShellStores(): void {
   };
   onOrganizationChange(follow);
   follow();
+  // a window that opened without a network gets its spaces later
+  useSpaceStore.subscribe((state, before) => {
+    const organizationId = accounts().organizationId();
+    if (!organizationId || before.loadedOrganizationIds.includes(organizationId)) return;
+    if (state.loadedOrganizationIds.includes(organizationId))
+      useSpaceListStore.getState().enterOrganization(organizationId);
+  });
 }

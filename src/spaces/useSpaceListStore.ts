@@ -16,6 +16,8 @@ interface SpaceListState {
   selectSpaceBySpaceId(spaceId: string): boolean;
   /** Brings the workbench into an organisation: into the workspace last used there, else its default one. */
   followOrganization(organizationId: string | null): Promise<void>;
+  /** The second half of it, for spaces that came late. Leaves alone whoever is somewhere already. */
+  enterOrganization(organizationId: string): void;
 }
 
 const followings = latestOnly();
@@ -48,11 +50,13 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
     if (!organizationId) return;
 
     await loadSpaces(organizationId);
-    if (!isLatest()) return;
-    const { spaces, selectedSpace: current } = useSpaceStore.getState();
-    if (current) return;
+    if (isLatest()) get().enterOrganization(organizationId);
+  },
+
+  enterOrganization(organizationId) {
+    const { spaces, selectedSpace } = useSpaceStore.getState();
     const target = entryWorkspace(spaces, organizationId);
-    if (target) get().selectSpaceBySpaceId(target.id);
+    if (target && !selectedSpace && !get().selectedSpaceId) get().selectSpaceBySpaceId(target.id);
   },
 }));
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
+import { initAppShellStores } from "./initAppShellStores.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
@@ -86,4 +87,14 @@ test("the workbench follows into an organisation: to its default workspace, late
   await followOrganization("o1");
   await overtaken;
   expect(useSpaceStore.getState().selectedSpace?.id).toBe("a");
+});
+
+test("a window that opens without a network enters its organisation once the workspaces have come", async () => {
+  const known = server["o1"]!;
+  server["o1"] = new Error("offline");
+  initAppShellStores();
+  await vi.advanceTimersByTimeAsync(100);
+  server["o1"] = known;
+  await vi.runAllTimersAsync();
+  expect(useSpaceStore.getState().selectedSpace?.organization_id).toBe("o1");
 });
