@@ -27,11 +27,13 @@ const host = await startHost({
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
   isDevelopment: process.env.NODE_ENV === "development",
-  windows: process.env.NORVANE_HAS_WINDOWS &&
-    launcher && {
-      show: () => launcher({ type: "show-window" }),
-      open: (path) => launcher({ type: "open-window", path }),
-    },
+  windows:
+    launcher && process.env.NORVANE_HAS_WINDOWS
+      ? {
+          show: () => launcher({ type: "show-window" }),
+          open: (path) => launcher({ type: "open-window", path }),
+        }
+      : undefined,
 });
 
 if (launcher) launcher("ready");

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 
 test("a second start joins the first, and ending the first leaves nothing behind", async () => {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-start-"));
@@ -37,7 +37,9 @@ test("a second start joins the first, and ending the first leaves nothing behind
 
 function start(settings: Record<string, string>): ChildProcess {
   const script = join(import.meta.dirname, "start.ts");
-  return spawn(process.execPath, [script, "--no-window"], { env: { ...process.env, ...settings } });
+  const program = spawn(process.execPath, [script, "--no-window"], { env: { ...process.env, ...settings } });
+  onTestFinished(() => void program.kill("SIGINT"));
+  return program;
 }
 
 function said(program: ChildProcess, pattern: RegExp): Promise<string> {
