@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
@@ -15,7 +15,7 @@ export async function startTestBackend() {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   let skipped = 0;
   const now = () => Date.now() + skipped;
-  const backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
+  let backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
   const notices = new Array<LocalNotice>();
   const stopListening = await collectNotices(backend.url, dataDir, notices);
   let people = 0;
@@ -50,6 +50,7 @@ export async function startTestBackend() {
   return {
     url: backend.url,
     events: backend.events,
+    gateway: backend.gateway,
     dataDir,
     notices,
     now,
@@ -66,6 +67,17 @@ export async function startTestBackend() {
       });
       if (!data) throw new Error("The sign-up failed.");
       return { ...data, phone, password, id: data.user.id, token: data.access_token };
+    },
+
+    /** Starts again on the same address, from what is on disk at this moment: as after a crash. */
+    async crash() {
+      const disk = mkdtempSync(join(tmpdir(), "norvane-crashed-"));
+      cpSync(dataDir, disk, { recursive: true });
+      await backend.close();
+      rmSync(dataDir, { recursive: true });
+      cpSync(disk, dataDir, { recursive: true });
+      rmSync(disk, { recursive: true });
+      backend = await createBackend({ dataDir, port: Number(new URL(backend.url).port), now });
     },
 
     async close() {

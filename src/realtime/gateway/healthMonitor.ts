@@ -69,7 +69,8 @@ export class HealthMonitor {
     }
     const silentTowardsServer = now - this.lastOutboundAt >= outboundPingIntervalMs;
     const silentServer = now - this.lastInboundAt > idleTimeoutMs / 2;
-    if (silentTowardsServer || silentServer) this.probe(now);
+    // a new connection is asked at once: only an answered ping lets the next interruption end quickly
+    if (!this.healthy || silentTowardsServer || silentServer) this.probe(now);
   }
 
   private probe(now: number): void {

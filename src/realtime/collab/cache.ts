@@ -1,0 +1,140 @@
+import { IndexeddbPersistence } from "y-indexeddb";
+import { type Doc, applyUpdate, encodeStateAsUpdate, transact } from "yjs";
+import { createLogger } from "#src/services/log.ts";
+import { withTimeout } from "#src/services/flow.ts";
+import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
+
+const log = createLogger("CollabProvider");
+
+const UPDATES = "updates";
+const databaseName = (documentName: string) => `collab:${documentName}`;
+
+interface CacheReports {
+  onLoaded(): void;
+  /** Without its local copy a document works on, but edits made offline live in the page alone. */
+  onProblem(text: string): void;
+}
+
+/** The copy of a document on this machine, which keeps what was edited while the server was away. */
+export class DocumentCache {
+  private readonly documentName: string;
+  private readonly store: IndexeddbPersistence;
+  /** Settles when the copy is in the document, or can't be. */
+  private readonly loaded: Promise<unknown>;
+
+  /** Throws when there is no place for a copy. */
+  constructor(documentName: string, document: Doc, reports: CacheReports) {
+    if (typeof indexedDB === "undefined") throw new Error("there is no IndexedDB here");
+    this.documentName = documentName;
+    this.store = new IndexeddbPersistence(databaseName(documentName), document);
+    const opened = this.store._db.then(
+      (database) => watch(database, reports),
+      (error: unknown) => {
+        log.error("IndexedDB sync failed:", error);
+        reports.onLoaded();
+        reports.onProblem(`IndexedDB sync failed: ${describe(error)}`);
+        throw error;
+      },
+    );
+    this.loaded = Promise.all([opened, this.store.whenSynced]).catch(() => undefined);
+    this.store.on("synced", () => {
+      void this.compact();
+      reports.onLoaded();
+    });
+  }
+
+  /** Resolves once everything edited so far is on disk. */
+  async flush(): Promise<void> {
+    try {
+      await this.loaded;
+      // transactions on the same records wait for one another
+      const records = this.store.db?.transaction(UPDATES, "readwrite").objectStore(UPDATES);
+      if (records) await answerTo(records.count());
+    } catch (error) {
+      log.error("flushToIndexedDB failed:", error);
+    }
+  }
+
+  /** Ends copying. What was edited before the copy had loaded still gets into it. */
+  async close(): Promise<void> {
+    if (!this.store.synced) await this.loaded;
+    await this.store.destroy();
+  }
+
+  /** Puts many small updates together. Another window may write at the same time, and must lose nothing. */
+  async compact(): Promise<void> {
+    const { db, doc } = this.store;
+    try {
+      if (!db?.objectStoreNames.contains(UPDATES)) return;
+      const transaction = db.transaction(UPDATES, "readwrite");
+      const records = transaction.objectStore(UPDATES);
+      const keys = await answerTo(records.getAllKeys());
+      if (keys.length < COMPACT_FROM) return;
+
+      const updates = await answerTo<Uint8Array[]>(records.getAll());
+      transact(doc, () => updates.forEach((update) => applyUpdate(doc, update)), this.store, false);
+      const state = encodeStateAsUpdate(doc);
+      records.delete(IDBKeyRange.upperBound(keys.at(-1)));
+      records.add(state);
+      await completed(transaction);
+      this.store._dbsize = 1;
+      log.info(
+        `IndexedDB compacted for ${this.documentName}: ${keys.length} updates → 1 (${state.length} bytes)`,
+      );
+    } catch (error) {
+      log.warn("IndexedDB compaction failed:", error);
+    }
+  }
+}
+
+/** Whether any of the document's lists, maps or texts holds something, also while no editor has asked for them. */
+export function hasContent(document: Doc): boolean {
+  return [...document.share.values()].some(
+    (value) => value._length > 0 || [...value._map.values()].some((item) => !item.deleted),
+  );
+}
+
+/** Deletes the local copy, or leaves it to the browser when another window keeps it open for too long. */
+export async function deleteDocumentCache(documentName: string): Promise<void> {
+  if (typeof indexedDB === "undefined") return;
+  const deletion = new Promise<string>((resolve) => {
+    const request = indexedDB.deleteDatabase(databaseName(documentName));
+    request.addEventListener("success", () => resolve("deleted"));
+    request.addEventListener("error", () => {
+      log.error("Failed to delete IndexedDB:", request.error);
+      resolve("failed");
+    });
+    request.addEventListener("blocked", () =>
+      log.warn("IndexedDB delete blocked by other tabs, waiting up to 3s"),
+    );
+  });
+  if ((await withTimeout(deletion, BLOCKED_DELETION_MS, "blocked")) === "blocked")
+    log.warn("IndexedDB delete still blocked after 3s, proceeding anyway");
+}
+
+function watch(database: IDBDatabase, { onProblem }: CacheReports): void {
+  database.addEventListener("error", (event) => {
+    log.error("IndexedDB write error:", event);
+    onProblem("IndexedDB write failed, local cache may be unavailable");
+  });
+  database.addEventListener("abort", (event) => {
+    log.error("IndexedDB transaction aborted:", event);
+    onProblem("IndexedDB transaction aborted, local cache may be unavailable");
+  });
+}
+
+function answerTo<Result>(request: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    request.addEventListener("success", () => resolve(request.result));
+    request.addEventListener("error", () => reject(request.error));
+  });
+}
+
+function completed(transaction: IDBTransaction): Promise<void> {
+  return new Promise((resolve, reject) => {
+    transaction.addEventListener("complete", () => resolve());
+    transaction.addEventListener("abort", () => reject(transaction.error));
+  });
+}
+
+const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));

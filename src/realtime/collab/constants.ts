@@ -1,0 +1,24 @@
+export const HEARTBEAT_MS = 30_000;
+/** Three heartbeats: whoever missed them all is gone, though the server may not have noticed. */
+export const AWARENESS_STALE_MS = 90_000;
+
+/** From here on the local copy's updates are put together, which keeps the next opening fast. */
+export const COMPACT_FROM = 300;
+/** Another window may hold the local copy open while it is to be deleted. */
+export const BLOCKED_DELETION_MS = 3_000;
+
+/** With one token: another refusal of the same token says nothing new. */
+export const AUTH_REBUILD_LIMIT = 1;
+export const SHUTDOWN_NOTICE_MS = 10_000;
+export const LONG_OFFLINE_MS = 30 * 60_000;
+
+/** An attempt that neither succeeds nor fails for this long is stuck. */
+export const WATCHDOG_MS = 15_000;
+
+/** Between the attempts to come back. A backend on the same machine is up again soon. */
+export const RECONNECTION = { delay: 500, minDelay: 500, factor: 1.5, maxDelay: 10_000, jitter: true };
+
+export const RELEASE_DELAY_MS = 3_000;
+export const TOKEN_RETRY_MS = 5_000;
+/** So long without live collaboration, though the backend answers otherwise, and documents are saved the older way. */
+export const DISCONNECT_LIMIT_MS = 60_000;

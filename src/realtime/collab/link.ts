@@ -1,0 +1,105 @@
+import { HocuspocusProvider } from "@hocuspocus/provider";
+import type { Doc } from "yjs";
+import { RECONNECTION, WATCHDOG_MS } from "./constants.ts";
+import { type AwarenessState, type CollabPeer, type OwnPresence, parseAwarenessStates } from "./presence.ts";
+
+interface LinkOptions {
+  url: string;
+  documentName: string;
+  document: Doc;
+  /** Asked at every connection, so that an old token is never used again. */
+  token: () => string;
+  presence: OwnPresence;
+}
+
+interface LinkEvents {
+  onAccepted(scope: string): void;
+  onRefused(reason: string): void;
+  onSynced(): void;
+  /** The server has every change. */
+  onConfirmed(): void;
+  /** Also after each attempt that failed; the next one follows by itself. */
+  onLost(closeCode: number): void;
+  /** An attempt neither succeeds nor fails. */
+  onStuck(): void;
+  onMessage(text: string): void;
+  onPeers(peers: readonly CollabPeer[]): void;
+}
+
+/** How a socket ends that broke. */
+const ABNORMAL_CLOSURE = 1006;
+
+/** One connection of a document to the server, which comes back by itself until it is ended. */
+export class DocumentLink {
+  readonly provider: HocuspocusProvider;
+  private readonly presence: OwnPresence;
+  private readonly events: LinkEvents;
+  private isOver = false;
+  private watchdog: ReturnType<typeof setInterval> | undefined;
+
+  /** Throws when the address can't be one. */
+  constructor({ url, documentName, document, token, presence }: LinkOptions, events: LinkEvents) {
+    const { protocol } = new URL(url);
+    if (protocol !== "ws:" && protocol !== "wss:") throw new Error(`"${url}" is no websocket address`);
+    this.provider = new HocuspocusProvider({ ...RECONNECTION, url, name: documentName, document, token });
+    this.presence = presence;
+    this.events = events;
+    this.follow(document.clientID);
+    presence.showOn(this.provider);
+    this.startWatchdog();
+  }
+
+  /** Doesn't wait for the next attempt. */
+  retryNow(): void {
+    void this.provider.connect();
+  }
+
+  end(): void {
+    this.isOver = true;
+    this.stopWatchdog();
+    this.presence.hide();
+    this.provider.disconnect();
+    this.provider.destroy();
+  }
+
+  private follow(ownClientId: number): void {
+    const { events } = this;
+    this.on<{ status: string }>("status", ({ status }) => {
+      if (status === "connecting") this.startWatchdog();
+    });
+    this.on<{ scope: string }>("authenticated", ({ scope }) => {
+      this.stopWatchdog();
+      this.presence.startHeartbeat();
+      events.onAccepted(scope);
+    });
+    this.on<{ event: { code?: number } }>("disconnect", ({ event }) => {
+      this.stopWatchdog();
+      this.presence.stopHeartbeat();
+      events.onLost(event.code ?? ABNORMAL_CLOSURE);
+    });
+    this.on<{ reason: string }>("authenticationFailed", ({ reason }) => events.onRefused(reason));
+    this.on("synced", () => events.onSynced());
+    this.on<{ number: number }>("unsyncedChanges", ({ number }) => {
+      if (number === 0) events.onConfirmed();
+    });
+    this.on<{ payload: string }>("stateless", ({ payload }) => events.onMessage(payload));
+    this.on<{ states: AwarenessState[] }>("awarenessChange", ({ states }) =>
+      events.onPeers(parseAwarenessStates(states, ownClientId)),
+    );
+  }
+
+  private on<Data>(event: string, react: (data: Data) => void): void {
+    this.provider.on(event, (data: Data) => {
+      if (!this.isOver) react(data);
+    });
+  }
+
+  private startWatchdog(): void {
+    this.stopWatchdog();
+    this.watchdog = setInterval(() => this.events.onStuck(), WATCHDOG_MS);
+  }
+
+  private stopWatchdog(): void {
+    clearInterval(this.watchdog);
+  }
+}

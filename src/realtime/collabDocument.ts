@@ -1,0 +1,159 @@
+import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from "react";
+import type { Doc } from "yjs";
+import type { ForceCloseMessage } from "#protocol/collab.ts";
+import { colorFromSeed } from "#src/ui/avatar.tsx";
+import { DISCONNECT_LIMIT_MS } from "./collab/constants.ts";
+import type { CollabPeer } from "./collab/presence.ts";
+import type { CollabProvider } from "./collab/provider.ts";
+import { type CollabLease, acquireSharedCollabProvider } from "./collab/registry.ts";
+import type { CollabProviderOptions, CollabProviderState } from "./collab/state.ts";
+import { CollabConnectionStatus, CollabStatus, isOnline } from "./collab/status.ts";
+import { type CollabSyncReason, resolveCollabSyncMode } from "./collab/syncMode.ts";
+import { useConnectionStateStore } from "./connectionState.ts";
+
+/**
+ * What editors of collaborative documents use. It brings the document library with it: only screens that load
+ * late may import this.
+ */
+
+export { type CollabLease, acquireSharedCollabProvider } from "./collab/registry.ts";
+export { type CollabSyncInput, type CollabSyncMode, resolveCollabSyncMode } from "./collab/syncMode.ts";
+
+export interface SharedCollab {
+  provider: CollabProvider | null;
+  status: CollabStatus;
+  connectionStatus: CollabConnectionStatus;
+  isOnline: boolean;
+  /** Another one after a reload. */
+  ydoc: Doc | null;
+  readOnly: boolean;
+  canEdit: boolean;
+  storeFailed: boolean;
+  peers: readonly CollabPeer[];
+  syncMode: "collab" | "legacy";
+  syncModeReason: CollabSyncReason | null;
+  forceCloseMessage: ForceCloseMessage | undefined;
+  /** As of the last change of status, for what the user is told when the document was closed. */
+  hasUnsyncedEdits: boolean;
+  /** Live collaboration has been away for too long, though the backend answers. */
+  disconnectTimedOut: boolean;
+  longOfflineDetected: boolean;
+  acknowledgeLongOffline(): void;
+  setAwareness(field: string, value: unknown): void;
+  /** For the user who doesn't want to wait for the next attempt. */
+  manualReconnect(): void;
+  /** For the button over a document that the server closed. */
+  reload(): void;
+}
+
+/** Opens a document together with everybody else who has it open. Without options it waits for them. */
+export function useSharedCollab(options: CollabProviderOptions | null | undefined): SharedCollab {
+  const provider = useSharedProvider(options);
+  const state = useSyncExternalStore(provider?.subscribe ?? neverChanges, provider?.getState ?? noState);
+  const { status, connectionStatus, forceCloseMessage, readOnly, ydoc } = state ?? NOT_OPEN;
+  const disconnectTimedOut = useDisconnectLimit(status);
+  const sync = resolveCollabSyncMode({
+    providerConfigured: Boolean(options),
+    status,
+    forceCloseCode: forceCloseMessage?.code,
+    disconnectTimedOut,
+    watchdogTriggerCount: state?.watchdogTriggerCount,
+  });
+
+  return {
+    provider,
+    status,
+    connectionStatus,
+    isOnline: isOnline(status),
+    ydoc,
+    readOnly,
+    canEdit: provider !== null && !readOnly && status !== CollabStatus.FORCE_CLOSED,
+    storeFailed: state?.storeFailed ?? false,
+    peers: state?.peers ?? NOBODY,
+    syncMode: sync.mode,
+    syncModeReason: sync.mode === "legacy" ? sync.reason : null,
+    forceCloseMessage,
+    hasUnsyncedEdits: provider?.hasUnsyncedEdits() ?? false,
+    disconnectTimedOut,
+    longOfflineDetected: state?.longOfflineDetected ?? false,
+    ...useActions(provider),
+  };
+}
+
+/** Who else is there, up to the last movement. `peers` of the hook above changes far less often. */
+export function useAwarenessPeers(provider: CollabProvider | null): readonly CollabPeer[] {
+  const [peers, setPeers] = useState(NOBODY);
+  // a reload opens another document, and its people come anew
+  const ydoc = useSyncExternalStore(provider?.subscribe ?? neverChanges, () => provider?.getYDoc());
+  useEffect(() => {
+    setPeers(provider?.getState().peers ?? NOBODY);
+    return provider?.subscribeAwareness(setPeers);
+  }, [provider, ydoc]);
+  return peers;
+}
+
+/** The colour in which others see this person's marks: that of their avatar. */
+export const collabUserColor = (userId: string): string => colorFromSeed(userId);
+
+function useSharedProvider(options: CollabProviderOptions | null | undefined): CollabProvider | null {
+  const key = options && JSON.stringify([options.serverUrl, options.documentName, options.user.id]);
+  const [held, setHeld] = useState<{ key: string; lease: CollabLease } | null>(null);
+  const acquire = useEffectEvent((key: string) => acquireSharedCollabProvider(key, options!));
+
+  useEffect(() => {
+    if (!key) return;
+    const lease = acquire(key);
+    setHeld({ key, lease });
+    return () => {
+      setHeld(null);
+      lease.release();
+    };
+  }, [key]);
+
+  const lease = held && held.key === key ? held.lease : null;
+  useEffect(() => {
+    if (options) lease?.update(options);
+  }, [lease, options]);
+  return lease?.provider ?? null;
+}
+
+/** Counts only while the backend answers otherwise: without it, saving the older way would fail just as well. */
+function useDisconnectLimit(status: CollabStatus): boolean {
+  const [isOver, setIsOver] = useState(false);
+  const isAway = status === CollabStatus.CONNECTING || status === CollabStatus.DISCONNECTED;
+  const isCounting = useConnectionStateStore((state) => state.phase === "connected") && isAway;
+  useEffect(() => {
+    if (!isAway) setIsOver(false);
+  }, [isAway]);
+  useEffect(() => {
+    if (!isCounting) return;
+    const timer = setTimeout(() => setIsOver(true), DISCONNECT_LIMIT_MS);
+    return () => clearTimeout(timer);
+  }, [isCounting]);
+  return isOver && isAway;
+}
+
+function useActions(provider: CollabProvider | null) {
+  return useMemo(
+    () => ({
+      acknowledgeLongOffline: () => provider?.acknowledgeLongOffline(),
+      setAwareness: (field: string, value: unknown) => provider?.setAwarenessField(field, value),
+      manualReconnect: () => void provider?.recoverConnection("manual"),
+      reload: () => provider?.reload(),
+    }),
+    [provider],
+  );
+}
+
+const NOBODY: readonly CollabPeer[] = [];
+
+const NOT_OPEN = {
+  status: CollabStatus.INITIAL,
+  connectionStatus: CollabConnectionStatus.CONNECTING,
+  forceCloseMessage: undefined,
+  readOnly: false,
+  ydoc: null,
+} as const;
+
+const neverChanges = () => () => undefined;
+const noState = (): CollabProviderState | null => null;

@@ -1,0 +1,71 @@
+import type { TFunction } from "i18next";
+import { create } from "zustand";
+import { CollabConnectionStatus, CollabStatus } from "./collab/status.ts";
+
+/** How the open collaborative documents stand, for screens that know nothing else of them. */
+
+export type CollabServiceTone = "muted" | "success" | "warning" | "destructive";
+
+export interface CollabService {
+  tone: CollabServiceTone;
+  textKey: string;
+}
+
+/** All of them in one: the worst speaks for the others. */
+export interface CollabServiceSummary {
+  tone: CollabServiceTone;
+  detail: string;
+}
+
+interface CollabServicesState {
+  /** By document key. */
+  services: Readonly<Record<string, CollabService>>;
+}
+
+export const useCollabServicesStore = create<CollabServicesState>()(() => ({ services: {} }));
+
+/** An editor that works in a way of its own, such as without live collaboration, says so here too. */
+export function reportCollabService(documentKey: string, service: CollabService | null): void {
+  useCollabServicesStore.setState((state) => {
+    if (state.services[documentKey]?.textKey === service?.textKey) return state;
+    const { [documentKey]: _before, ...others } = state.services;
+    return { services: service ? { ...others, [documentKey]: service } : others };
+  });
+}
+
+const SEVERITY: readonly CollabServiceTone[] = ["muted", "success", "warning", "destructive"];
+
+/** Nothing while no document is open. */
+export function summarizeCollabServices(
+  { services }: CollabServicesState,
+  translate: TFunction,
+): CollabServiceSummary | null {
+  const [worst] = Object.values(services).sort(
+    (one, other) => SEVERITY.indexOf(other.tone) - SEVERITY.indexOf(one.tone),
+  );
+  return worst ? { tone: worst.tone, detail: translate(worst.textKey) } : null;
+}
+
+const BY_STATUS: Record<CollabStatus, CollabService> = {
+  [CollabStatus.INITIAL]: { tone: "muted", textKey: "common:collab.statusInitial" },
+  [CollabStatus.CONNECTING]: { tone: "warning", textKey: "common:collab.statusConnecting" },
+  [CollabStatus.SYNCING]: { tone: "warning", textKey: "common:collab.statusSyncing" },
+  [CollabStatus.SYNCED]: { tone: "success", textKey: "common:collab.statusSynced" },
+  [CollabStatus.DISCONNECTED]: { tone: "destructive", textKey: "common:collab.statusDisconnected" },
+  [CollabStatus.FORCE_CLOSED]: { tone: "destructive", textKey: "common:collab.statusForceClosed" },
+};
+
+const STUCK: CollabService = { tone: "destructive", textKey: "common:ws.serviceCollabStuckConnecting" };
+
+export function describeCollabService(
+  status: CollabStatus,
+  connectionStatus: CollabConnectionStatus,
+): CollabService {
+  return connectionStatus === CollabConnectionStatus.STUCK_CONNECTING ? STUCK : BY_STATUS[status];
+}
+
+/** For a status that may not be known yet. */
+export function collabStatusLabel(status: string | null | undefined, translate: TFunction): string {
+  const service = BY_STATUS[status as CollabStatus] as CollabService | undefined;
+  return translate(service?.textKey ?? "common:ws.serviceCollabIdle");
+}
