@@ -43,6 +43,7 @@ button.primary { background: var(--accent-legible); color: hsl(var(--primary-for
 button.primary:hover { filter: brightness(0.94); }
 button:disabled { opacity: 0.5; pointer-events: none; }
 :focus-visible { outline: 2px solid var(--accent-legible); outline-offset: 1px; }
+dialog:focus-visible { outline: none; }
 
 input, select {
   height: 28px; min-width: 0; padding: 0 8px; border: 1px solid hsl(var(--border-strong)); border-radius: 6px;
