@@ -6,7 +6,9 @@ import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { accounts } from "./accounts/routes.ts";
+import { collaboration } from "./collab/collaboration.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
+import { createCollaborationDesk } from "./core/collaborationDesk.ts";
 import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
@@ -52,6 +54,7 @@ export async function createBackend(options: BackendOptions) {
     storage,
     clientErrors,
     system,
+    collaboration,
     // the last to close, so that the others' last events still go out
     gateway,
   ];
@@ -94,6 +97,7 @@ function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: (
     db,
     events: createEvents(),
     gateway: createGatewayDesk(),
+    collaboration: createCollaborationDesk(),
     notices: createNotices(dataDir, now),
     secrets,
     sessions: createSessions(db, secrets, now),

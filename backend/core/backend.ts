@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import type { CollaborationDesk } from "./collaborationDesk.ts";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
@@ -18,6 +19,7 @@ export interface Backend {
   db: Database;
   events: BackendEvents;
   gateway: GatewayDesk;
+  collaboration: CollaborationDesk;
   notices: Notices;
   secrets: Secrets;
   sessions: Sessions;

@@ -5,10 +5,10 @@ import { colorFromSeed } from "#src/ui/avatar.tsx";
 import { DISCONNECT_LIMIT_MS } from "./collab/constants.ts";
 import type { CollabPeer } from "./collab/presence.ts";
 import type { CollabProvider } from "./collab/provider.ts";
-import { type CollabLease, acquireSharedCollabProvider } from "./collab/registry.ts";
-import type { CollabProviderOptions, CollabProviderState } from "./collab/state.ts";
+import type { CollabProviderOptions } from "./collab/state.ts";
 import { CollabConnectionStatus, CollabStatus, isOnline } from "./collab/status.ts";
 import { type CollabSyncReason, resolveCollabSyncMode } from "./collab/syncMode.ts";
+import { CollabView } from "./collab/view.ts";
 import { useConnectionStateStore } from "./connectionState.ts";
 
 /**
@@ -48,8 +48,7 @@ export interface SharedCollab {
 
 /** Opens a document together with everybody else who has it open. Without options it waits for them. */
 export function useSharedCollab(options: CollabProviderOptions | null | undefined): SharedCollab {
-  const provider = useSharedProvider(options);
-  const state = useSyncExternalStore(provider?.subscribe ?? neverChanges, provider?.getState ?? noState);
+  const { provider, state } = useView(options);
   const { status, connectionStatus, forceCloseMessage, readOnly, ydoc } = state ?? NOT_OPEN;
   const disconnectTimedOut = useDisconnectLimit(status);
   const sync = resolveCollabSyncMode({
@@ -82,39 +81,23 @@ export function useSharedCollab(options: CollabProviderOptions | null | undefine
 
 /** Who else is there, up to the last movement. `peers` of the hook above changes far less often. */
 export function useAwarenessPeers(provider: CollabProvider | null): readonly CollabPeer[] {
-  const [peers, setPeers] = useState(NOBODY);
-  // a reload opens another document, and its people come anew
-  const ydoc = useSyncExternalStore(provider?.subscribe ?? neverChanges, () => provider?.getYDoc());
-  useEffect(() => {
-    setPeers(provider?.getState().peers ?? NOBODY);
-    return provider?.subscribeAwareness(setPeers);
-  }, [provider, ydoc]);
-  return peers;
+  return useSyncExternalStore(provider?.subscribeAwareness ?? neverChanges, provider?.getPeers ?? nobody);
 }
 
 /** The colour in which others see this person's marks: that of their avatar. */
 export const collabUserColor = (userId: string): string => colorFromSeed(userId);
 
-function useSharedProvider(options: CollabProviderOptions | null | undefined): CollabProvider | null {
-  const key = options && JSON.stringify([options.serverUrl, options.documentName, options.user.id]);
-  const [held, setHeld] = useState<{ key: string; lease: CollabLease } | null>(null);
-  const acquire = useEffectEvent((key: string) => acquireSharedCollabProvider(key, options!));
-
+function useView(options: CollabProviderOptions | null | undefined) {
+  const key = options ? JSON.stringify([options.serverUrl, options.documentName, options.user.id]) : null;
+  const [view] = useState(() => new CollabView());
+  const show = useEffectEvent((key: string) => view.show(key, options!));
+  useEffect(() => (key ? show(key) : undefined), [key]);
   useEffect(() => {
-    if (!key) return;
-    const lease = acquire(key);
-    setHeld({ key, lease });
-    return () => {
-      setHeld(null);
-      lease.release();
-    };
-  }, [key]);
+    if (options) view.update(options);
+  }, [view, options]);
 
-  const lease = held && held.key === key ? held.lease : null;
-  useEffect(() => {
-    if (options) lease?.update(options);
-  }, [lease, options]);
-  return lease?.provider ?? null;
+  const state = useSyncExternalStore(view.subscribe, () => view.stateOf(key));
+  return { state, provider: view.providerOf(key) };
 }
 
 /** Counts only while the backend answers otherwise: without it, saving the older way would fail just as well. */
@@ -123,13 +106,11 @@ function useDisconnectLimit(status: CollabStatus): boolean {
   const isAway = status === CollabStatus.CONNECTING || status === CollabStatus.DISCONNECTED;
   const isCounting = useConnectionStateStore((state) => state.phase === "connected") && isAway;
   useEffect(() => {
-    if (!isAway) setIsOver(false);
-  }, [isAway]);
-  useEffect(() => {
     if (!isCounting) return;
     const timer = setTimeout(() => setIsOver(true), DISCONNECT_LIMIT_MS);
     return () => clearTimeout(timer);
   }, [isCounting]);
+  useEffect(() => (isAway ? () => setIsOver(false) : undefined), [isAway]);
   return isOver && isAway;
 }
 
@@ -146,6 +127,7 @@ function useActions(provider: CollabProvider | null) {
 }
 
 const NOBODY: readonly CollabPeer[] = [];
+const nobody = () => NOBODY;
 
 const NOT_OPEN = {
   status: CollabStatus.INITIAL,
@@ -156,4 +138,3 @@ const NOT_OPEN = {
 } as const;
 
 const neverChanges = () => () => undefined;
-const noState = (): CollabProviderState | null => null;

@@ -89,7 +89,8 @@ const COLORS = [
   "#b0446a",
 ];
 
-function colorFromSeed(seed: string): string {
+/** The colour that stands for a person, wherever their name can't. */
+export function colorFromSeed(seed: string): string {
   return COLORS[stableHash(seed) % COLORS.length]!;
 }
 

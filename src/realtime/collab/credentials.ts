@@ -42,7 +42,7 @@ export class Credentials {
   present = (): string => (this.presented = this.token);
 
   refuse(): void {
-    this.refusal = { token: this.presented, rebuilds: this.refusal?.rebuilds ?? 0 };
+    this.refusal = { token: this.presented || this.token, rebuilds: this.refusal?.rebuilds ?? 0 };
   }
 
   countRebuild(): void {

@@ -17,10 +17,6 @@ export class Listeners<Message> {
     return () => this.listeners.delete(listener);
   }
 
-  clear(): void {
-    this.listeners.clear();
-  }
-
   tell(message: Message): void {
     for (const listener of this.listeners) {
       try {

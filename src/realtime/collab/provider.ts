@@ -49,6 +49,7 @@ export class CollabProvider {
 
   private readonly credentials: Credentials;
   private isAuthRebuildScheduled = false;
+  private peers: readonly CollabPeer[] = [];
   private generation = 0;
   private retryCount = 0;
   private offlineSince = 0;
@@ -80,10 +81,11 @@ export class CollabProvider {
   subscribe = (listener: (state: CollabProviderState) => void): (() => void) =>
     this.stateListeners.add(listener);
 
+  getPeers = (): readonly CollabPeer[] => this.peers;
+
   /** Tells who else is there after every change of theirs, also while they only move about. */
-  subscribeAwareness(listener: (peers: readonly CollabPeer[]) => void): () => void {
-    return this.awarenessListeners.add(listener);
-  }
+  subscribeAwareness = (listener: (peers: readonly CollabPeer[]) => void): (() => void) =>
+    this.awarenessListeners.add(listener);
 
   setAwarenessField(field: string, value: unknown): void {
     this.presence.set(field, value);
@@ -137,7 +139,6 @@ export class CollabProvider {
     this.endWaiting();
     this.destroyProviderOnly();
     this.document.end();
-    this.awarenessListeners.clear();
     this.offlineSince = 0;
     this.publish(initialState(this.document.ydoc, this.generation));
   }
@@ -182,7 +183,13 @@ export class CollabProvider {
 
   /** Opens a document again that the server closed. What was edited here is kept, unless it belongs to the past. */
   reload(): void {
+    const { hasUnsyncedEdits, isKept } = this.document;
     if (this.state.forceCloseMessage?.reason === "document_restored") return void this.forceReconnect();
+    if (hasUnsyncedEdits && !isKept) {
+      // without a copy to load, the document itself has to go on
+      this.updateState({ status: CollabStatus.DISCONNECTED, forceCloseMessage: undefined });
+      return this.forceRebuildProvider("manual");
+    }
     this.disconnect();
     this.reconnect();
   }
@@ -459,6 +466,7 @@ export class CollabProvider {
   }
 
   private showPeers(peers: readonly CollabPeer[]): void {
+    this.peers = peers;
     if (computePeersFingerprint(peers) !== computePeersFingerprint(this.state.peers))
       this.updateState({ peers });
     this.awarenessListeners.tell(peers);

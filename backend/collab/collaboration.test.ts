@@ -1,0 +1,258 @@
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import {
+  ORGANIZATION,
+  ORGANIZATION_EVENT,
+  ORGANIZATION_MEMBER,
+  type OrganizationRecord,
+  type OrganizationRole,
+} from "#protocol/api/organization.ts";
+import { COLLAB_PATH } from "#protocol/collab.ts";
+import { CollabProvider } from "#src/realtime/collabProvider.ts";
+import { delay } from "#src/services/flow.ts";
+import { MINUTE } from "../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+let endings: (() => unknown)[];
+beforeEach(async () => {
+  vi.spyOn(console, "info").mockImplementation(() => undefined);
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  endings = [];
+  backend = await startTestBackend();
+});
+afterEach(async () => {
+  for (const end of endings.reverse()) await end();
+  await backend.close();
+});
+
+/** A team and a document of its own. */
+async function team() {
+  const owner = await backend.signUp();
+  const as = (method: string, path: string, body?: object) =>
+    backend.request<OrganizationRecord>(method, path, { token: owner.token, body });
+  const { id } = (await as("POST", ORGANIZATION.CREATE, { name: "Writers" })).data!;
+  return {
+    owner,
+    documentName: `org/${id}/notes`,
+    async add(role: OrganizationRole) {
+      const person = await backend.signUp();
+      await as("POST", ORGANIZATION_MEMBER.ADD(id), { user_id: person.id, role });
+      return person;
+    },
+    setRole: ({ id: userId }: TestPerson, role: OrganizationRole) =>
+      as("PUT", ORGANIZATION_MEMBER.UPDATE(id, userId), { role }),
+    remove: ({ id: userId }: TestPerson) => as("DELETE", ORGANIZATION_MEMBER.REMOVE(id, userId)),
+  };
+}
+
+interface OpenOptions {
+  /** The machine keeps a copy. All windows of this test share one machine: only one of them can have it. */
+  hasCopy?: boolean;
+  /** Answers the server's wish for a renewed token. */
+  renews?: boolean;
+}
+
+/** The person's window with the document. */
+function open(
+  person: TestPerson,
+  documentName: string,
+  { hasCopy = false, renews = true }: OpenOptions = {},
+) {
+  const provider = new CollabProvider({
+    serverUrl: backend.url.replace("http", "ws") + COLLAB_PATH.docs,
+    documentName,
+    token: person.token,
+    user: { id: person.id, name: person.phone, color: "#888" },
+    enableIndexedDB: hasCopy,
+    onTokenRefreshRequired: () => void (renews && renew()),
+  });
+  async function renew() {
+    const { refresh_token } = person;
+    const { data } = await backend.request<LoginResult>("POST", AUTH.REFRESH, { body: { refresh_token } });
+    Object.assign(person, data);
+    provider.updateToken(data!.access_token);
+  }
+  provider.connect();
+  endings.push(() => provider.disconnect());
+  return {
+    provider,
+    renew,
+    state: () => provider.getState(),
+    write: (text: string) => provider.getYDoc().getText("body").insert(0, text),
+    text: () => provider.getYDoc().getText("body").toString(),
+  };
+}
+
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 8_000, interval: 10 });
+
+type Window = ReturnType<typeof open>;
+
+const synced = (...windows: Window[]) =>
+  eventually(() => {
+    for (const { state, provider } of windows) {
+      expect(state().status).toBe("synced");
+      expect(provider.hasUnsyncedEdits()).toBe(false);
+    }
+  });
+
+/** Some time later the server looks at its visitors, as it does at every change of members. */
+function review(milliseconds: number) {
+  backend.skip(milliseconds);
+  const type = ORGANIZATION_EVENT.MEMBERSHIP_CHANGED;
+  backend.events.publish({ type, payload: {}, audience: { userId: "somebody" } });
+}
+
+it("loses no edit of two people through an expired token, a crash of the server and a time offline", async () => {
+  const { owner, documentName, add } = await team();
+  const colleague = await add("editor");
+  const travelling = open(owner, documentName, { hasCopy: true });
+  const staying = open(colleague, documentName);
+  await synced(travelling, staying);
+  travelling.write("one ");
+  staying.write("two ");
+  await synced(travelling, staying);
+
+  // the first window closes in the middle of a word, without a way to the server
+  travelling.provider.getProvider()!.disconnect();
+  travelling.write("three ");
+  await travelling.provider.flushToIndexedDB();
+  travelling.provider.disconnect();
+
+  backend.skip(31 * MINUTE);
+  staying.write("four ");
+  await synced(staying);
+  await backend.crash();
+  staying.write("five ");
+
+  const back = open(owner, documentName, { hasCopy: true });
+  back.write("six ");
+  await synced(back, staying);
+  await eventually(() => expect(back.text()).toBe(staying.text()));
+  expect(back.text().trim().split(" ").sort()).toEqual(["five", "four", "one", "six", "three", "two"]);
+
+  // and all of it is on the server's disk
+  for (const { provider } of [back, staying]) provider.disconnect();
+  const later = open(colleague, documentName);
+  await synced(later);
+  expect(later.text()).toBe(back.text());
+});
+
+it("has on disk whatever it confirmed", async () => {
+  const { owner, documentName } = await team();
+  const closing = open(owner, documentName);
+  await synced(closing);
+  closing.write("confirmed");
+  await eventually(() => expect(closing.provider.hasUnsyncedEdits()).toBe(false));
+  closing.provider.disconnect();
+  await backend.crash();
+
+  const later = open(owner, documentName);
+  await synced(later);
+  expect(later.text()).toBe("confirmed");
+});
+
+it("renews tokens that run out, time and again, without ending the connection", async () => {
+  const { owner, documentName } = await team();
+  const { provider, state } = open(owner, documentName);
+  const sent = vi.spyOn(provider, "sendStateless");
+  await eventually(() => expect(state().status).toBe("synced"));
+  for (let hour = 0; hour < 2; hour++) {
+    sent.mockClear();
+    review(30 * MINUTE);
+    // the old one at once, the renewed one after it
+    await eventually(() => expect(sent).toHaveBeenCalledTimes(2));
+    await delay(50);
+    review(2 * MINUTE);
+    await delay(50);
+    expect(state()).toMatchObject({ status: "synced", providerGeneration: 0 });
+  }
+});
+
+it("recovers from refused tokens as often as it takes, as soon as there is a renewed one", async () => {
+  const { owner, documentName } = await team();
+  const window = open(owner, documentName, { renews: false });
+  await synced(window);
+  for (const text of ["one ", "two "]) {
+    review(30 * MINUTE);
+    review(2 * MINUTE);
+    await eventually(() =>
+      expect(window.state()).toMatchObject({ status: "disconnected", lastError: "auth_failed" }),
+    );
+    window.write(text);
+    await window.renew();
+    await synced(window);
+  }
+  // the connection that stands takes the next one as if nothing had happened
+  const { providerGeneration } = window.state();
+  review(30 * MINUTE);
+  await delay(50);
+  await window.renew();
+  await delay(50);
+  review(2 * MINUTE);
+  await delay(50);
+  expect(window.state()).toMatchObject({ status: "synced", providerGeneration });
+
+  const later = open(owner, documentName);
+  await eventually(() => expect(later.text()).toBe("two one "));
+});
+
+it("opens documents to those who may have them, and says why to the others", async () => {
+  const { owner, documentName, add } = await team();
+  const [writer, reader] = [open(owner, documentName), open(await add("viewer"), documentName)];
+  const stranger = open(await backend.signUp(), documentName);
+  const lost = open(owner, "notes");
+  await synced(writer);
+  await eventually(() => expect(reader.state()).toMatchObject({ status: "synced", readOnly: true }));
+  for (const [window, reason, text] of [
+    [stranger, "permission_denied", "You do not have permission to access this collaborative resource"],
+    [lost, "document_not_found", "Document not found or has been deleted"],
+  ] as const)
+    await eventually(() =>
+      expect(window.state()).toMatchObject({
+        status: "force-closed",
+        forceCloseMessage: { reason, message: text },
+      }),
+    );
+
+  reader.write("graffiti ");
+  writer.write("welcome ");
+  await eventually(() => expect(reader.text()).toContain("welcome"));
+  expect(writer.text()).toBe("welcome ");
+});
+
+it("follows changes of rights while a document is open", async () => {
+  const { owner, documentName, add, setRole, remove } = await team();
+  const member = await add("editor");
+  const [boss, { state, write }] = [open(owner, documentName), open(member, documentName)];
+  await eventually(() => expect(state()).toMatchObject({ status: "synced", readOnly: false }));
+
+  await setRole(member, "viewer");
+  await eventually(() => expect(state()).toMatchObject({ status: "synced", readOnly: true }));
+  write("too late");
+  await setRole(member, "editor");
+  review(0);
+  await eventually(() => expect(state()).toMatchObject({ status: "synced", readOnly: false }));
+  // what was typed meanwhile is still theirs, and now they may
+  await eventually(() => expect(boss.text()).toBe("too late"));
+
+  await remove(member);
+  await eventually(() =>
+    expect(state()).toMatchObject({
+      status: "force-closed",
+      forceCloseMessage: { reason: "permission_changed" },
+    }),
+  );
+});
+
+it("closes a document that grew too large, for good", async () => {
+  const { owner, documentName } = await team();
+  const first = open(owner, documentName);
+  await synced(first);
+  first.write("x".repeat(13 * 1024 * 1024));
+  const tooLarge = { status: "force-closed", forceCloseMessage: { reason: "document_too_large" } };
+  await eventually(() => expect(first.state()).toMatchObject(tooLarge));
+  const second = open(owner, documentName);
+  await eventually(() => expect(second.state()).toMatchObject(tooLarge));
+});

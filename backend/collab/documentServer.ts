@@ -1,0 +1,122 @@
+import type { IncomingMessage } from "node:http";
+import { Hocuspocus } from "@hocuspocus/server";
+import type { WebSocket } from "ws";
+import { COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
+import type { Backend } from "../core/backend.ts";
+import { textIn } from "../core/failure.ts";
+import { createKeeper } from "./keeper.ts";
+import {
+  COMPACT_AFTER,
+  DOCUMENT_BYTES,
+  FAREWELL_TIME,
+  MESSAGE_BYTES,
+  PING_EVERY,
+  SILENCE_TIME,
+} from "./limits.ts";
+import { judgeByOrganization } from "./rights.ts";
+import { createDocumentStorage } from "./storage.ts";
+import { type Visit, type Visitor, createReception, tell, visitsOf } from "./visits.ts";
+
+/** Brings together the people who edit the documents of one kind, on that kind's websocket path. */
+export function serveDocuments(backend: Backend, kind: CollabKind) {
+  const judgeByName = judgeByOrganization(backend.sessions);
+  const reception = createReception(backend, (who, name) =>
+    (backend.collaboration.judgeOf(kind) ?? judgeByName)(who, name),
+  );
+  const storage = createDocumentStorage(backend.db, kind);
+  const keeper = createKeeper(storage, {
+    onBehind: (document) => visitsOf(document).forEach(tellStoreFailed),
+    onCaughtUp(document) {
+      visitsOf(document).forEach((visit) => tell(visit, { type: COLLAB_MESSAGE.STORE_RECOVERED }));
+      void server.unloadDocument(document); // which stays as long as somebody has it open
+    },
+    onTooLarge: (document) =>
+      visitsOf(document).forEach((visit) => reception.end(visit, "DOCUMENT_TOO_LARGE")),
+  });
+  const sockets = new Set<WebSocket>();
+
+  const server = new Hocuspocus<Visitor>({
+    quiet: true,
+    timeout: SILENCE_TIME,
+    debounce: COMPACT_AFTER.pause,
+    maxDebounce: COMPACT_AFTER.atMost,
+
+    async onAuthenticate({ token, documentName, connectionConfig, context: { language } }) {
+      const { visitor, readOnly } = reception.admit(token, documentName, language);
+      if (storage.sizeOf(documentName) > DOCUMENT_BYTES)
+        throw reception.refusal("DOCUMENT_TOO_LARGE", language);
+      connectionConfig.readOnly = readOnly;
+      return visitor;
+    },
+    onLoadDocument: async ({ documentName }) => storage.load(documentName),
+    afterLoadDocument: async ({ document }) => keeper.follow(document),
+    async connected({ connection }) {
+      if (keeper.isBehind(connection.document)) tellStoreFailed(connection);
+    },
+    onStateless: async ({ connection, payload }) => reception.renew(connection, payload),
+    onStoreDocument: async ({ document }) => keeper.store(document),
+    async beforeUnloadDocument({ document }) {
+      if (keeper.isBehind(document)) throw new Error(`"${document.name}" stays in memory until it is stored`);
+    },
+  });
+
+  const closePath = backend.upgrades.serve(COLLAB_PATH[kind], receive, { maxMessageBytes: MESSAGE_BYTES });
+
+  return {
+    /** Makes storage, tokens and rights count for open documents as they are now. */
+    review() {
+      keeper.catchUp();
+      for (const visit of allVisits()) reception.review(visit);
+    },
+
+    signOut(sessionId: string) {
+      for (const visit of allVisits())
+        if (visit.context.who.sessionId === sessionId) reception.end(visit, "AUTH_FAILED");
+    },
+
+    async stop() {
+      for (const visit of allVisits()) tell(visit, { type: COLLAB_MESSAGE.SERVER_SHUTDOWN });
+      server.flushPendingStores();
+      for (const socket of sockets) socket.close(1001, "server shutting down");
+      await allPutAway();
+      for (const socket of sockets) socket.terminate();
+      closePath();
+    },
+  };
+
+  function receive(socket: WebSocket, request: IncomingMessage) {
+    const language = request.headers["accept-language"] ?? "en";
+    const client = server.handleConnection(socket, new Request(backend.url()), { language } as Visitor);
+    const pings = setInterval(() => socket.ping(), PING_EVERY);
+    sockets.add(socket);
+    socket.on("pong", () => client.touch());
+    socket.on("message", (data: Buffer) => client.handleMessage(data));
+    socket.on("close", (code, reason) => {
+      sockets.delete(socket);
+      clearInterval(pings);
+      client.handleClose({ code, reason: reason.toString() });
+    });
+    // a socket carries one document, and its page only comes back once the socket is gone
+    client.onClose(() => socket.close());
+  }
+
+  function allVisits(): Visit[] {
+    return [...server.documents.values()].flatMap(visitsOf);
+  }
+
+  async function allPutAway() {
+    const deadline = Date.now() + FAREWELL_TIME;
+    while ((sockets.size > 0 || server.documents.size > 0) && Date.now() < deadline)
+      await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}
+
+function tellStoreFailed(visit: Visit) {
+  const message = textIn(visit.context.language, STORE_FAILED);
+  tell(visit, { type: COLLAB_MESSAGE.STORE_FAILED, message });
+}
+
+const STORE_FAILED = {
+  zh: "保存失败——编辑内容已在本地保留，但尚未保存到服务器",
+  en: "Save failed — edits are preserved locally but not yet saved to server",
+};

@@ -1,0 +1,21 @@
+import { MINUTE, SECOND } from "../core/time.ts";
+
+/** A whole document has to fit into one message of a first synchronisation. */
+export const DOCUMENT_BYTES = 12 * 1024 * 1024;
+export const MESSAGE_BYTES = 16 * 1024 * 1024;
+
+/** Every edit is stored at once; this is how long they are collected before they become one state. */
+export const COMPACT_AFTER = { pause: 5 * SECOND, atMost: MINUTE };
+
+/** How soon a fallen role, a token that runs out or a full disk is noticed. */
+export const REVIEW_EVERY = 2 * SECOND;
+
+/** Clients are asked for a renewed token this long before theirs runs out, and have as long to send it. */
+export const RENEWAL_TIME = MINUTE;
+
+/** Windows in the background speak rarely, but their browser answers pings. */
+export const PING_EVERY = 20 * SECOND;
+export const SILENCE_TIME = MINUTE;
+
+/** Open documents get this long to be put away when the server stops. */
+export const FAREWELL_TIME = SECOND / 2;

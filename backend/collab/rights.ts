@@ -1,0 +1,18 @@
+import type { CollabJudge } from "../core/collaborationDesk.ts";
+import type { Sessions } from "../core/session.ts";
+
+const NAME_WITH_ORGANIZATION = /^org\/([^/]+)\/./;
+
+/**
+ * Judges documents that belong to no area of their own: their name says whose they are, as in
+ * "org/<organization id>/notes". Members edit them, viewers read them, and they exist once somebody opens them.
+ */
+export function judgeByOrganization(sessions: Sessions): CollabJudge {
+  return ({ userId }, documentName) => {
+    const organizationId = NAME_WITH_ORGANIZATION.exec(documentName)?.[1];
+    if (!organizationId) return "DOCUMENT_NOT_FOUND";
+    const role = sessions.roleIn(organizationId, userId);
+    if (!role) return "PERMISSION_DENIED";
+    return role === "viewer" ? "read" : "write";
+  };
+}
