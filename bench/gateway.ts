@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { build, preview } from "vite";
 import { startTestBackend, type TestBackend } from "../backend/testing.ts";
+import type { Bench } from "../scripts/bench.ts";
 import { openCuttableLink } from "../tests/cuttableLink.ts";
 import type { ProbeOptions } from "./pages/gateway.ts";
 
@@ -13,19 +14,17 @@ type Link = Awaited<ReturnType<typeof openCuttableLink>>;
 const PER_SECOND = 12_000;
 const PAGES_PORT = 48_610;
 
-/** One page, the real backend, and a link between them that is cut on purpose. */
-export default async function measureGateway(): Promise<Record<string, string>> {
+/** One page, a real backend of its own, and a link between them that is cut on purpose. */
+export default async function measureGateway({ browser }: Pick<Bench, "browser">) {
   const backend = await startTestBackend();
   const link = await openCuttableLink(backend.url);
   const pages = await servePages();
-  const browser = await chromium.launch({
-    executablePath: process.env.NORVANE_BROWSER ?? "/usr/bin/chromium",
-  });
+  const context = await browser.newContext();
   try {
     const { token } = await backend.signUp();
     backend.gateway.judgeTopics("bench", () => true);
     const open = async (topics: string[], options: Partial<ProbeOptions> = {}) => {
-      const page = await openProbe(await browser.newPage());
+      const page = await openProbe(await context.newPage());
       await page.evaluate((given) => window.gatewayProbe.connect(given), {
         ...options,
         wsBaseUrl: link.url,
@@ -41,7 +40,7 @@ export default async function measureGateway(): Promise<Record<string, string>> 
       ...(await measureCuts(await open(topicNames("cuts", 100), { reconnectMaxDelayMs: 500 }), link)),
     };
   } finally {
-    await browser.close();
+    await context.close();
     await pages.close();
     await link.close();
     await backend.close();
@@ -55,6 +54,9 @@ interface Setup {
 
 async function measureIntake({ page, publish }: Setup): Promise<Record<string, string>> {
   const total = 10 * PER_SECOND;
+  await pause(3_000);
+  // what the machine does to the frames of a page that has nothing to do
+  const { longestFrameMs: atRest } = await page.evaluate(() => window.gatewayProbe.read());
   await page.evaluate(() => window.gatewayProbe.reset());
   const startedAt = Date.now();
   await publishSteadily(total, publish);
@@ -62,7 +64,7 @@ async function measureIntake({ page, publish }: Setup): Promise<Record<string, s
   const perSecond = Math.round((received / (lastAt - startedAt)) * 1_000);
   return {
     "gateway: envelopes taken by one page": `${perSecond.toLocaleString("en")} a second`,
-    "gateway: longest frame meanwhile": `${Math.round(longestFrameMs)} ms`,
+    "gateway: longest frame meanwhile": `${Math.round(longestFrameMs)} ms (at rest ${Math.round(atRest)} ms)`,
   };
 }
 
