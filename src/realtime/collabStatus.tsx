@@ -154,8 +154,8 @@ export function useForceCloseTexts(): Pick<
   return {
     title: t("collab.forceCloseTitle", "连接已断开"),
     reloadLabel: t("collab.forceCloseReload", "重新加载"),
-    unsavedHint: t("collab.forceCloseUnsaved", "最近的编辑已保存在本地，连接恢复后会自动同步。"),
-    safeHint: t("collab.forceCloseSafe", "所有内容都已保存。"),
+    unsavedHint: t("collab.forceCloseUnsaved", "最近的编辑已保存在本地，连接恢复后会自动同步"),
+    safeHint: t("collab.forceCloseSafe", "所有内容都已保存"),
   };
 }
 

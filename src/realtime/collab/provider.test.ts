@@ -1,36 +1,14 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { CollabProvider } from "./provider.ts";
 import type { CollabProviderOptions } from "./state.ts";
+import { optionsOf, withSilentServer } from "./testing.ts";
 
-/** Never answers: what the server would say is said by the tests. */
-class SilentSocket extends EventTarget {
-  static readonly OPEN = 1;
-  readyState = 0;
-  close() {}
-  send() {}
-}
-
+withSilentServer();
 const providers = new Array<CollabProvider>();
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.stubGlobal("WebSocket", SilentSocket);
-  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
-});
-afterEach(() => {
-  for (const provider of providers.splice(0)) provider.disconnect();
-  vi.useRealTimers();
-  vi.unstubAllGlobals();
-});
+afterEach(() => providers.splice(0).forEach((provider) => provider.disconnect()));
 
 function open(options: Partial<CollabProviderOptions> = {}) {
-  const provider = new CollabProvider({
-    serverUrl: "ws://127.0.0.1:9/collaboration",
-    documentName: "notes",
-    token: "first",
-    user: { id: "me", name: "Me", color: "#888" },
-    enableIndexedDB: false,
-    ...options,
-  });
+  const provider = new CollabProvider({ ...optionsOf("notes"), ...options });
   providers.push(provider);
   provider.connect();
   const say = (message: object) => provider.handleStatelessMessage(JSON.stringify(message));

@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, vi } from "vitest";
+import { runAllResetActions } from "#src/services/resets.ts";
+import type { CollabProviderOptions } from "./state.ts";
+
+/** Never answers. */
+class SilentSocket extends EventTarget {
+  readyState = 0;
+  close() {}
+  send() {}
+}
+
+/** For tests that only need connections to exist. Time stands still until they move it. */
+export function withSilentServer(): void {
+  beforeEach(() => {
+    vi.useFakeTimers();
+    vi.stubGlobal("WebSocket", SilentSocket);
+    for (const level of ["info", "warn"] as const)
+      vi.spyOn(console, level).mockImplementation(() => undefined);
+  });
+  afterEach(async () => {
+    await runAllResetActions("logout");
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+}
+
+export const optionsOf = (documentName: string): CollabProviderOptions => ({
+  serverUrl: "ws://127.0.0.1:9/collaboration",
+  documentName,
+  token: "first",
+  user: { id: "me", name: "Me", color: "#888" },
+  enableIndexedDB: false,
+});
