@@ -13,6 +13,7 @@ export class SignIn {
   /** Refused for good: the same sign-in would be refused again. */
   failed = false;
   private readonly options: () => GatewayClientOptions;
+  private given: GatewayAuthContext | undefined;
 
   constructor(options: () => GatewayClientOptions) {
     this.options = options;
@@ -45,7 +46,7 @@ export class SignIn {
   }
 
   forget(): void {
-    this.context = this.connectionKey = undefined;
+    this.context = this.given = this.connectionKey = undefined;
     this.failed = false;
   }
 
@@ -71,10 +72,12 @@ export class SignIn {
     });
   }
 
+  /** What the server has told stays, unless the owner says otherwise. */
   private adopt(next: GatewayAuthContext): void {
-    const { context } = this;
-    if (next.token !== context?.token || next.organizationId !== context.organizationId) this.failed = false;
-    this.context = { organizationIds: context?.organizationIds ?? [], ...next };
+    const isOther = next.token !== this.given?.token || next.organizationId !== this.given.organizationId;
+    if (isOther) this.failed = false;
+    this.given = next;
+    this.context = { ...this.context, ...next };
   }
 
   private setOrganizationIds(ids: unknown[]): void {

@@ -1,0 +1,232 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { GATEWAY_ERROR, type GatewayMessage } from "#protocol/gateway.ts";
+import { FakeGateway, ok, refusal, silence } from "./fakeGateway.ts";
+import type { GatewayClientOptions } from "./types.ts";
+
+let server: FakeGateway;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  server = new FakeGateway();
+});
+afterEach(() => vi.useRealTimers());
+
+/** Lets everything happen that needs no time. */
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+function connect(options: Partial<GatewayClientOptions> = {}) {
+  const client = server.connectClient(options);
+  const events = new Array<GatewayMessage>();
+  client.addListener((message) => void events.push(message));
+  return { client, events, ids: () => events.map((event) => event.event_id) };
+}
+
+describe("signing in", () => {
+  it("opens one connection for requests that come together, and sends them in order", async () => {
+    const { client } = connect();
+    const results = await Promise.all([client.request("a"), client.request("b")]);
+    expect(results.map(({ ok: isOk }) => isOk)).toEqual([true, true]);
+    expect(server.sockets).toHaveLength(1);
+    expect(server.received.map(({ type }) => type)).toEqual(["auth", "a", "b"]);
+  });
+
+  it("starts over with a new token, and tells those who still waited on the old connection", async () => {
+    let token = "token-1";
+    const { client } = connect({ getAuth: () => ({ token }) });
+    server.answers["slow"] = silence;
+    await client.connect();
+    const waiting = client.request("slow");
+    await settle();
+    token = "token-2";
+    const next = await client.request("next");
+    expect(await waiting).toMatchObject({ ok: false, error: { code: "WS_AUTH_CHANGED" } });
+    expect(next.ok).toBe(true);
+    expect(server.all("auth").map(({ payload }) => payload["access_token"])).toEqual(["token-1", "token-2"]);
+  });
+
+  it.each([
+    { name: "a token that counts for nothing", answer: refusal(GATEWAY_ERROR.UNAUTHENTICATED), told: "auth" },
+    {
+      name: "a refused organisation",
+      answer: refusal(GATEWAY_ERROR.ORGANIZATION_ACCESS_DENIED),
+      told: "org",
+    },
+    { name: "a fault of the server", answer: refusal(GATEWAY_ERROR.INTERNAL), told: "error", returns: true },
+    { name: "no answer", answer: undefined, told: "error", returns: true },
+    {
+      name: "an expired token without a successor",
+      answer: refusal(GATEWAY_ERROR.TOKEN_EXPIRED),
+      told: "auth",
+    },
+  ])("after $name it tells the right one and comes back only where that helps", async (refused) => {
+    server.answers["auth"] = () => refused.answer;
+    const told = new Array<string>();
+    const { client } = connect({
+      refreshAuth: async () => null,
+      onAuthFailed: () => void told.push("auth"),
+      onOrganizationAccessDenied: () => void told.push("org"),
+      onError: () => void told.push("error"),
+    });
+    const connected = client.connect();
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await connected).toBe(false);
+    expect(told[0]).toBe(refused.told);
+    await vi.advanceTimersByTimeAsync(2_000);
+    expect(server.sockets.length > 1).toBe(refused.returns ?? false);
+  });
+
+  it("renews an expired token instead of giving up the sign-in", async () => {
+    let token = "old";
+    server.answers["auth"] = ({ payload }) =>
+      payload["access_token"] === "old" ? refusal(GATEWAY_ERROR.TOKEN_EXPIRED) : ok("auth");
+    const refreshAuth = vi
+      .fn()
+      .mockRejectedValueOnce(new Error("no network"))
+      .mockImplementation(async () => ({ token: (token = "new") }));
+    const onAuthFailed = vi.fn();
+    const { client } = connect({ getAuth: () => ({ token }), refreshAuth, onAuthFailed });
+    expect(await client.connect()).toBe(false);
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(client.isConnected()).toBe(true);
+    expect(onAuthFailed).not.toHaveBeenCalled();
+  });
+
+  it("stays away after a revocation until there is another sign-in", async () => {
+    let token = "token-1";
+    const onAuthFailed = vi.fn();
+    const { client, events } = connect({ getAuth: () => ({ token }), onAuthFailed });
+    await client.connect();
+    server.push({ type: "auth.revoke", payload: { code: "SIGNED_OUT" } });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(onAuthFailed).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ code: "SIGNED_OUT" }));
+    expect(events.map(({ type }) => type)).toEqual(["auth.revoke"]);
+    expect(await client.connect()).toBe(false);
+    token = "token-2";
+    expect(await client.connect()).toBe(true);
+  });
+});
+
+describe("the link", () => {
+  const delays = (options: Partial<GatewayClientOptions> = {}) => {
+    const found = new Array<number>();
+    vi.spyOn(Math, "random").mockReturnValue(0.5);
+    return { found, ...connect({ ...options, onReconnecting: (_, delay) => void found.push(delay) }) };
+  };
+
+  it("is tried again ever more slowly, and soon again once it has held", async () => {
+    const { client, found } = delays();
+    await client.connect();
+    server.state = "down";
+    server.socket.drop();
+    await vi.advanceTimersByTimeAsync(8_000);
+    expect(found).toEqual([500, 1_000, 2_000, 4_000, 8_000]);
+    server.state = "up";
+    await vi.advanceTimersByTimeAsync(8_000);
+    expect(client.isConnected()).toBe(true);
+
+    server.socket.drop();
+    expect(found.at(-1)).toBe(16_000);
+    await vi.advanceTimersByTimeAsync(16_000 + 3_000);
+    server.socket.drop();
+    expect(found.at(-1)).toBe(500);
+  });
+
+  it("is given up when it stops answering, without waiting for the platform to notice", async () => {
+    const { client } = connect();
+    const onReconnected = vi.fn();
+    client.onReconnectedEvent(onReconnected);
+    await client.connect();
+    server.answers["ping"] = silence;
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.sockets.length).toBeGreaterThan(1);
+    expect(onReconnected).toHaveBeenCalled();
+  });
+
+  it("is tried again when it never opens", async () => {
+    server.state = "lost";
+    const { client } = connect();
+    const connected = client.connect();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(await connected).toBe(false);
+    server.state = "up";
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(client.isConnected()).toBe(true);
+  });
+
+  it("stays closed when closed on purpose, and then comes back with its topics", async () => {
+    const { client, ids } = connect();
+    await client.connect();
+    await client.subscribe(["t"]);
+    server.event("t", "5-0");
+    client.close();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.sockets).toHaveLength(1);
+
+    server.answers["subscribe"] = () => ok("subscribe", { boundary_cursors: { t: "7-0" } });
+    server.answers["resume"] = ({ payload }) => {
+      expect(payload).toEqual({ cursors: { t: "5-0" } });
+      server.event("t", "7-0", { _delivery: "replay" });
+      return ok("resume", { replayed: 1 });
+    };
+    expect(await client.connect()).toBe(true);
+    expect(ids()).toEqual(["5-0", "7-0"]);
+  });
+});
+
+describe("answers", () => {
+  it.each([
+    [
+      { error_code: "FULL", retryable: false },
+      "FULL",
+      "request rejected: do.nak (error_code=FULL, retryable=false)",
+    ],
+    [{}, "NAK", "request rejected: do.nak"],
+    [{ error_code: "FULL", error_message: "no room", message: "x" }, "FULL", "no room"],
+  ])("says why a request was rejected: %o", async (payload, code, message) => {
+    server.answers["do"] = () => ({ type: "do.nak", payload });
+    const { client } = connect();
+    expect(await client.request("do")).toMatchObject({
+      ok: false,
+      type: "do.nak",
+      error: { code, message },
+      payload,
+    });
+  });
+
+  it("sends a message that slept too long once more, with a new id", async () => {
+    server.answers["do"] = () => refusal(GATEWAY_ERROR.SCHEMA_INVALID, { field: "ts" });
+    const { client } = connect();
+    expect((await client.request("do")).ok).toBe(false);
+    expect(new Set(server.all("do").map(({ request_id }) => request_id)).size).toBe(2);
+  });
+
+  it("drops what is no message, repeats and stray answers, and lives on", async () => {
+    const errors = new Array<string>();
+    const { client, events, ids } = connect({ onError: ({ message }) => void errors.push(message) });
+    await client.connect();
+    for (const frame of ["{", "null", "[]", '"text"', '{"payload":{}}', new Uint8Array([1, 255]).buffer])
+      server.socket.deliver(frame);
+    expect(errors).toEqual(Array(6).fill("WS message parse failed"));
+
+    for (const id of ["2-0", "2-0", "1-0", "2-0"]) server.event("any", id);
+    server.push({ type: "tick" });
+    server.socket.deliver(new TextEncoder().encode('{"type":"as.bytes"}').buffer);
+    expect(ids()).toEqual(["2-0", "1-0", undefined]);
+    expect(events.at(-1)?.type).toBe("as.bytes");
+    expect(client.isConnected()).toBe(true);
+  });
+
+  it("keeps one listener's fault from the others", async () => {
+    const client = server.connectClient();
+    const second = vi.fn();
+    client.addListener(() => {
+      throw new Error("broken screen");
+    });
+    client.addListener(second, "t");
+    await client.connect();
+    server.event("t", "1-0");
+    server.event("other", "2-0");
+    expect(second).toHaveBeenCalledOnce();
+  });
+});
