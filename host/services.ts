@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { HOST_HEADER } from "#protocol/api/notice.ts";
+import { HOST_HEADER, type LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
@@ -60,7 +60,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     ),
   ];
   if (localBackend) {
-    const onNotice = (notice: object) => pages.emit("notification:onNotice", notice);
+    const onNotice = (notice: LocalNotice) => {
+      pages.emit("notification:onNotice", notice);
+      if (notice.invitation) windows?.show();
+    };
     endings.push(followNotices({ send: http.send, backend: localBackend, dataDir, hostId, onNotice }));
   }
 

@@ -27,6 +27,8 @@ export interface InvitationRow {
 export type NewInvitation = Pick<InvitationRow, "invite_type" | "role"> &
   Partial<Pick<InvitationRow, "email" | "phone" | "user_id" | "max_uses">> & { expires_hours: number };
 
+export type InvitationStore = ReturnType<typeof createInvitationStore>;
+
 export function createInvitationStore({ db, secrets, now }: Pick<Backend, "db" | "secrets" | "now">) {
   const store = {
     /** Derived from the id, so that links can be shown again without being kept. */

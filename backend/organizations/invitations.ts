@@ -12,8 +12,9 @@ import { email, phone } from "../accounts/identifier.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
 import { invitationFailure, organizationFailure } from "./failures.ts";
+import { invitationPage } from "./invitationPage.ts";
 import { createInvitationStore, type InvitationRow, type NewInvitation } from "./invitationStore.ts";
-import { announceMembership, join, requireTeam } from "./membership.ts";
+import { announceMembers, announceMembership, join, requireTeam } from "./membership.ts";
 import { admit, requireAbove } from "./rights.ts";
 
 const role = z.enum(["owner", "admin", "editor", "viewer"]).default("editor");
@@ -41,6 +42,7 @@ const requests = {
 export function invitations(backend: Backend) {
   const { api, db, events, sessions } = backend;
   const store = createInvitationStore(backend);
+  invitationPage(backend, store);
 
   api.post(route(ORGANIZATION_INVITATION.CREATE_EMAIL, "id"), async (c) => {
     const request = await readBody(c, requests.email);
@@ -155,8 +157,9 @@ export function invitations(backend: Backend) {
     if (!isInvited) throw invitationFailure("INVITATION_NOT_FOR_YOU");
   }
 
-  /** To the invited person, when they have an account. */
+  /** To the organisation, and to the invited person when they have an account. */
   function publish({ id, user_id, organization_id, organization_name }: InvitationRow, type: string) {
+    announceMembers(backend, organization_id);
     if (!user_id) return;
     const payload = { invitation_id: id, organization_id, organization_name } satisfies InvitationPayload;
     events.publish({ type, payload, audience: { userId: user_id } });

@@ -8,7 +8,7 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
-import { announceMembership, join, removeMember } from "./membership.ts";
+import { announceMembers, announceMembership, join, removeMember } from "./membership.ts";
 import { admit, requireAbove } from "./rights.ts";
 
 const role = z.enum(["owner", "admin", "editor", "viewer"]);
@@ -75,6 +75,7 @@ export function members(backend: Backend) {
     const member = pathId(c, "userId");
     requireAbove(ownRole, roleOf(id, member), role);
     db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
+    announceMembers(backend, id);
     return answer(c);
   });
 

@@ -1,5 +1,6 @@
 import {
   ORGANIZATION_EVENT,
+  type MembersChangedPayload,
   type MembershipChangedPayload,
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
@@ -50,6 +51,17 @@ export function announceMembership(
     type: ORGANIZATION_EVENT.MEMBERSHIP_CHANGED,
     payload: payload satisfies MembershipChangedPayload,
     audience: { userId },
+  });
+  for (const id of [...payload.added, ...payload.removed]) announceMembers({ events }, id);
+}
+
+/** Tells an organisation that its list of members and invitations is another one now. */
+export function announceMembers({ events }: Pick<Backend, "events">, organizationId: string) {
+  events.publish({
+    type: ORGANIZATION_EVENT.MEMBERS_CHANGED,
+    payload: { organization_id: organizationId } satisfies MembersChangedPayload,
+    audience: { organizationId },
+    organizationId,
   });
 }
 

@@ -14,7 +14,7 @@ import { createOrganization } from "./create.ts";
 import { organizationFailure } from "./failures.ts";
 import { invitations } from "./invitations.ts";
 import { members } from "./members.ts";
-import { announceMembership, removeMember, requireTeam } from "./membership.ts";
+import { announceMembers, announceMembership, removeMember, requireTeam } from "./membership.ts";
 import { profilesIn } from "./profiles.ts";
 import { organizationsOfUser, readOrganization } from "./records.ts";
 import { admit } from "./rights.ts";
@@ -128,6 +128,7 @@ export const organizations: BackendPart = (backend) => {
     const { id, userId } = admit(backend, c, "owner");
     requireTeam(db, id);
     if (heir !== userId) transfer(backend, id, userId, heir);
+    announceMembers(backend, id);
     return answer(c, readOrganization(db, id));
   });
 

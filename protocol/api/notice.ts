@@ -22,4 +22,6 @@ export interface LocalNotice {
   body: string;
   /** The verification code alone, so that it can be copied. */
   code?: string;
+  /** The token of an invitation link that was opened in a browser and wants to go on in the window. */
+  invitation?: string;
 }

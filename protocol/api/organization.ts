@@ -64,6 +64,9 @@ export const ORGANIZATION_INVITATION = {
   MY_PENDING: "/invitations/pending",
 } as const;
 
+/** The web page of an invitation link, beside the API. */
+export const INVITATION_PAGE = (token: string) => `/invite/${encodeURIComponent(token)}`;
+
 export interface OrganizationRecord {
   id: string;
   name: string;
@@ -182,6 +185,8 @@ export interface RespondInvitationRequest extends JoinRequest {
 export const ORGANIZATION_EVENT = {
   MEMBERSHIP_CHANGED: "organization.membership_changed",
   UPDATED: "organization.updated",
+  /** To everybody in it: somebody came or went, has another role, or is invited. */
+  MEMBERS_CHANGED: "organization.members_changed",
   /** To the invited person. */
   INVITATION: "organization.invitation",
   /** An invitation was answered or withdrawn elsewhere: lists that show it reload. */
@@ -195,6 +200,10 @@ export interface MembershipChangedPayload {
   all_ids: string[];
   primary_id: string | null;
   reason: string;
+}
+
+export interface MembersChangedPayload {
+  organization_id: string;
 }
 
 export interface InvitationPayload {

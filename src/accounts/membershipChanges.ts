@@ -5,6 +5,7 @@ import { requestForcedLogout } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { chooseFallback, type LostOrganizations } from "./membership/fallback.ts";
 import { log } from "./membership/log.ts";
+import { isJoinedHere } from "./invitations/joining.ts";
 import {
   type LossKind,
   nameLost,
@@ -108,6 +109,8 @@ export function showOrganizationAddedNotices(addedIds: readonly string[]): void 
       log.info("skip added toast because organization metadata is unavailable", organizationId);
     else if (organization.owner_id === accounts().userId())
       log.info("skip invitation toast for self-created organization", organizationId);
+    else if (isJoinedHere(organizationId))
+      log.info("skip invitation toast for organization joined in this window", organizationId);
     else tellAdded(organization);
   }
 }

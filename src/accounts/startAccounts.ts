@@ -1,3 +1,4 @@
+import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { configureGateway, getGateway } from "#src/realtime/gateway.ts";
@@ -56,6 +57,8 @@ function followGateway(): void {
       await (await membershipChanges()).handleMembershipChangedEnvelope(payload);
     if (type === GATEWAY_MESSAGE.ORGANIZATION_UPDATED)
       (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload);
+    if (type === ORGANIZATION_EVENT.MEMBERS_CHANGED)
+      await useOrganizationStore.getState().refreshOrganizationAccess(String(payload?.["organization_id"]));
   });
 }
 

@@ -1,9 +1,8 @@
 import { type InvitationPayload, ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import type { GatewayMessage } from "#protocol/gateway.ts";
+import { INVITATION_RECEIVED_EVENT, type InvitationReceived } from "#src/accounts/invitationApi.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
-
-/** Window event; its detail carries `invitationId` and `isSync`, which is true for a change elsewhere. */
-export const INVITATION_RECEIVED_EVENT = "norvane:invitation-received";
+import { registerNotificationTarget } from "./useNotificationStore.ts";
 
 /** Tells the window of invitations that the server announces, for as long as it lives. */
 export function followInvitationNotices(): void {
@@ -11,6 +10,12 @@ export function followInvitationNotices(): void {
     const isSync = type === ORGANIZATION_EVENT.INVITATION_SYNC;
     if (!isSync && type !== ORGANIZATION_EVENT.INVITATION) return;
     const { invitation_id: invitationId } = (payload ?? {}) as Partial<InvitationPayload>;
-    window.dispatchEvent(new CustomEvent(INVITATION_RECEIVED_EVENT, { detail: { invitationId, isSync } }));
+    const detail = { invitationId, isSync } satisfies InvitationReceived;
+    window.dispatchEvent(new CustomEvent(INVITATION_RECEIVED_EVENT, { detail }));
   });
 }
+
+registerNotificationTarget("organization.invitation", async (target) => {
+  const { useInvitationInboxStore } = await import("#src/accounts/invitationInbox.tsx");
+  await useInvitationInboxStore.getState().openFromNotification({ target });
+});

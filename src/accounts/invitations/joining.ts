@@ -1,0 +1,60 @@
+import i18n from "#src/services/i18n.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { InvitationAnswer } from "../invitationApi.ts";
+import { tellSwitchFailed } from "../membership/notices.ts";
+import { findOrganization } from "../organization/rules.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
+
+/** Long enough to read it, and to finish what one is doing before going there. */
+const JOINED_TOAST_MS = 15_000;
+
+/** Organisations that the user is joining in this window, until the server announces the new membership. */
+const joinedHere = new Set<string>();
+
+/** Whether a new membership is the work of this window, which then has said so. Answers once for each. */
+export const isJoinedHere = (organizationId: string): boolean => joinedHere.delete(organizationId);
+
+/** Accepts an invitation, and offers the way into the organisation. */
+export async function joinOrganization(
+  organizationId: string,
+  accept: () => Promise<InvitationAnswer>,
+): Promise<void> {
+  // before the request: the announcement may overtake its answer
+  joinedHere.add(organizationId);
+  try {
+    tellJoined(await accept());
+  } catch (error) {
+    joinedHere.delete(organizationId);
+    throw error;
+  }
+}
+
+function tellJoined({ organization_id: id, organization_name: organization }: InvitationAnswer): void {
+  toast({
+    id: `organization-joined-${id}`,
+    variant: "success",
+    title: i18n.t("workspace:invitation.accept.success"),
+    description: i18n.t("workspace:invitation.accept.successDesc", { organization }),
+    duration: JOINED_TOAST_MS,
+    action: {
+      label: i18n.t("workspace:invitation.accept.goToOrganization"),
+      onClick: () => void openOrganization(id),
+    },
+  });
+}
+
+/** Leads the workbench there, unless agents are at work that the user does not want to stop. */
+export async function openOrganization(organizationId: string): Promise<void> {
+  const store = () => useOrganizationStore.getState();
+  const find = () => findOrganization(store().organizations, organizationId);
+  if (!find()) await store().loadOrganizations();
+  const target = find();
+  if (!target) return void toast.error(i18n.t("organization:membership.switchFailedTitle", "切换组织失败"));
+
+  const { guardAgentContextSwitch } = await import("#src/agents/contextSwitchGuard.ts");
+  const isSwitched = await guardAgentContextSwitch("organization", () => store().selectOrganization(target));
+  if (isSwitched && store().selectedOrganization?.id !== organizationId) tellSwitchFailed(target);
+}
+
+registerResetAction("joined-organizations", "reset", () => joinedHere.clear());

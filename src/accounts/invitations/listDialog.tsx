@@ -1,0 +1,59 @@
+import { Building2, ChevronRight } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { Dialog, DialogContent, DialogDescription, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import type { OrganizationInvitation } from "../invitationApi.ts";
+import { formatMoment } from "./formatMoment.ts";
+
+export interface InvitationListDialogProps {
+  invitations: readonly OrganizationInvitation[];
+  onSelect: (invitation: OrganizationInvitation) => void;
+  onClose: () => void;
+}
+
+/** Several invitations wait: which one first? */
+export function InvitationListDialog({ invitations, onSelect, onClose }: InvitationListDialogProps) {
+  const { t, i18n } = useTranslation(["workspace", "common"]);
+  const kitTexts = useKitTexts();
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
+        <header className="flex items-center gap-3">
+          <span className="flex size-9 shrink-0 items-center justify-center rounded-card bg-primary/12 text-primary">
+            <Building2 size={18} aria-hidden />
+          </span>
+          <div className="min-w-0">
+            <DialogTitle>{t("invitationList.title")}</DialogTitle>
+            <DialogDescription>
+              {t("invitationList.description", { count: invitations.length })}
+            </DialogDescription>
+          </div>
+        </header>
+        <DialogScrollBody className="flex flex-col gap-2">
+          {invitations.map((invitation) => (
+            <button
+              key={invitation.id}
+              type="button"
+              onClick={() => onSelect(invitation)}
+              className="flex items-center gap-3 rounded-card border border-line px-3 py-2 text-left transition-colors hover:border-line-strong hover:bg-hover"
+            >
+              <span className="flex min-w-0 flex-1 flex-col">
+                <span className="truncate font-medium">{invitation.organization_name}</span>
+                <span className="truncate text-sm text-muted">
+                  {invitation.invited_by_name && (
+                    <>{t("invitationList.from", { name: invitation.invited_by_name })} · </>
+                  )}
+                  {t(`members.roles.${invitation.role}`)}
+                </span>
+                <span className="text-sm text-faint">
+                  {t("members.expiresAt", { date: formatMoment(invitation.expires_at, i18n.language) })}
+                </span>
+              </span>
+              <ChevronRight size={14} aria-hidden className="shrink-0 text-faint" />
+            </button>
+          ))}
+        </DialogScrollBody>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,151 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { authErrorMessage, useAuthStore } from "#src/accounts/authStore.ts";
+import {
+  CreateOrganizationDialog,
+  type OrganizationFormValues,
+} from "#src/accounts/createOrganizationDialog.tsx";
+import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { getDeviceFingerprint } from "#src/services/deviceIdentity.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";
+
+export interface CreateOrganizationDialogHostProps {
+  isOpen: boolean;
+  onClose: () => void;
+  onCreated?: (organization: Organization) => void;
+}
+
+const log = createLogger("CreateOrganization");
+
+/** Creates an organisation, which the workbench then is in, with a folder on this machine for its first work. */
+export function CreateOrganizationDialogHost({
+  isOpen,
+  onClose,
+  onCreated,
+}: CreateOrganizationDialogHostProps) {
+  const { t } = useTranslation(["organization", "settings"]);
+  const userId = useAuthStore((state) => state.user?.id);
+  // not `isLoading`: a list that loads in the background must not take the fields away from who is typing
+  const isBusy = useOrganizationStore((state) => state.isMutating);
+  /** It has no id of its own before it is created. */
+  const newOrganizationId = `pending-${userId ?? "anonymous"}`;
+  const [error, setError] = useState<string | null>(null);
+  const [logoUrl, setLogoUrl] = useState<string | null>(null);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    let isCurrent = true;
+    OrganizationApiService.getOrganizationCreatePolicy()
+      .then(({ allowed, max_allowed: max }) => {
+        if (isCurrent && !allowed) setError(limitText(max));
+      })
+      // asked again before anything is created
+      .catch((reason: unknown) => log.warn("the limit is not known yet:", reason));
+    return () => {
+      isCurrent = false;
+    };
+  }, [isOpen]);
+
+  const close = () => {
+    setError(null);
+    setLogoUrl(null);
+    onClose();
+  };
+  const create = async (values: OrganizationFormValues) => {
+    setError(null);
+    try {
+      onCreated?.(await createOrganization(values, logoUrl));
+      close();
+    } catch (reason) {
+      setError(failureText(reason));
+    }
+  };
+
+  return (
+    <CreateOrganizationDialog
+      isOpen={isOpen}
+      isLoading={isBusy}
+      error={error}
+      onClose={close}
+      onSubmit={create}
+      avatarSlot={
+        <AvatarCropUploader
+          currentAvatar={logoUrl}
+          disabled={isBusy || !userId}
+          label={t("create.defaultAvatarName", "组织")}
+          hint={t("settings:settings.avatar.hint")}
+          cropTitle={t("settings:settings.avatar.cropTitle")}
+          previewSize={48}
+          previewRounded={false}
+          uploadOptions={{
+            module: "norvanespace",
+            folder: "org-logos",
+            contextType: "organization",
+            contextId: newOrganizationId,
+            fileNamePrefix: `org-${newOrganizationId}`,
+            isPublic: true,
+          }}
+          onUploadComplete={setLogoUrl}
+          onRemove={() => setLogoUrl(null)}
+        />
+      }
+    />
+  );
+}
+
+/** What the user can read as it is. */
+class Refusal extends Error {}
+
+async function createOrganization(
+  values: OrganizationFormValues,
+  logoUrl: string | null,
+): Promise<Organization> {
+  const { allowed, max_allowed: max } = await OrganizationApiService.getOrganizationCreatePolicy();
+  if (!allowed) throw new Refusal(limitText(max));
+  const fingerprint = getDeviceFingerprint();
+  if (!fingerprint)
+    throw new Refusal(
+      i18n.t("organization:create.errors.deviceRequired", "正在识别本机执行设备，请稍后再试"),
+    );
+  return useOrganizationStore.getState().createOrganization({
+    ...values,
+    default_agent_device_fingerprint: fingerprint,
+    default_agent_working_dir: await prepareFolder(values.name),
+    default_agent_working_dir_type: "mixed",
+    ...(logoUrl && { settings: { logo_url: logoUrl } }),
+  });
+}
+
+async function prepareFolder(organizationName: string): Promise<string> {
+  const spaceName = i18n.t("space:defaultWorkspaceName", "默认工作空间");
+  const folder = await norvane()?.fileSystem?.ensureDefaultAgentDir?.({ organizationName, spaceName });
+  if (folder?.success && folder.path) return folder.path;
+  throw new Refusal(
+    folder?.error ||
+      i18n.t("organization:create.errors.workingDirRequired", "默认工作空间目录准备失败，请稍后再试"),
+  );
+}
+
+const limitText = (max: number): string =>
+  i18n.t("organization:create.errors.limitExceeded", "每个用户最多可创建 {{max}} 个组织，当前已达到上限", {
+    max,
+  });
+
+function failureText(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
+  return isNameTaken(error)
+    ? i18n.t("organization:create.errors.nameConflict")
+    : authErrorMessage(error, i18n.t("organization:create.errors.failed"));
+}
+
+/** Servers say it in a code or in words. */
+function isNameTaken(error: unknown): boolean {
+  const { message = "", data } = error as { message?: string; data?: { code?: string } };
+  return /ORGANIZATION_NAME_CONFLICT|已存在同名组织|organization with this name already exists/i.test(
+    `${data?.code} ${message}`,
+  );
+}

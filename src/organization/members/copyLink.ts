@@ -1,0 +1,13 @@
+import { createInviteLink } from "#src/services/apiConfig.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+export async function copyInvitationLink(token: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(createInviteLink(token));
+    toast.success(i18n.t("organization:members.linkInvitationCopied"));
+  } catch (error) {
+    console.warn("[Members] the link was not copied:", error);
+    toast.error(i18n.t("organization:members.errors.copyInvitationLinkFailed"));
+  }
+}

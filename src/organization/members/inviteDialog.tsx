@@ -1,0 +1,68 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
+import { InviteByLink } from "./inviteByLink.tsx";
+import { InvitePerson, PERSONAL_WAYS, type PersonalWay } from "./invitePerson.tsx";
+
+export interface InviteDialogProps {
+  organizationId: string;
+  /** Those that the user may give. */
+  roles: readonly OrganizationRole[];
+  onInvited: () => void;
+  onClose: () => void;
+}
+
+/** Invites people one by one, or anybody who gets a link. Stays open for the next. */
+export function InviteDialog({ organizationId, roles, onInvited, onClose }: InviteDialogProps) {
+  const { t } = useTranslation("settings");
+  const kitTexts = useKitTexts();
+  const [way, setWay] = useState<PersonalWay | "link">("email");
+  const [role, setRole] = useState<OrganizationRole>("editor");
+  // what was typed for one way is still there after a look at another
+  const [typed, setTyped] = useState({ email: "", phone: "", direct: "" });
+  const shared = { organizationId, role, roles, onRoleChange: setRole, onInvited, onClose };
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        closeLabel={kitTexts("common.close")}
+        className="max-w-[460px]"
+        onOpenAutoFocus={(event) => {
+          // who comes next is typed, not chosen among the tabs
+          event.preventDefault();
+          (event.currentTarget as HTMLElement).querySelector("input")?.focus();
+        }}
+      >
+        <DialogHeader>
+          <DialogTitle>{t("invite.title")}</DialogTitle>
+        </DialogHeader>
+        <Tabs look="segmented" value={way} onValueChange={setWay} className="gap-4">
+          <TabList
+            aria-label={t("invite.title")}
+            className="w-full [&>button]:flex-1 [&>button]:justify-center"
+          >
+            <Tab value="email">{t("invite.emailTab")}</Tab>
+            <Tab value="link">{t("invite.linkTab")}</Tab>
+            <Tab value="phone">{t("invite.phoneTab")}</Tab>
+            <Tab value="direct">{t("invite.userIdTab")}</Tab>
+          </TabList>
+          {PERSONAL_WAYS.map((personal) => (
+            <TabPanel key={personal} value={personal}>
+              <InvitePerson
+                {...shared}
+                way={personal}
+                value={typed[personal]}
+                onChange={(value) => setTyped((before) => ({ ...before, [personal]: value }))}
+              />
+            </TabPanel>
+          ))}
+          <TabPanel value="link">
+            <InviteByLink {...shared} />
+          </TabPanel>
+        </Tabs>
+      </DialogContent>
+    </Dialog>
+  );
+}

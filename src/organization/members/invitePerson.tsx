@@ -1,0 +1,142 @@
+import { type FormEvent, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
+import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/services/accountForms.ts";
+import { Button } from "#src/ui/button.tsx";
+import { DialogFooter } from "#src/ui/dialog.tsx";
+import { Field, Input, type InputProps } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { RoleField, type RoleFieldProps } from "./roleField.tsx";
+
+export const PERSONAL_WAYS = ["email", "phone", "direct"] as const;
+export type PersonalWay = (typeof PERSONAL_WAYS)[number];
+
+export interface InvitePersonProps extends RoleFieldProps {
+  way: PersonalWay;
+  organizationId: string;
+  value: string;
+  onChange: (value: string) => void;
+  onInvited: () => void;
+  onClose: () => void;
+}
+
+/** Invites the one person behind an address, a number or an id. */
+export function InvitePerson({
+  way,
+  organizationId,
+  value,
+  onChange,
+  onInvited,
+  onClose,
+  ...roleField
+}: InvitePersonProps) {
+  const { t } = useTranslation("settings");
+  const { labelKey, placeholderKey, hintKey, problemOf, invite, tidy, input } = WAYS[way];
+  const [isSending, setIsSending] = useState(false);
+  const [problem, setProblem] = useState("");
+  const [invited, setInvited] = useState("");
+
+  const send = async (event: FormEvent) => {
+    event.preventDefault();
+    const wrongKey = problemOf(value);
+    setProblem(wrongKey ? t(wrongKey) : "");
+    setInvited("");
+    if (wrongKey || isSending) return;
+    setIsSending(true);
+    try {
+      await invite(organizationId, value.trim(), roleField.role);
+      setInvited(value.trim());
+      onChange("");
+      onInvited();
+    } catch (error) {
+      setProblem(
+        codeOf(error) === "ALREADY_MEMBER"
+          ? t("invite.alreadyMember", "对方已经是组织成员")
+          : authErrorMessage(error, t("invite.sendFailed")),
+      );
+    }
+    setIsSending(false);
+  };
+
+  return (
+    <form noValidate onSubmit={(event) => void send(event)} className="flex flex-col gap-4">
+      <Field label={t(labelKey)} hint={t(hintKey)} error={problem}>
+        <Input
+          {...input}
+          autoComplete="off"
+          spellCheck={false}
+          value={value}
+          placeholder={placeholderKey && t(placeholderKey)}
+          onChange={({ target }) => {
+            onChange(tidy(target.value));
+            setProblem("");
+          }}
+        />
+      </Field>
+      <RoleField {...roleField} disabled={isSending} />
+      {invited && (
+        <StatusNotice
+          tone="success"
+          size="sm"
+          description={t("invite.invited", "已邀请 {{name}}", { name: invited })}
+        />
+      )}
+      <DialogFooter>
+        <Button onClick={onClose}>{invited ? t("invite.done") : t("invite.cancel")}</Button>
+        <Button type="submit" variant="primary" loading={isSending}>
+          {t("invite.sendInvite")}
+        </Button>
+      </DialogFooter>
+    </form>
+  );
+}
+
+const codeOf = (error: unknown): string | undefined => (error as { data?: { code?: string } }).data?.code;
+
+interface Way {
+  labelKey: string;
+  placeholderKey?: string;
+  hintKey: string;
+  /** The key of what is wrong with the typed text. */
+  problemOf(text: string): string | undefined;
+  tidy(text: string): string;
+  invite: typeof OrganizationInvitationApi.createEmailInvitation;
+  input?: Partial<InputProps>;
+}
+
+const asTyped = (text: string) => text;
+
+const WAYS: Record<PersonalWay, Way> = {
+  email: {
+    labelKey: "settings:invite.emailLabel",
+    placeholderKey: "settings:invite.emailPlaceholder",
+    hintKey: "settings:invite.emailHint",
+    problemOf(text) {
+      if (!text.trim()) return "settings:invite.emailRequired";
+      return isEmailAddress(text) ? undefined : "auth:loginForm.errors.emailInvalid";
+    },
+    tidy: asTyped,
+    invite: OrganizationInvitationApi.createEmailInvitation,
+    input: { type: "email" },
+  },
+  phone: {
+    labelKey: "settings:invite.phoneLabel",
+    hintKey: "settings:invite.phoneWaitsHint",
+    problemOf(text) {
+      if (!text.trim()) return "settings:invite.phoneRequired";
+      return isMainlandMobileNumber(text) ? undefined : "auth:loginForm.errors.phoneInvalid";
+    },
+    tidy: filterPhoneDigits,
+    invite: OrganizationInvitationApi.createPhoneInvitation,
+    input: { type: "tel" },
+  },
+  direct: {
+    labelKey: "settings:invite.userIdLabel",
+    placeholderKey: "settings:invite.userIdPlaceholder",
+    hintKey: "settings:invite.userIdHint",
+    problemOf: (text) => (text.trim() ? undefined : "organization:members.errors.userIdRequired"),
+    tidy: asTyped,
+    invite: OrganizationInvitationApi.createDirectInvitation,
+  },
+};

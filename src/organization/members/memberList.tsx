@@ -1,0 +1,120 @@
+import { Search } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { authErrorMessage } from "#src/accounts/authStore.ts";
+import type { OrganizationMember } from "#src/accounts/memberApi.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { Input } from "#src/ui/input.tsx";
+import { Select } from "#src/ui/select.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { MemberRow, nameOfMember } from "./memberRow.tsx";
+import { Card } from "./parts.tsx";
+
+export interface MemberListProps {
+  organizationId: string;
+  members: readonly OrganizationMember[];
+  ownId: string | undefined;
+  /** Of who looks at the list. */
+  ownRole: OrganizationRole | null;
+}
+
+/** Fewer people are seen at a glance. */
+const SEARCHED_FROM = 8;
+
+type RoleFilter = OrganizationRole | "all";
+
+export function MemberList({ organizationId, members, ownId, ownRole }: MemberListProps) {
+  const { t } = useTranslation("organization");
+  const { updateMemberRole, removeMember } = useOrganizationStore();
+  const [isChanging, setIsChanging] = useState(false);
+  const [leaving, setLeaving] = useState<OrganizationMember | null>(null);
+  const [search, setSearch] = useState("");
+  const [role, setRole] = useState<RoleFilter>("all");
+  const found = members.filter((member) => matches(member, search, role));
+
+  const changeRole = async ({ user_id }: OrganizationMember, next: OrganizationRole) => {
+    setIsChanging(true);
+    try {
+      await updateMemberRole(organizationId, user_id, next);
+    } catch (error) {
+      toast.error(authErrorMessage(error, t("members.errors.updateRoleFailed")));
+    }
+    setIsChanging(false);
+  };
+  const remove = async () => {
+    try {
+      await removeMember(organizationId, leaving!.user_id);
+    } catch (error) {
+      toast.error(authErrorMessage(error, t("members.errors.removeFailed")));
+      throw error;
+    }
+  };
+
+  return (
+    <>
+      {members.length >= SEARCHED_FROM && (
+        <div className="flex gap-2">
+          <Input
+            type="search"
+            icon={<Search />}
+            value={search}
+            aria-label={t("members.searchPlaceholder")}
+            placeholder={t("members.searchPlaceholder")}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+          <Select
+            value={role}
+            onValueChange={setRole}
+            aria-label={t("members.fields.role")}
+            className="w-36 shrink-0"
+            options={(["all", "owner", "admin", "editor", "viewer"] as const).map((value) => ({
+              value,
+              label: value === "all" ? t("members.filterAll") : t(`members.roles.${value}`),
+            }))}
+          />
+        </div>
+      )}
+      <Card
+        title={
+          found.length === members.length
+            ? t("members.memberSection", { count: members.length })
+            : t("members.filteredCount", { count: found.length, total: members.length })
+        }
+      >
+        {found.map((member) => (
+          <MemberRow
+            key={member.user_id}
+            member={member}
+            isSelf={member.user_id === ownId}
+            ownRole={ownRole}
+            isBusy={isChanging}
+            onChangeRole={changeRole}
+            onRemove={setLeaving}
+          />
+        ))}
+        {found.length === 0 && (
+          <li className="px-4 py-6 text-center text-muted">{t("members.emptyFiltered")}</li>
+        )}
+      </Card>
+      <ConfirmDialog
+        open={leaving !== null}
+        onOpenChange={() => setLeaving(null)}
+        variant="destructive"
+        title={t("members.removeTitle", "移除「{{name}}」？", { name: leaving ? nameOfMember(leaving) : "" })}
+        description={t("members.confirmRemove")}
+        confirmText={t("members.actions.remove")}
+        onConfirm={remove}
+      />
+    </>
+  );
+}
+
+function matches(member: OrganizationMember, search: string, role: RoleFilter): boolean {
+  if (role !== "all" && member.role !== role) return false;
+  const { username, email, phone } = member.user;
+  return [nameOfMember(member), username, email, phone].some((text) =>
+    text?.toLowerCase().includes(search.trim().toLowerCase()),
+  );
+}

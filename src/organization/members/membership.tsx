@@ -1,0 +1,64 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { authErrorMessage } from "#src/accounts/authStore.ts";
+import type { OrganizationMember } from "#src/accounts/memberApi.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { TransferOwnershipDialog } from "./transferOwnershipDialog.tsx";
+
+export interface MembershipProps {
+  organization: Organization;
+  members: readonly OrganizationMember[];
+  ownRole: OrganizationRole | null;
+}
+
+/** What the user can do about their own place here: hand the organisation on, or go. */
+export function Membership({ organization, members, ownRole }: MembershipProps) {
+  const { t } = useTranslation("organization");
+  const [isOpen, setIsOpen] = useState(false);
+  if (!ownRole) return null;
+  const isOwner = ownRole === "owner";
+  const leave = async () => {
+    try {
+      await useOrganizationStore.getState().leaveOrganization(organization.id);
+      toast.success(t("settings.actions.leaveSuccess"));
+    } catch (error) {
+      toast.error(authErrorMessage(error, t("settings.errors.leaveFailed")));
+      throw error;
+    }
+  };
+  return (
+    <div className="flex items-center gap-4 rounded-card border border-line bg-surface px-4 py-3">
+      <div className="min-w-0 flex-1">
+        <h3 className="font-medium">
+          {isOwner ? t("settings.danger.transferTitle") : t("settings.danger.leaveTitle")}
+        </h3>
+        <p className="text-sm text-muted">
+          {isOwner ? t("settings.danger.transferDesc") : t("settings.danger.leaveDesc")}
+        </p>
+      </div>
+      <Button onClick={() => setIsOpen(true)} className="text-danger">
+        {isOwner ? t("settings.actions.transfer") : t("settings.actions.leave")}
+      </Button>
+      {isOwner && isOpen && (
+        <TransferOwnershipDialog
+          organization={organization}
+          members={members}
+          onClose={() => setIsOpen(false)}
+        />
+      )}
+      <ConfirmDialog
+        open={!isOwner && isOpen}
+        onOpenChange={setIsOpen}
+        variant="destructive"
+        title={t("members.leaveTitle", "退出「{{name}}」？", { name: organization.name })}
+        description={`${t("settings.danger.leaveDesc")} ${t("settings.danger.leaveDescConfirm")}`}
+        confirmText={t("settings.actions.leave")}
+        onConfirm={leave}
+      />
+    </div>
+  );
+}

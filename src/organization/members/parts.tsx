@@ -1,0 +1,110 @@
+import { Clock, Crown, Eye, type LucideIcon, PencilLine, ShieldCheck, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+
+export const ROLE_ICONS: Record<OrganizationRole, LucideIcon> = {
+  owner: Crown,
+  admin: ShieldCheck,
+  editor: PencilLine,
+  viewer: Eye,
+};
+
+export function Card({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section aria-label={title} className="rounded-card border border-line bg-surface">
+      <h3 className="border-b border-line px-4 py-2.5 font-medium">{title}</h3>
+      <ul className="divide-y divide-line">{children}</ul>
+    </section>
+  );
+}
+
+export interface RowProps {
+  picture: ReactNode;
+  title: ReactNode;
+  badges?: ReactNode;
+  detail: ReactNode;
+  actions?: ReactNode;
+}
+
+/** One line of every list here: who or what, in which state, and what can be done. */
+export function Row({ picture, title, badges, detail, actions }: RowProps) {
+  return (
+    <li className="flex items-center gap-3 px-4 py-2.5">
+      {picture}
+      <div className="min-w-0 flex-1">
+        <div className="flex min-w-0 items-center gap-1.5">
+          <span className="truncate font-medium">{title}</span>
+          {badges}
+        </div>
+        <div className="flex min-w-0 flex-wrap items-center gap-x-1 text-sm text-muted">{detail}</div>
+      </div>
+      {actions && <div className="flex shrink-0 items-center gap-1">{actions}</div>}
+    </li>
+  );
+}
+
+export function RowIcon({ Icon }: { Icon: LucideIcon }) {
+  return (
+    <span className="flex size-8 shrink-0 items-center justify-center rounded-full bg-hover text-muted">
+      <Icon size={15} aria-hidden />
+    </span>
+  );
+}
+
+const BADGE_TONES = {
+  muted: "bg-hover text-muted",
+  accent: "bg-primary/12 text-primary",
+  success: "bg-success/12 text-success",
+  warning: "bg-warning/12 text-warning",
+};
+
+export function Badge({
+  tone = "muted",
+  children,
+}: {
+  tone?: keyof typeof BADGE_TONES;
+  children: ReactNode;
+}) {
+  return (
+    <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-5", BADGE_TONES[tone])}>
+      {children}
+    </span>
+  );
+}
+
+export function Expiry({ at }: { at: string }) {
+  const { t, i18n } = useTranslation("organization");
+  return (
+    <span className="inline-flex items-center gap-1">
+      <Clock size={12} aria-hidden />
+      {t("members.expiresAt", { date: formatDay(at, i18n.language) })}
+    </span>
+  );
+}
+
+export interface CancelInvitationButtonProps {
+  isCancelling: boolean;
+  onCancel: () => void;
+}
+
+export function CancelInvitationButton({ isCancelling, onCancel }: CancelInvitationButtonProps) {
+  const { t } = useTranslation("organization");
+  return (
+    <IconButton
+      label={t("members.actions.cancelInvitation")}
+      loading={isCancelling}
+      onClick={onCancel}
+      className="hover:text-danger"
+    >
+      <X size={15} />
+    </IconButton>
+  );
+}
+
+export function formatDay(isoTime: string, language: string): string {
+  const date = new Date(isoTime);
+  return Number.isNaN(+date) ? isoTime : date.toLocaleDateString(language, { dateStyle: "medium" });
+}

@@ -1,0 +1,136 @@
+import { UserPlus } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
+import { InviteDialog } from "./members/inviteDialog.tsx";
+import { LinkInvitationRow, PendingInvitationRow } from "./members/invitationRows.tsx";
+import { MemberList } from "./members/memberList.tsx";
+import { Membership } from "./members/membership.tsx";
+import { Card } from "./members/parts.tsx";
+import { mayManageMembers, rolesToGive } from "./members/rights.ts";
+import { useInvitations } from "./members/useInvitations.ts";
+import { leadTourThroughInviting } from "./tour/inviting.ts";
+
+/** The settings section with the people of the organisation that the workbench is in. */
+export default function OrganizationMembersPanel() {
+  const organization = useOrganizationStore((state) => state.selectedOrganization);
+  if (!organization) return null;
+  return organization.type === "personal" ? (
+    <PersonalHint />
+  ) : (
+    <Members key={organization.id} organization={organization} />
+  );
+}
+
+function Members({ organization }: { organization: Organization }) {
+  const { t } = useTranslation("organization");
+  const userId = useAuthStore((state) => state.user?.id);
+  const { members, currentUserRole: ownRole } = useOrganizationStore();
+  const mayManage = mayManageMembers(ownRole);
+  const { invitations, error, refetch, cancellingId, cancel } = useInvitations(organization.id, mayManage);
+  const [isInviting, setIsInviting] = useState(false);
+  const links = invitations.filter(({ invite_type }) => invite_type === "link");
+  const others = invitations.filter(({ invite_type }) => invite_type !== "link");
+  const setInviting = (next: boolean) => {
+    leadTourThroughInviting(next);
+    setIsInviting(next);
+  };
+
+  return (
+    <section className="flex flex-col gap-4">
+      <header className="flex items-start gap-3">
+        <div className="min-w-0 flex-1">
+          <h2 className="text-lg font-semibold">{t("members.title")}</h2>
+          <p className="truncate text-muted">
+            {t("members.subtitle", { name: organization.name, count: members.length })}
+          </p>
+        </div>
+        {mayManage && (
+          <Button
+            variant="primary"
+            icon={<UserPlus size={14} />}
+            data-onboarding-target="new-user-organization-invite-button"
+            onClick={() => setInviting(true)}
+          >
+            {t("members.actions.invite")}
+          </Button>
+        )}
+      </header>
+      <MemberList organizationId={organization.id} members={members} ownId={userId} ownRole={ownRole} />
+      {mayManage && error && (
+        <StatusNotice
+          tone="danger"
+          description={t("invitation.errors.listFailed")}
+          actions={
+            <Button size="small" onClick={refetch}>
+              {t("common:retry")}
+            </Button>
+          }
+        />
+      )}
+      {others.length > 0 && (
+        <Card title={t("members.pendingInvitations", { count: others.length })}>
+          {others.map((invitation) => (
+            <PendingInvitationRow
+              key={invitation.id}
+              invitation={invitation}
+              isCancelling={cancellingId === invitation.id}
+              onCancel={cancel}
+            />
+          ))}
+        </Card>
+      )}
+      {links.length > 0 && (
+        <Card title={t("members.linkInvitations", { count: links.length })}>
+          {links.map((invitation) => (
+            <LinkInvitationRow
+              key={invitation.id}
+              invitation={invitation}
+              isCancelling={cancellingId === invitation.id}
+              onCancel={cancel}
+            />
+          ))}
+        </Card>
+      )}
+      <Membership organization={organization} members={members} ownRole={ownRole} />
+      {isInviting && (
+        <InviteDialog
+          organizationId={organization.id}
+          roles={rolesToGive(ownRole)}
+          onInvited={refetch}
+          onClose={() => setInviting(false)}
+        />
+      )}
+    </section>
+  );
+}
+
+/** Nobody joins somebody's personal account. */
+function PersonalHint() {
+  const { t } = useTranslation("organization");
+  const kitTexts = useKitTexts();
+  const [isCreating, setIsCreating] = useState(false);
+  return (
+    <section className="flex flex-col gap-4">
+      <h2 className="text-lg font-semibold">{t("members.title")}</h2>
+      <EmptyState
+        layout="card"
+        className="py-8"
+        icon={<UserPlus size={16} aria-hidden />}
+        description={t("members.personalHint")}
+        action={
+          <Button variant="primary" onClick={() => setIsCreating(true)}>
+            {kitTexts("organizationDialog.title")}
+          </Button>
+        }
+      />
+      <CreateOrganizationDialogHost isOpen={isCreating} onClose={() => setIsCreating(false)} />
+    </section>
+  );
+}

@@ -1,0 +1,62 @@
+import { Check } from "lucide-react";
+import { useId } from "react";
+import { useTranslation } from "react-i18next";
+import type { OnboardingStep } from "#src/accounts/onboardingStore.ts";
+import { Button } from "#src/ui/button.tsx";
+
+/** The steps that the card counts. */
+const NUMBERED: readonly OnboardingStep[] = [
+  "intro",
+  "me_entry",
+  "team_entry",
+  "organization_choice",
+  "members_entry",
+  "invite_hint",
+  "agent_chat",
+];
+
+export interface OnboardingStepCardProps {
+  step: OnboardingStep;
+  onContinue: () => void;
+  onSkip: () => void;
+}
+
+export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepCardProps) {
+  const { t } = useTranslation("organization");
+  const titleId = useId();
+  const number = NUMBERED.indexOf(step) + 1;
+  return (
+    <section
+      role="dialog"
+      aria-labelledby={titleId}
+      className="flex flex-col gap-3 rounded-dialog border border-line bg-raised p-4 shadow-floating"
+    >
+      <div className="flex items-baseline justify-between gap-3 text-sm">
+        <span className="font-medium text-primary">{t(`onboarding.${step}.eyebrow`)}</span>
+        {number > 0 && (
+          <span className="text-faint tabular-nums">
+            {number}/{NUMBERED.length}
+          </span>
+        )}
+      </div>
+      <div aria-live="polite" className="flex flex-col gap-1">
+        <h2 id={titleId} className="text-lg font-semibold text-balance">
+          {t(`onboarding.${step}.title`)}
+        </h2>
+        <p className="text-muted text-pretty">{t(`onboarding.${step}.body`)}</p>
+      </div>
+      <footer className="flex justify-end gap-2">
+        <Button variant="ghost" onClick={onSkip}>
+          {t("onboarding.skip", "跳过")}
+        </Button>
+        <Button
+          variant="primary"
+          icon={step === "agent_chat" ? <Check size={14} /> : undefined}
+          onClick={onContinue}
+        >
+          {t("onboarding.continue", "继续")}
+        </Button>
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,47 @@
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { guardAgentContextSwitch } from "#src/agents/contextSwitchGuard.ts";
+import { useSettingsSpaceStore } from "#src/settings/useSettingsSpaceStore.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
+import { findTarget } from "./targets.ts";
+
+/** Where the tour leads, as if the user had gone there. */
+
+export function expandSidebar(): void {
+  if (useUIStore.getState().sidebarCollapsed) useUIStore.setState({ sidebarCollapsed: false });
+}
+
+export function openAgentChat(): void {
+  useMainNavStore.getState().setCurrentTab("agent");
+  const { chatSidePanelCollapsed, setChatSidePanelCollapsed } = useUIStore.getState();
+  if (chatSidePanelCollapsed) setChatSidePanelCollapsed(false);
+}
+
+/** The menu keeps to itself whether it is open, but listens to its keys. */
+export function openOrganizationSwitcher(): void {
+  const switcher = findTarget("team_entry");
+  switcher?.focus();
+  switcher?.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true }));
+}
+
+export function closeOrganizationSwitcher(): void {
+  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+}
+
+export const MEMBERS_SECTION = "teamMembers";
+
+/** Shows the members of the organisation; false when the window stays in another one. */
+export async function openMembers(created: Organization | null): Promise<boolean> {
+  const { selectedOrganization, selectOrganization } = useOrganizationStore.getState();
+  const organization = created ?? selectedOrganization;
+  if (!organization) return false;
+  if (organization.id !== selectedOrganization?.id) {
+    const isSwitched = await guardAgentContextSwitch("organization", () => selectOrganization(organization));
+    if (!isSwitched) return false;
+  }
+  useMainNavStore.getState().setCurrentTab("me");
+  useSettingsSpaceStore
+    .getState()
+    .setRoute({ category: "organization", section: MEMBERS_SECTION, organizationId: organization.id });
+  return true;
+}

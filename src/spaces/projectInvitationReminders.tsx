@@ -1,0 +1,55 @@
+import { useEffect } from "react";
+import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
+import { PROJECT_INVITATION_REMINDERS_ENABLED } from "#src/services/featureFlags.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import {
+  openCollaborationFromInvite,
+  PROJECT_INVITATION_RECEIVED_EVENT,
+  useProjectInvitationsStore,
+} from "./projectInvitations.ts";
+
+interface ProjectInvitationReceived {
+  organizationId?: string;
+  /** It was answered or withdrawn elsewhere. */
+  isSync?: boolean;
+}
+
+/** Keeps the user's invitations to projects at hand and tells of new ones, in builds that have them. Once a window. */
+export function ProjectInvitationReminderHost() {
+  const isSignedIn = useAuthStore(selectIsSignedIn);
+  const userId = useAuthStore((state) => state.user?.id);
+  const isOn = PROJECT_INVITATION_REMINDERS_ENABLED && isSignedIn;
+  const remindedUserId = isOn ? userId : undefined;
+
+  useEffect(() => {
+    const { refresh, clear } = useProjectInvitationsStore.getState();
+    if (remindedUserId) void refresh();
+    else clear();
+  }, [remindedUserId]);
+
+  useEffect(() => {
+    if (!isOn) return;
+    const receive = (event: Event) => {
+      const { detail } = event as CustomEvent<ProjectInvitationReceived | null>;
+      void useProjectInvitationsStore.getState().refresh();
+      if (!detail?.isSync) tellReceived(detail?.organizationId);
+    };
+    window.addEventListener(PROJECT_INVITATION_RECEIVED_EVENT, receive);
+    return () => window.removeEventListener(PROJECT_INVITATION_RECEIVED_EVENT, receive);
+  }, [isOn]);
+
+  return null;
+}
+
+function tellReceived(organizationId: string | undefined): void {
+  const label = i18n.t("common:notification.projectInvitation.openCollaboration", "去协作");
+  toast({
+    title: i18n.t("common:notification.projectInvitation.receivedTitle", "收到 Project 邀请"),
+    description: i18n.t(
+      "common:notification.projectInvitation.receivedDescription",
+      "有人邀请你加入 Project，可在协作中接受",
+    ),
+    action: { label, altText: label, onClick: () => openCollaborationFromInvite(organizationId) },
+  });
+}
