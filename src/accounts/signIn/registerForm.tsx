@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { authErrorMessage, useAuthStore } from "../authStore.ts";
+import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";
@@ -20,7 +21,10 @@ export function RegisterForm({ onSwitchToLogin, onRegisterSuccess }: RegisterFor
     ...useAuthStore(),
     translate: t,
     extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
-    onSuccess: onRegisterSuccess,
+    onSuccess() {
+      useNewUserOrganizationOnboardingStore.getState().startForUser(useAuthStore.getState().user?.id);
+      onRegisterSuccess?.();
+    },
     emailLoginEnabled: true,
   });
   const { formRef, isSubmitting, submit, sendCode } = useFormActions();

@@ -1,14 +1,32 @@
-import { useQuery } from "@tanstack/react-query";
-import { norvane } from "#src/bridge/host.ts";
+import { lazy, Suspense, useEffect } from "react";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { followHostNotices } from "./hostNotices.ts";
+import { SignedOutFrame } from "./signedOutFrame.tsx";
 
+const loadSignedInFrame = () => import("./signedInFrame.tsx");
+const SignedInFrame = lazy(loadSignedInFrame);
+const InvitationLinkHost = lazy(async () => ({
+  default: (await import("#src/accounts/invitationAcceptDialog.tsx")).InvitationLinkHost,
+}));
+
+/** The window's frame: who is signed in decides which. */
 export default function AppLayout() {
-  const { data: user } = useQuery({ queryKey: ["signed-in-user"], queryFn: readSignedInUser });
+  const phase = useAuthStore((state) => state.authPhase);
+  const hasInvitationLink = useInvitationLinkStore(({ token, isAsking }) => token !== null || isAsking);
+  useEffect(followHostNotices, []);
+  useEffect(() => {
+    // signing in then shows the frame at once
+    if (phase === "unauthenticated") requestIdleCallback(() => void loadSignedInFrame());
+  }, [phase]);
   return (
-    <main className="grid h-full place-content-center text-center">
-      <h1 className="text-xl font-semibold">Norvane</h1>
-      {user && <p className="text-muted">{user.nickname || user.username}</p>}
-    </main>
+    <TooltipProvider>
+      {phase === "unauthenticated" && <SignedOutFrame />}
+      <Suspense>
+        {phase === "authenticated" && <SignedInFrame />}
+        {hasInvitationLink && <InvitationLinkHost />}
+      </Suspense>
+    </TooltipProvider>
   );
 }
-
-const readSignedInUser = async () => (await norvane()?.auth?.get?.())?.userInfo ?? null;

@@ -1,0 +1,45 @@
+import type { LocalNotice } from "#protocol/api/notice.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { norvane } from "#src/bridge/host.ts";
+import i18n from "#src/services/i18n.ts";
+import { message, toast } from "#src/ui/toast.tsx";
+
+const CODE_TOAST = "verification-code";
+
+/**
+ * Shows what the host has to say, such as a verification code that the local backend cannot send by mail. It stays
+ * until somebody closes it, or has signed in with the code.
+ */
+export function followHostNotices(): () => void {
+  const endNotices = norvane()?.notification?.onNotice?.(showNotice);
+  const endAuth = useAuthStore.subscribe(({ authPhase }, before) => {
+    if (authPhase === "authenticated" && before.authPhase !== authPhase) message.destroy(CODE_TOAST);
+  });
+  return () => {
+    endNotices?.();
+    endAuth();
+  };
+}
+
+function showNotice({ title, body, code, invitation }: LocalNotice): void {
+  if (invitation) return useInvitationLinkStore.getState().open(invitation);
+  toast({
+    id: code && CODE_TOAST,
+    title,
+    description: body,
+    duration: 0,
+    action: code ? { label: i18n.t("common:notice.copyCode", "复制"), onClick: () => copy(code) } : undefined,
+  });
+}
+
+/** The toast closes with the press: a code that did not reach the clipboard has to be read off another one. */
+function copy(code: string): void {
+  // where it will be pasted
+  document.querySelector<HTMLElement>("[autocomplete=one-time-code]")?.focus();
+  navigator.clipboard
+    .writeText(code)
+    .catch(() =>
+      toast.error(code, { title: i18n.t("common:errors.copyFailedTitle", "复制失败"), duration: 0 }),
+    );
+}

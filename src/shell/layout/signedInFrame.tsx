@@ -1,0 +1,34 @@
+import { lazy, Suspense } from "react";
+import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
+import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
+import { UploadFloatPanel } from "#src/services/uploadPanel.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { useMainNavStore } from "../navigation.ts";
+import { Home } from "./home.tsx";
+import { TopBar } from "./topBar.tsx";
+
+const SettingsPage = lazy(() => import("#src/settings/settingsPage.tsx"));
+const OnboardingTour = lazy(async () => ({
+  default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
+}));
+
+/** What a signed-in person works in. */
+export default function SignedInFrame() {
+  const tab = useMainNavStore((state) => state.currentTab);
+  return (
+    <div className="flex h-full flex-col">
+      <TopBar />
+      <main className="min-h-0 flex-1">
+        <ErrorBoundary variant="region" resetKeys={[tab]}>
+          <Suspense>{tab === "me" ? <SettingsPage /> : <Home />}</Suspense>
+        </ErrorBoundary>
+      </main>
+      <UploadFloatPanel />
+      <InvitationInboxHost />
+      <ProjectInvitationReminderHost />
+      <Suspense>
+        <OnboardingTour />
+      </Suspense>
+    </div>
+  );
+}
