@@ -15,12 +15,14 @@ import { failure } from "./core/failure.ts";
 import { createGatewayDesk } from "./core/gatewayDesk.ts";
 import { answerFailure } from "./core/http.ts";
 import { isLoopbackHost, isLoopbackOrigin } from "./core/loopback.ts";
+import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
+import { messaging } from "./im/messaging.ts";
 import { organizations } from "./organizations/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
@@ -55,6 +57,7 @@ export async function createBackend(options: BackendOptions) {
     clientErrors,
     system,
     collaboration,
+    messaging,
     // the last to close, so that the others' last events still go out
     gateway,
   ];
@@ -74,6 +77,7 @@ export async function createBackend(options: BackendOptions) {
     url: url(),
     events: backend.events,
     gateway: backend.gateway,
+    messaging: backend.messaging,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
@@ -98,6 +102,7 @@ function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: (
     events: createEvents(),
     gateway: createGatewayDesk(),
     collaboration: createCollaborationDesk(),
+    messaging: createMessagingDesk(),
     notices: createNotices(dataDir, now),
     secrets,
     sessions: createSessions(db, secrets, now),

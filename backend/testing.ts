@@ -51,6 +51,7 @@ export async function startTestBackend() {
     url: backend.url,
     events: backend.events,
     gateway: backend.gateway,
+    messaging: backend.messaging,
     dataDir,
     notices,
     now,

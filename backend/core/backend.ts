@@ -3,6 +3,7 @@ import type { CollaborationDesk } from "./collaborationDesk.ts";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
+import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
@@ -20,6 +21,7 @@ export interface Backend {
   events: BackendEvents;
   gateway: GatewayDesk;
   collaboration: CollaborationDesk;
+  messaging: MessagingDesk;
   notices: Notices;
   secrets: Secrets;
   sessions: Sessions;

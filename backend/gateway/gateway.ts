@@ -1,4 +1,5 @@
 import { GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
+import { IM_EVENT_PREFIX } from "#protocol/im.ts";
 import type { BackendPart } from "../core/backend.ts";
 import type { BackendEvent } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
@@ -9,9 +10,6 @@ import { createHub } from "./hub.ts";
 import { FAREWELL_TIME, SWEEP_EVERY } from "./limits.ts";
 import { followPresence } from "./presence.ts";
 import { judgeResourceTopics } from "./topics.ts";
-
-/** These reach the windows over the messaging connection. */
-const MESSAGING_EVENTS = "im.";
 
 /** Tells the windows what happens in the backend, at once or when they are back. */
 export const gateway: BackendPart = (backend) => {
@@ -37,7 +35,8 @@ export const gateway: BackendPart = (backend) => {
   );
   const endings = [
     events.subscribe((event) => {
-      if (!event.type.startsWith(MESSAGING_EVENTS)) hub.publish(withEndedTopics(event));
+      // the messaging connection brings those
+      if (!event.type.startsWith(IM_EVENT_PREFIX)) hub.publish(withEndedTopics(event));
     }),
     sessions.onRevoked(revoke),
     every(SWEEP_EVERY, () => connections.forEach((connection) => connection.check())),

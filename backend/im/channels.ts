@@ -1,0 +1,109 @@
+import { randomUUID } from "node:crypto";
+import type { IMPublication } from "#protocol/im.ts";
+import { KEPT_PUBLICATIONS, KEPT_TIME } from "./limits.ts";
+
+export interface Hearer {
+  /** Of the connection, as others see it. */
+  readonly info: ClientInfo;
+  push(message: object): void;
+}
+
+export interface ClientInfo {
+  client: string;
+  user: string;
+}
+
+export interface Position {
+  offset: number;
+  epoch: string;
+}
+
+interface Publication {
+  offset: number;
+  data: IMPublication;
+}
+
+interface Channel {
+  /** Positions of another one mean nothing here. */
+  epoch: string;
+  offset: number;
+  kept: Publication[];
+  /** With whether each hears of others coming and going. */
+  hearers: Map<Hearer, boolean>;
+  usedAt: number;
+}
+
+/** Brings publications to the connections that hear their channel, and keeps them for a while. */
+export function createChannels(now: () => number) {
+  const channels = new Map<string, Channel>();
+
+  return {
+    /** With a position, what was published since then comes along if it is still kept. */
+    join(
+      name: string,
+      hearer: Hearer,
+      { since, joinLeave = false }: { since?: Position; joinLeave?: boolean },
+    ) {
+      const channel = open(name);
+      tellOthers(name, channel, hearer, "join");
+      channel.hearers.set(hearer, joinLeave);
+      const { epoch, offset } = channel;
+      const missed = since && missedSince(channel, since);
+      return {
+        recoverable: true,
+        epoch,
+        // the client counts on from here as it takes the missed ones in
+        offset: missed ? since.offset : offset,
+        ...(since && { was_recovering: true }),
+        ...(missed && { recovered: true, publications: missed }),
+      };
+    },
+
+    leave(name: string, hearer: Hearer) {
+      const channel = channels.get(name);
+      if (!channel?.hearers.delete(hearer)) return;
+      channel.usedAt = now();
+      tellOthers(name, channel, hearer, "leave");
+    },
+
+    publish(name: string, data: IMPublication) {
+      const channel = channels.get(name);
+      // nobody has heard it lately, so nobody can have missed anything
+      if (!channel) return;
+      const publication = { offset: ++channel.offset, data };
+      channel.kept.push(publication);
+      if (channel.kept.length > KEPT_PUBLICATIONS) channel.kept.shift();
+      for (const hearer of channel.hearers.keys()) hearer.push({ channel: name, pub: publication });
+    },
+
+    /** By connection. */
+    presence: (name: string): Record<string, ClientInfo> =>
+      Object.fromEntries(
+        [...(channels.get(name)?.hearers.keys() ?? [])].map(({ info }) => [info.client, info]),
+      ),
+
+    dropUnused() {
+      for (const [name, { hearers, usedAt }] of channels)
+        if (hearers.size === 0 && usedAt < now() - KEPT_TIME) channels.delete(name);
+    },
+  };
+
+  function open(name: string): Channel {
+    const known = channels.get(name);
+    if (known) return known;
+    const channel = { epoch: randomUUID(), offset: 0, kept: [], hearers: new Map(), usedAt: now() };
+    channels.set(name, channel);
+    return channel;
+  }
+}
+
+export type Channels = ReturnType<typeof createChannels>;
+
+function missedSince({ epoch, offset, kept }: Channel, since: Position): Publication[] | undefined {
+  const missed = kept.filter((publication) => publication.offset > since.offset);
+  return since.epoch === epoch && missed.length === offset - since.offset ? missed : undefined;
+}
+
+function tellOthers(name: string, { hearers }: Channel, { info }: Hearer, event: "join" | "leave") {
+  for (const [hearer, isTold] of hearers) if (isTold) hearer.push({ channel: name, [event]: { info } });
+}
