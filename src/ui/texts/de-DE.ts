@@ -7,7 +7,7 @@ const deDE: Record<KitTextKey, string> = {
   "common.processing": "Wird ausgeführt …",
   "common.loading": "Wird geladen …",
   "common.search": "Suchen",
-  "common.clear": "Löschen",
+  "common.clear": "Leeren",
   "common.retry": "Erneut versuchen",
   "common.noResults": "Keine Treffer",
 
@@ -19,7 +19,7 @@ const deDE: Record<KitTextKey, string> = {
   "datePicker.hour": "Stunde",
   "datePicker.minute": "Minute",
   "datePicker.second": "Sekunde",
-  "datePicker.clear": "Löschen",
+  "datePicker.clear": "Leeren",
   "datePicker.now": "Jetzt",
   "datePicker.today": "Heute",
   "dateStringCellEditor.toggleCalendar": "Kalender ein- oder ausblenden",
@@ -59,7 +59,7 @@ const deDE: Record<KitTextKey, string> = {
   "moduleError.reload": "Neu laden",
 
   "organizationDialog.title": "Organisation erstellen",
-  "organizationDialog.subtitle": "Bereiche, Dokumente und Agenten mit dem Team teilen",
+  "organizationDialog.subtitle": "Arbeitsbereiche, Dokumente und Agenten mit dem Team teilen",
   "organizationDialog.nameLabel": "Name",
   "organizationDialog.namePlaceholder": "Zum Beispiel: Produktteam",
   "organizationDialog.descriptionLabel": "Beschreibung",
