@@ -10,6 +10,9 @@ export const COLLAB_PATH = {
 
 export type CollabKind = keyof typeof COLLAB_PATH;
 
+/** Query parameter: the language in which the server words what it tells the user. */
+export const COLLAB_LANGUAGE = "language";
+
 export const COLLAB_MESSAGE = {
   /** To the server, with a renewed `token`. */
   TOKEN_REFRESH: "token_refresh",

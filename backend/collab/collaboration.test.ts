@@ -85,7 +85,7 @@ function open(
   };
 }
 
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 8_000, interval: 10 });
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 4_000, interval: 10 });
 
 type Window = ReturnType<typeof open>;
 
@@ -255,4 +255,27 @@ it("closes a document that grew too large, for good", async () => {
   await eventually(() => expect(first.state()).toMatchObject(tooLarge));
   const second = open(owner, documentName);
   await eventually(() => expect(second.state()).toMatchObject(tooLarge));
+});
+
+it("shows at once who is there, also after a connection was lost or built anew", async () => {
+  const { owner, documentName, add } = await team();
+  const [one, other] = [open(owner, documentName), open(await add("editor"), documentName)];
+  const together = () =>
+    eventually(() => {
+      expect(one.state().peers).toHaveLength(1);
+      expect(other.state().peers).toHaveLength(1);
+    });
+  await together();
+  one.provider.getProvider()!.disconnect();
+  await eventually(() => expect(other.state().peers).toEqual([]));
+  one.provider.reconnect();
+  await together();
+
+  for (const selectedNodes of [["a"], ["b"]]) {
+    for (let cursor = 0; cursor < 50; cursor++) one.provider.setAwarenessField("cursor", cursor);
+    await delay(50);
+    one.provider.forceRebuildProvider();
+    one.provider.setAwarenessField("selectedNodes", selectedNodes);
+    await eventually(() => expect(other.state().peers).toMatchObject([{ selectedNodes }]));
+  }
 });

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { Hocuspocus } from "@hocuspocus/server";
 import type { WebSocket } from "ws";
-import { COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
+import { COLLAB_LANGUAGE, COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
 import { createKeeper } from "./keeper.ts";
@@ -85,7 +85,8 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
   };
 
   function receive(socket: WebSocket, request: IncomingMessage) {
-    const language = request.headers["accept-language"] ?? "en";
+    const { searchParams } = new URL(request.url ?? "", backend.url());
+    const language = searchParams.get(COLLAB_LANGUAGE) ?? request.headers["accept-language"] ?? "en";
     const client = server.handleConnection(socket, new Request(backend.url()), { language } as Visitor);
     const pings = setInterval(() => socket.ping(), PING_EVERY);
     sockets.add(socket);

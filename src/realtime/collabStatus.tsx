@@ -98,14 +98,14 @@ export function ForceCloseOverlay({
   return (
     <div
       className={cx(
-        "absolute inset-0 z-(--layer-dialog) flex animate-fade-in items-center justify-center bg-overlay p-4 backdrop-blur-sm",
+        "absolute inset-0 z-(--layer-dialog) flex animate-fade-in overflow-y-auto bg-overlay p-4 backdrop-blur-sm",
         className,
       )}
     >
       <div
         role="alertdialog"
         aria-labelledby={titleId}
-        className="flex w-full max-w-80 flex-col items-center rounded-dialog border border-line bg-raised p-6 text-center shadow-floating"
+        className="m-auto flex w-full max-w-80 flex-col items-center rounded-dialog border border-line bg-raised p-5 text-center shadow-floating"
       >
         <span aria-hidden className="text-[32px] leading-10">
           {ICONS[message.code] ?? "⚠️"}
@@ -113,8 +113,8 @@ export function ForceCloseOverlay({
         <h2 id={titleId} className="mt-3 text-lg font-semibold">
           {title}
         </h2>
-        <p className="mt-1">{message.message}</p>
-        <p className="mt-2 text-sm text-muted">{hasUnsavedEdits ? unsavedHint : safeHint}</p>
+        <p className="mt-1 text-balance">{message.message}</p>
+        <p className="mt-2 text-sm text-balance text-muted">{hasUnsavedEdits ? unsavedHint : safeHint}</p>
         {canReload && (
           <Button variant="primary" className="mt-4 w-full" onClick={onReload}>
             {reloadLabel}

@@ -1,5 +1,6 @@
 import { HocuspocusProvider } from "@hocuspocus/provider";
 import type { Doc } from "yjs";
+import { COLLAB_LANGUAGE } from "#protocol/collab.ts";
 import { RECONNECTION, WATCHDOG_MS } from "./constants.ts";
 import { type AwarenessState, type CollabPeer, type OwnPresence, parseAwarenessStates } from "./presence.ts";
 
@@ -39,9 +40,8 @@ export class DocumentLink {
 
   /** Throws when the address can't be one. */
   constructor({ url, documentName, document, token, presence }: LinkOptions, events: LinkEvents) {
-    const { protocol } = new URL(url);
-    if (protocol !== "ws:" && protocol !== "wss:") throw new Error(`"${url}" is no websocket address`);
-    this.provider = new HocuspocusProvider({ ...RECONNECTION, url, name: documentName, document, token });
+    const connection = { url: toAddress(url), name: documentName, document, token };
+    this.provider = new HocuspocusProvider({ ...RECONNECTION, ...connection });
     this.presence = presence;
     this.events = events;
     this.follow(document.clientID);
@@ -102,4 +102,12 @@ export class DocumentLink {
   private stopWatchdog(): void {
     clearInterval(this.watchdog);
   }
+}
+
+function toAddress(url: string): string {
+  const address = new URL(url);
+  if (!/^wss?:$/.test(address.protocol)) throw new Error(`"${url}" is no websocket address`);
+  const language = globalThis.document?.documentElement.lang;
+  if (language) address.searchParams.set(COLLAB_LANGUAGE, language);
+  return address.href;
 }

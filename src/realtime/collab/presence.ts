@@ -73,6 +73,7 @@ export class OwnPresence {
   private readonly fields = new Map<string, unknown>();
   private provider: HocuspocusProvider | undefined;
   private heartbeat: ReturnType<typeof setInterval> | undefined;
+  private clock = 0;
 
   constructor(user: CollabUser) {
     this.fields.set("user", user);
@@ -80,12 +81,16 @@ export class OwnPresence {
 
   showOn(provider: HocuspocusProvider): void {
     this.provider = provider;
+    // everybody counts the changes of a presence, and ignores one that seems to start over
+    provider.awareness?.meta.set(provider.document.clientID, { clock: this.clock, lastUpdated: Date.now() });
     for (const [field, value] of this.fields) provider.setAwarenessField(field, value);
     this.markActive();
   }
 
   hide(): void {
     this.stopHeartbeat();
+    const { awareness, document } = this.provider ?? {};
+    this.clock = (awareness?.meta.get(document!.clientID)?.clock ?? 0) + 1;
     this.provider = undefined;
   }
 
@@ -95,13 +100,22 @@ export class OwnPresence {
     if (field !== "lastActive") this.markActive();
   }
 
+  /** The connection stands. Of those who were there before, only what is new would count on either side. */
   startHeartbeat(): void {
     this.stopHeartbeat();
+    this.forgetOthers();
+    this.markActive();
     this.heartbeat = setInterval(() => this.markActive(), HEARTBEAT_MS);
   }
 
   stopHeartbeat(): void {
     clearInterval(this.heartbeat);
+  }
+
+  private forgetOthers(): void {
+    const { awareness, document } = this.provider ?? {};
+    for (const clientId of [...(awareness?.meta.keys() ?? [])])
+      if (clientId !== document?.clientID) awareness?.meta.delete(clientId);
   }
 
   private markActive(): void {
