@@ -15,7 +15,11 @@ import { judgeResourceTopics } from "./topics.ts";
 export const gateway: BackendPart = (backend) => {
   const { db, events, sessions, upgrades, now } = backend;
   const log = createEventLog(db, now);
-  const hub = createHub(log, now);
+  const membersOf = (organizationId: string) =>
+    db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${organizationId}`.map(
+      ({ user_id }) => user_id,
+    );
+  const hub = createHub(log, membersOf, now);
   const connections = new Set<Connection>();
   judgeResourceTopics(backend);
   followPresence(backend.gateway);

@@ -7,13 +7,11 @@ export interface Hearer {
   send(text: string): void;
 }
 
-/** What concerns a person reaches them on one topic, but is kept apart: their own, and each organisation's. */
-export const userStream = (userId: string) => `${GATEWAY_TOPIC.ACCOUNT}/user/${userId}`;
-export const organizationStream = (organizationId: string) =>
-  `${GATEWAY_TOPIC.ACCOUNT}/organization/${organizationId}`;
+/** Everybody subscribes the same topic for what concerns their account, and hears their own stream of it. */
+export const accountStream = (userId: string) => `${GATEWAY_TOPIC.ACCOUNT}/${userId}`;
 
 /** Brings every event to the connections that hear its stream. */
-export function createHub(log: EventLog, now: () => number) {
+export function createHub(log: EventLog, membersOf: (organizationId: string) => string[], now: () => number) {
   const hearers = new Map<string, Set<Hearer>>();
   let waiting: StoredEvent[] = [];
 
@@ -31,9 +29,11 @@ export function createHub(log: EventLog, now: () => number) {
     },
 
     publish(event: BackendEvent) {
-      const position = log.nextPosition();
-      waiting.push({ position, stream: streamOf(event.audience), text: write(event, position) });
-      if (waiting.length === 1) setImmediate(flush);
+      if (waiting.length === 0) setImmediate(flush);
+      for (const stream of streamsOf(event.audience)) {
+        const position = log.nextPosition();
+        waiting.push({ position, stream, text: write(event, position) });
+      }
     },
 
     flush,
@@ -46,6 +46,12 @@ export function createHub(log: EventLog, now: () => number) {
     if (events.length === 0) return;
     log.append(events);
     for (const { stream, text } of events) for (const hearer of hearers.get(stream) ?? []) hearer.send(text);
+  }
+
+  /** An organisation's event goes to those who belong to it now: whoever joins later has no part in it. */
+  function streamsOf(audience: BackendEvent["audience"]): string[] {
+    if ("topic" in audience) return [audience.topic];
+    return ("userId" in audience ? [audience.userId] : membersOf(audience.organizationId)).map(accountStream);
   }
 
   function write(event: BackendEvent, position: number): string {
@@ -64,8 +70,3 @@ export function createHub(log: EventLog, now: () => number) {
 }
 
 export type Hub = ReturnType<typeof createHub>;
-
-function streamOf(audience: BackendEvent["audience"]): string {
-  if ("topic" in audience) return audience.topic;
-  return "userId" in audience ? userStream(audience.userId) : organizationStream(audience.organizationId);
-}

@@ -5,7 +5,7 @@ import { Refusal } from "./refusal.ts";
 
 /** One topic as a connection hears it. */
 export interface HeardTopic {
-  streams: string[];
+  stream: string;
   /** The newest event when live delivery began: replays end here. */
   liveFrom: number;
 }
@@ -30,8 +30,10 @@ export function replayTopics(
 
   const page = createPage(log, listener);
   const next: Record<string, string> = {};
-  for (const { topic, streams, liveFrom, after } of asked) {
-    const reached = page.isFull() ? after : page.fill(streams, after, liveFrom);
+  for (const { topic, stream, liveFrom, after } of asked) {
+    const reached = page.isFull()
+      ? after
+      : page.fill(liveFrom, (room) => log.read(stream, after, liveFrom, room));
     if (reached < liveFrom) next[topic] = toEventId(reached);
   }
   return { replayed: page.count(), next_cursors: next, has_more: Object.keys(next).length > 0 };
@@ -45,17 +47,13 @@ export function replayAll(
   cursor: string,
 ): ResumeOkPayload {
   const after = readCursor(cursor);
-  refuseGaps(
-    log,
-    [...heard].map(([topic, { streams }]) => ({ topic, streams, after })),
-  );
   const until = log.newest();
+  const asked = [...heard].map(([topic, { stream }]) => ({ topic, stream, after }));
+  refuseGaps(log, asked);
+
   const page = createPage(log, listener);
-  const reached = page.fill(
-    [...heard.values()].flatMap(({ streams }) => streams),
-    after,
-    until,
-  );
+  const streams = asked.map(({ stream }) => stream);
+  const reached = page.fill(until, (room) => log.readAll(streams, after, until, room));
   return { replayed: page.count(), ...(reached < until && { next_cursor: toEventId(reached) }) };
 }
 
@@ -65,10 +63,8 @@ function readCursor(cursor: string): number {
   return position;
 }
 
-function refuseGaps(log: EventLog, asked: { topic: string; streams: string[]; after: number }[]) {
-  const topics = asked
-    .filter(({ streams, after }) => streams.some((stream) => log.hasLost(stream, after)))
-    .map(({ topic }) => topic);
+function refuseGaps(log: EventLog, asked: { topic: string; stream: string; after: number }[]) {
+  const topics = asked.filter(({ stream, after }) => log.hasLost(stream, after)).map(({ topic }) => topic);
   if (topics.length === 0) return;
   const details: ReplayGapDetails = { topics };
   throw new Refusal(GATEWAY_ERROR.REPLAY_GAP, "events after the cursor are no longer kept", { ...details });
@@ -82,13 +78,10 @@ function createPage(log: EventLog, { userId, send }: Listener) {
     count: () => events,
     isFull: () => events >= PAGE_EVENTS || bytes >= PAGE_BYTES,
 
-    /** Answers up to where the page reaches. */
-    fill(streams: string[], after: number, until: number): number {
+    /** Sends what `read` finds, as far as there is room. Answers up to where that reaches. */
+    fill(until: number, read: (room: number) => StoredEvent[]): number {
       const room = PAGE_EVENTS - events;
-      const found =
-        streams.length === 1
-          ? log.read(streams[0]!, after, until, room)
-          : log.readAll(streams, after, until, room);
+      const found = read(room);
       for (const event of found) {
         if (this.isFull()) return event.position - 1;
         replay(event);

@@ -11,7 +11,7 @@ import {
 import type { Backend } from "../core/backend.ts";
 import type { Identity } from "../core/session.ts";
 import { toEventId, type EventLog } from "./eventLog.ts";
-import { organizationStream, userStream, type Hearer, type Hub } from "./hub.ts";
+import { accountStream, type Hearer, type Hub } from "./hub.ts";
 import { Refusal } from "./refusal.ts";
 import { replayAll, replayTopics, type HeardTopic } from "./replay.ts";
 
@@ -68,7 +68,6 @@ export class TopicsHeard {
 
   /** The user belongs to other organisations now. Answers the topics that this ended. */
   reviewRights(): string[] {
-    this.hear(GATEWAY_TOPIC.ACCOUNT);
     const ended = [...this.topics].filter(([topic, { context }]) => !this.mayHear(topic, context));
     for (const [topic] of ended) this.leave(topic);
     return ended.map(([topic]) => topic);
@@ -80,23 +79,17 @@ export class TopicsHeard {
 
   /** Starts live delivery of a topic, or renews it. Answers its newest event. */
   private hear(topic: string, context?: GatewayPayload): number {
-    this.leave(topic);
-    const streams = this.streamsOf(topic);
-    const liveFrom = Math.max(...streams.map((stream) => this.log.newestOf(stream)));
-    for (const stream of streams) this.hub.join(stream, this.hearer);
-    this.topics.set(topic, { streams, liveFrom, context });
+    const stream = topic === GATEWAY_TOPIC.ACCOUNT ? accountStream(this.who.userId) : topic;
+    const liveFrom = this.log.newestOf(stream);
+    this.hub.join(stream, this.hearer);
+    this.topics.set(topic, { stream, liveFrom, context });
     return liveFrom;
   }
 
   private leave(topic: string): void {
-    for (const stream of this.topics.get(topic)?.streams ?? []) this.hub.leave(stream, this.hearer);
+    const heard = this.topics.get(topic);
+    if (heard) this.hub.leave(heard.stream, this.hearer);
     this.topics.delete(topic);
-  }
-
-  private streamsOf(topic: string): string[] {
-    if (topic !== GATEWAY_TOPIC.ACCOUNT) return [topic];
-    const organizations = this.backend.sessions.organizationsOf(this.who.userId);
-    return [userStream(this.who.userId), ...organizations.map(organizationStream)];
   }
 
   private mayHear(topic: string, context: GatewayPayload | undefined): boolean {

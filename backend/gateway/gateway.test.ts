@@ -1,0 +1,230 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { AUTH } from "#protocol/api/auth.ts";
+import { ORGANIZATION, ORGANIZATION_MEMBER, type OrganizationRecord } from "#protocol/api/organization.ts";
+import {
+  GATEWAY_ERROR,
+  GATEWAY_LIMIT,
+  GATEWAY_PATH,
+  GATEWAY_TOPIC,
+  RESOURCE_TOPIC,
+  type GatewayMessage,
+} from "#protocol/gateway.ts";
+import { WsGatewayClient } from "../../src/realtime/gateway/client.ts";
+import { openCuttableLink } from "../../tests/cuttableLink.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+let closing: (() => unknown)[];
+
+beforeEach(async () => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+  backend = await startTestBackend();
+  backend.gateway.judgeTopics("probe", () => true);
+  closing = [];
+});
+afterEach(async () => {
+  for (const close of closing) await close();
+  await backend.close();
+});
+
+type ClientOptions = Partial<ConstructorParameters<typeof WsGatewayClient>[0]>;
+
+async function connect(person: TestPerson, options: ClientOptions = {}) {
+  const client = new WsGatewayClient({
+    wsBaseUrl: backend.url.replace("http", "ws"),
+    role: "electron",
+    reconnectMinDelayMs: 20,
+    initialTopics: [GATEWAY_TOPIC.ACCOUNT],
+    getAuth: () => ({ token: person.token }),
+    ...options,
+  });
+  const events = new Array<GatewayMessage>();
+  client.addListener((message) => void events.push(message));
+  closing.unshift(() => client.close());
+  await client.connect();
+  return { client, events, types: () => events.map(({ type }) => type) };
+}
+
+const publish = (topic: string, number: number, more: object = {}) =>
+  backend.events.publish({ type: "probe", payload: { number }, audience: { topic }, ...more });
+
+const numbers = (events: GatewayMessage[]) => events.map(({ payload }) => payload!["number"]);
+
+describe("who hears what", () => {
+  async function team(owner: TestPerson, member: TestPerson): Promise<string> {
+    const { data } = await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
+      token: owner.token,
+      body: { name: "Team" },
+    });
+    const path = ORGANIZATION_MEMBER.ADD(data!.id);
+    await backend.request("POST", path, { token: owner.token, body: { user_id: member.id, role: "editor" } });
+    return data!.id;
+  }
+
+  it("tells every window of a person what concerns them, also the one that was away", async () => {
+    const [ann, bob] = [await backend.signUp(), await backend.signUp()];
+    const link = await openCuttableLink(backend.url);
+    closing.push(link.close);
+    const first = await connect(bob);
+    const second = await connect(bob, { wsBaseUrl: link.url });
+    link.takeDown();
+    const organizationId = await team(ann, bob);
+    await vi.waitFor(() => expect(first.types()).toContain("organization.membership_changed"));
+    expect(first.client.getOrganizationIds()).toContain(organizationId);
+    expect(second.types()).toEqual([]);
+
+    link.restore();
+    await vi.waitFor(() => expect(second.types()).toEqual(first.types()));
+  });
+
+  it("refuses others' topics, and ends those of an organisation with the membership", async () => {
+    const [ann, bob] = [await backend.signUp(), await backend.signUp()];
+    const organizationId = await team(ann, bob);
+    const topic = RESOURCE_TOPIC.organization(organizationId);
+    const { client, events } = await connect(bob);
+    for (const foreign of [RESOURCE_TOPIC.user(ann.id), RESOURCE_TOPIC.space("x"), "nobody.judges.this"])
+      expect(await client.subscribe([foreign])).toMatchObject({
+        error: { code: GATEWAY_ERROR.PERMISSION_DENIED },
+      });
+    expect((await client.subscribe([topic, RESOURCE_TOPIC.user(bob.id)])).ok).toBe(true);
+
+    await backend.request("DELETE", ORGANIZATION_MEMBER.REMOVE(organizationId, bob.id), { token: ann.token });
+    publish(topic, 1);
+    publish(RESOURCE_TOPIC.user(bob.id), 2);
+    await vi.waitFor(() => expect(events.at(-1)?.payload).toEqual({ number: 2 }));
+    expect(events.filter(({ _topic }) => _topic === topic)).toEqual([]);
+    expect((await client.subscribe([topic])).ok).toBe(false);
+  });
+
+  it("ends the connection with the sign-in, at once", async () => {
+    const ann = await backend.signUp();
+    const onAuthFailed = vi.fn();
+    const { client } = await connect(ann, { onAuthFailed });
+    await backend.request("POST", AUTH.LOGOUT, { token: ann.token });
+    await vi.waitFor(() => expect(client.isConnected()).toBe(false));
+    expect(onAuthFailed).toHaveBeenCalledWith(
+      expect.objectContaining({ code: GATEWAY_ERROR.SESSION_REVOKED }),
+    );
+  });
+});
+
+describe("interruptions", () => {
+  it("loses, repeats and mixes up nothing while the link is cut at random", async () => {
+    const link = await openCuttableLink(backend.url);
+    closing.push(link.close);
+    const { client, events } = await connect(await backend.signUp(), {
+      wsBaseUrl: link.url,
+      reconnectMaxDelayMs: 50,
+    });
+    const topics = ["probe.a", "probe.b", "probe.c"];
+    await client.subscribe(topics);
+    for (let number = 0; number < 3_000; number++) {
+      for (const topic of topics) publish(topic, number);
+      if (number % 20 === 0) await new Promise((resolve) => setTimeout(resolve, 2));
+      if (Math.random() < 0.01) link.cut();
+    }
+    await vi.waitFor(() => expect(events).toHaveLength(9_000), 5_000);
+    const inOrder = Array.from({ length: 3_000 }, (_, number) => number);
+    for (const topic of topics)
+      expect(numbers(events.filter(({ _topic }) => _topic === topic))).toEqual(inOrder);
+  });
+
+  it("lets a window whose token ran out renew it and catch up", async () => {
+    const ann = await backend.signUp();
+    let token = ann.token;
+    const refreshAuth = async () => {
+      const body = { refresh_token: ann.refresh_token };
+      const { data } = await backend.request<{ access_token: string }>("POST", AUTH.REFRESH, { body });
+      return { token: (token = data!.access_token) };
+    };
+    const { client, events } = await connect(ann, {
+      getAuth: () => ({ token }),
+      refreshAuth,
+      onDisconnect: () => publish("probe.a", 1),
+    });
+    await client.subscribe(["probe.a"]);
+    backend.skip(31 * 60_000);
+    void client.sendResume("0-0"); // any word makes the server look at the time
+    await vi.waitFor(() => expect(numbers(events)).toEqual([1]));
+    expect(token).not.toBe(ann.token);
+  });
+
+  it("says when more was missed than is kept, and goes on", async () => {
+    const link = await openCuttableLink(backend.url);
+    closing.push(link.close);
+    const onReplayGap = vi.fn();
+    const { client, events } = await connect(await backend.signUp(), { wsBaseUrl: link.url, onReplayGap });
+    await client.subscribe(["probe.a", "probe.b"]);
+    link.takeDown();
+    for (let number = 0; number < 12_000; number++) publish("probe.a", number);
+    publish("probe.b", 1);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    link.restore();
+    await vi.waitFor(() => expect(events.map(({ _topic }) => _topic)).toEqual(["probe.b"]), 3_000);
+    expect(onReplayGap).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ details: { topics: ["probe.a"] } }),
+    );
+    publish("probe.a", 12_000);
+    await vi.waitFor(() => expect(numbers(events)).toEqual([1, 12_000]));
+  });
+
+  it("brings an event that waits for its acknowledgement to the next window, too", async () => {
+    const ann = await backend.signUp();
+    const { client, events } = await connect(ann);
+    await client.subscribe(["probe.a"]);
+    for (const number of [1, 2]) publish("probe.a", number, { needsAcknowledgement: true });
+    await vi.waitFor(() => expect(events).toHaveLength(2));
+    client.acknowledgeApplicationEvent(events[0]!.event_id!, "probe.a");
+    await client.request("presence.update", { session_id: null });
+
+    const next = await connect(ann);
+    await next.client.subscribe(["probe.a"]);
+    await next.client.sendResume("0-0");
+    await vi.waitFor(() => expect(numbers(next.events)).toEqual([2]));
+  });
+});
+
+describe("bad input", () => {
+  const large = { text: "长".repeat(GATEWAY_LIMIT.MESSAGE_BYTES) };
+  const envelope = { v: 1, type: "ping", request_id: "r1", ts: Date.now() / 1_000, payload: {} };
+
+  it.each([
+    ["no JSON", "{", GATEWAY_ERROR.SCHEMA_INVALID],
+    ["no envelope", "[]", GATEWAY_ERROR.SCHEMA_INVALID],
+    ["another version", { ...envelope, v: 2 }, GATEWAY_ERROR.SCHEMA_INVALID],
+    ["a request before the sign-in", { ...envelope, type: "subscribe" }, GATEWAY_ERROR.UNAUTHENTICATED],
+    [
+      "a forged token",
+      { ...envelope, type: "auth", payload: { access_token: "a.b.c" } },
+      GATEWAY_ERROR.TOKEN_EXPIRED,
+    ],
+    ["a message too large", { ...envelope, payload: large }, GATEWAY_ERROR.MESSAGE_TOO_LARGE],
+    ["a broken piece", { ...envelope, type: "frame_fragment" }, GATEWAY_ERROR.SCHEMA_INVALID],
+  ])("answers %s, and lives on", async (_name, message, code) => {
+    const socket = new WebSocket(backend.url.replace("http", "ws") + GATEWAY_PATH);
+    closing.push(() => socket.close());
+    const answers = new Array<GatewayMessage>();
+    socket.addEventListener("message", ({ data }) => void answers.push(JSON.parse(String(data))));
+    await new Promise((resolve) => socket.addEventListener("open", resolve));
+    socket.send(typeof message === "string" ? message : JSON.stringify(message));
+    socket.send(JSON.stringify({ ...envelope, request_id: "r2" }));
+    await vi.waitFor(() => expect(answers).toHaveLength(2));
+    expect(answers.find(({ type }) => type === "error")?.payload).toMatchObject({ code });
+    expect(answers.find(({ type }) => type === "pong")?.request_id).toBe("r2");
+  });
+
+  it("answers what it doesn't know, and slows down who asks too much", async () => {
+    const { client } = await connect(await backend.signUp());
+    expect(await client.request("unheard.of")).toMatchObject({ error: { code: GATEWAY_ERROR.UNKNOWN_TYPE } });
+    const results = await Promise.all(Array.from({ length: 2_500 }, () => client.request("unheard.of")));
+    expect(results.at(-1)).toMatchObject({ error: { code: GATEWAY_ERROR.RATE_LIMITED } });
+    expect(client.isConnected()).toBe(true);
+  });
+
+  it("puts a large message together from its pieces, whatever it is written in", async () => {
+    backend.gateway.answer("probe.echo", ({ payload }) => payload);
+    const { client } = await connect(await backend.signUp(), { maxOutboundMessageBytes: 10_000 });
+    const text = "长文本 und 🙂 ".repeat(10_000);
+    expect(await client.request("probe.echo", { text })).toMatchObject({ ok: true, payload: { text } });
+  });
+});
