@@ -112,11 +112,11 @@ export class CollabProvider {
     return this.document.hasUnsyncedEdits;
   }
 
-  /** Whether ending now would lose changes that may still reach the server. */
+  /** Whether changes are on no disk yet, neither here nor there, and may still get to one. */
   mustStayOpen(): boolean {
-    const { hasUnsyncedEdits, isKept } = this.document;
-    const canStillSend = this.state.status !== CollabStatus.FORCE_CLOSED && !this.state.readOnly;
-    return hasUnsyncedEdits && !isKept && canStillSend;
+    const { status, readOnly, storeFailed } = this.state;
+    const isStored = this.document.isKept || !(this.document.hasUnsyncedEdits || storeFailed);
+    return !isStored && !readOnly && status !== CollabStatus.FORCE_CLOSED;
   }
 
   flushToIndexedDB(): Promise<void> {
@@ -438,7 +438,7 @@ export class CollabProvider {
 
   private setupIndexedDB(): void {
     const { documentName, enableIndexedDB } = this.options;
-    if (enableIndexedDB === false) return;
+    if (enableIndexedDB === false) return this.updateState({ isCacheReady: true });
     try {
       this.document.keepCopy(documentName, {
         onReady: (hasCachedContent) => this.updateState({ isCacheReady: true, hasCachedContent }),
