@@ -1,4 +1,3 @@
-import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
@@ -15,10 +14,11 @@ import { JoinForm } from "./invitations/joinForm.tsx";
 import { openOrganization } from "./invitations/joining.ts";
 import { LinkForm } from "./invitations/linkForm.tsx";
 import { InvitationOffer } from "./invitations/offer.tsx";
+import { useInvitationInfo } from "./invitations/useInvitationInfo.ts";
 
 const log = createLogger("InvitationAcceptDialog");
 
-/** Shows the invitation whose link leads into this window, or asks for one. Once a window. */
+/** Shows the invitation whose link leads into this window, or asks for one. It waits for the sign-in. */
 export function InvitationLinkHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const { token, isAsking, close } = useInvitationLinkStore();
@@ -39,7 +39,11 @@ export function InvitationAcceptDialog({ token: given, onClose }: InvitationAcce
   const { data: offer, error, isFetching, refetch } = useInvitationInfo(token);
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
+      <DialogContent
+        closeLabel={kitTexts("common.close")}
+        className="max-w-[440px]"
+        onOpenAutoFocus={given ? focusWhole : undefined}
+      >
         {token && offer ? (
           <Offer token={token} offer={offer} onClose={onClose} />
         ) : given ? (
@@ -57,17 +61,10 @@ export function InvitationAcceptDialog({ token: given, onClose }: InvitationAcce
   );
 }
 
-/** Always as it is now: links end, and the user may have joined by another way. */
-function useInvitationInfo(token: string | null) {
-  return useQuery({
-    queryKey: ["invitation-link", token],
-    queryFn: () => OrganizationInvitationApi.getInvitationInfo(token ?? ""),
-    enabled: token !== null,
-    staleTime: 0,
-    gcTime: 0,
-    retry: false,
-    refetchOnWindowFocus: false,
-  });
+/** There is nothing but the cross yet, which nobody wants to press. */
+function focusWhole(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
 }
 
 interface OfferProps {

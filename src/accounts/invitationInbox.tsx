@@ -3,6 +3,7 @@ import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { INVITATION_RECEIVED_EVENT, type InvitationReceived } from "./invitationApi.ts";
+import { useInvitationLinkStore } from "./invitationLink.ts";
 import { resetInvitationInbox, useInvitationInboxStore } from "./invitations/inboxStore.ts";
 import { InvitationListDialog } from "./invitations/listDialog.tsx";
 import { InvitationResponseDialog } from "./invitations/responseDialog.tsx";
@@ -19,6 +20,7 @@ export function InvitationInboxHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const userId = useAuthStore((state) => state.user?.id);
   const { pending, activeInvitation, listOpen } = useInvitationInboxStore();
+  const hasLink = useInvitationLinkStore(({ token, isAsking }) => Boolean(token) || isAsking);
   useOpeningAfterSignIn(isSignedIn, userId);
   useNewInvitations(isSignedIn);
 
@@ -28,7 +30,8 @@ export function InvitationInboxHost() {
     if (activeInvitation && isGone) inbox().closeResponse();
   }, [activeInvitation, pending]);
 
-  if (!isSignedIn) return null;
+  // one at a time, and first the one that the user came for
+  if (!isSignedIn || hasLink) return null;
   return (
     <>
       {listOpen && pending.length > 0 && (

@@ -3,15 +3,19 @@ import { useTranslation } from "react-i18next";
 import { Logo } from "#src/ui/logo.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type LogoutReason, useAuthStore } from "./authStore.ts";
+import { useInvitationLinkStore } from "./invitationLink.ts";
 import { AuthForms } from "./signIn/authForms.tsx";
 import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
 
 /** It changes preferences that belong to rooms above this one. */
 const AuthPreferenceSwitch = lazy(() => import("#src/settings/authPreferenceSwitch.tsx"));
+/** Few come with an invitation link. */
+const InvitationSignInHint = lazy(() => import("./invitations/signInHint.tsx"));
 
 /** All that a signed-out person needs: who this is, and one form at a time. */
 export function SidebarAuthInline() {
   const { t } = useTranslation("auth");
+  const hasInvitation = useInvitationLinkStore(({ token }) => token !== null);
   const [mode, setMode] = useState<AuthMode>(() => resolveInitialAuthEntry(globalThis.localStorage));
   const switchTo = (next: AuthMode) => {
     useAuthStore.getState().setError(null);
@@ -33,6 +37,11 @@ export function SidebarAuthInline() {
           </div>
         </header>
         {mode === "login" && <EndedSession />}
+        {hasInvitation && (
+          <Suspense>
+            <InvitationSignInHint />
+          </Suspense>
+        )}
         <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
       </div>
       <footer className="flex h-11 shrink-0 items-center px-3">

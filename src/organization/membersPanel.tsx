@@ -63,6 +63,14 @@ function Members({ organization }: { organization: Organization }) {
         )}
       </header>
       <MemberList organizationId={organization.id} members={members} ownId={userId} ownRole={ownRole} />
+      {mayManage && members.length === 1 && invitations.length === 0 && (
+        <EmptyState
+          className="py-6"
+          icon={<UserPlus size={24} strokeWidth={1.5} aria-hidden />}
+          title={t("members.empty.title")}
+          description={t("members.empty.hint")}
+        />
+      )}
       {mayManage && error && (
         <StatusNotice
           tone="danger"

@@ -18,13 +18,12 @@ export const drawPage = ({ language, title, body }: PageOptions) =>
         <meta name="viewport" content="width=device-width, initial-scale=1" />
         <meta name="robots" content="noindex" />
         <title>${title}</title>
-        <style>${raw(STYLE)}</style>
+        <link rel="icon" href="data:," />
+        ${raw(`<style>${STYLE}</style>`)}
       </head>
       <body>
         <main>${raw(LOGO)} ${body}</main>
-        <script>
-          ${raw(SCRIPT)};
-        </script>
+        ${raw(`<script>${SCRIPT}</script>`)}
       </body>
     </html>`;
 
@@ -103,7 +102,7 @@ main {
   width: 100%; max-width: 440px; padding: 32px; background: var(--card); border: 1px solid var(--line); border-radius: 12px;
   box-shadow: 0 12px 32px hsl(30 10% 10% / 0.1);
 }
-h1 { margin: 20px 0 8px; font-size: 20px; line-height: 1.35; overflow-wrap: anywhere; text-wrap: balance; }
+h1 { margin: 20px 0 8px; font-size: 20px; line-height: 1.35; word-break: keep-all; overflow-wrap: anywhere; text-wrap: balance; }
 p { color: var(--muted); overflow-wrap: anywhere; }
 .faint { font-size: 12px; }
 .done { margin-top: 16px; color: var(--done); }
@@ -148,7 +147,7 @@ export const PAGE_HEADERS = {
     "default-src 'none'",
     `style-src ${hashOf(STYLE)}`,
     `script-src ${hashOf(SCRIPT)}`,
-    "img-src 'self'",
+    "img-src 'self' data:",
     "form-action 'self'",
     "frame-ancestors 'none'",
     "base-uri 'none'",

@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
 import { authErrorMessage } from "./errorMessage.ts";
 import { log, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
@@ -17,7 +18,11 @@ export function signInActions(store: AuthStore): SignInActions {
     login: (request) => attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN, request)),
     loginWithVerificationCode: (request) =>
       attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN_WITH_CODE, request)),
-    register: (request) => attempt(store, texts.registerFailed, () => signIn(AUTH.REGISTER, request)),
+    register: (request) =>
+      attempt(store, texts.registerFailed, async () => {
+        await signIn(AUTH.REGISTER, request);
+        useNewUserOrganizationOnboardingStore.getState().startForUser(store.getState().user?.id);
+      }),
     sendVerificationCode: (request) =>
       attempt(store, texts.sendCodeFailed, () => post<CodeAnswer>(AUTH.SEND_CODE, request)),
     forgotPassword: (request) =>

@@ -19,8 +19,9 @@ export interface MembershipProps {
 export function Membership({ organization, members, ownRole }: MembershipProps) {
   const { t } = useTranslation("organization");
   const [isOpen, setIsOpen] = useState(false);
-  if (!ownRole) return null;
   const isOwner = ownRole === "owner";
+  const isAlone = members.length < 2;
+  if (!ownRole || (isOwner && isAlone)) return null;
   const leave = async () => {
     try {
       await useOrganizationStore.getState().leaveOrganization(organization.id);

@@ -32,6 +32,7 @@ export function OrganizationSwitcher() {
   const organizations = useOrganizationStore((state) => state.organizations);
   const current = useOrganizationStore((state) => state.getEffectiveOrganization());
   const isSelecting = useOrganizationStore((state) => state.isSelecting);
+  const askForLink = useInvitationLinkStore((state) => state.askForLink);
   const [isCreating, setIsCreating] = useState(false);
   return (
     <>
@@ -70,7 +71,7 @@ export function OrganizationSwitcher() {
               {kitTexts("organizationDialog.title")}
             </span>
           </MenuItem>
-          <MenuItem icon={<Link />} onSelect={useInvitationLinkStore.getState().askForLink}>
+          <MenuItem icon={<Link />} onSelect={askForLink}>
             {t("workspace:invitation.link.title", "通过邀请链接加入")}
           </MenuItem>
         </MenuContent>
