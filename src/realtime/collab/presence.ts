@@ -114,7 +114,7 @@ export class OwnPresence {
 
   private forgetOthers(): void {
     const { awareness, document } = this.provider ?? {};
-    for (const clientId of [...(awareness?.meta.keys() ?? [])])
+    for (const clientId of awareness?.meta.keys() ?? [])
       if (clientId !== document?.clientID) awareness?.meta.delete(clientId);
   }
 
