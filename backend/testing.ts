@@ -49,9 +49,16 @@ export async function startTestBackend() {
 
   return {
     url: backend.url,
-    events: backend.events,
-    gateway: backend.gateway,
-    messaging: backend.messaging,
+    // of the backend that runs now: a crash replaces it
+    get events() {
+      return backend.events;
+    },
+    get gateway() {
+      return backend.gateway;
+    },
+    get messaging() {
+      return backend.messaging;
+    },
     dataDir,
     notices,
     now,

@@ -129,6 +129,22 @@ describe("interruptions", () => {
       expect(numbers(events.filter(({ _topic }) => _topic === topic))).toEqual(inOrder);
   });
 
+  it("loses nothing that it has said, whatever happens to the server", async () => {
+    const { client, events } = await connect(await backend.signUp());
+    await client.subscribe(["probe.a"]);
+    publish("probe.a", 1);
+    await vi.waitFor(() => expect(numbers(events)).toEqual([1]));
+    const late = await connect(await backend.signUp());
+    await backend.crash();
+    backend.gateway.judgeTopics("probe", () => true);
+    publish("probe.a", 2);
+    await vi.waitFor(() => expect(numbers(events)).toEqual([1, 2]), 3_000);
+    await late.client.connect();
+    await late.client.subscribe(["probe.a"]);
+    await late.client.sendResume("0-0");
+    expect(numbers(late.events)).toEqual([1, 2]);
+  });
+
   it("lets a window whose token ran out renew it and catch up", async () => {
     const ann = await backend.signUp();
     let token = ann.token;

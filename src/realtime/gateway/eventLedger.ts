@@ -2,10 +2,15 @@ import { FIRST_EVENT_ID, type GatewayMessage } from "#protocol/gateway.ts";
 import { RECENT_EVENT_ID_LIMIT } from "./constants.ts";
 import { compareEventIds, laterEventId, RecentIds } from "./eventIds.ts";
 
+/** What has been taken in of a topic: everything after one event and up to another. */
+interface Stretch {
+  after: string | undefined;
+  upTo: string | undefined;
+}
+
 /** Knows which events have been taken in, and so where to continue after an interruption. */
 export class EventLedger {
-  /** By subscribed topic: everything up to this event has been taken in. Without one, nothing came yet. */
-  private readonly positions = new Map<string, string | undefined>();
+  private readonly followed = new Map<string, Stretch>();
   /** By topic: events that the application has yet to acknowledge. */
   private readonly unacknowledged = new Map<string, Set<string>>();
   private readonly recent = new RecentIds(RECENT_EVENT_ID_LIMIT);
@@ -22,7 +27,7 @@ export class EventLedger {
 
   /** From where to catch a topic up; none before it was first subscribed. */
   cursorOf(topic: string): string | undefined {
-    return this.unacknowledged.has(topic) ? FIRST_EVENT_ID : this.positions.get(topic);
+    return this.unacknowledged.has(topic) ? FIRST_EVENT_ID : this.followed.get(topic)?.upTo;
   }
 
   /** Notes an event that arrived. False for one that was taken in before. */
@@ -33,14 +38,18 @@ export class EventLedger {
       this.unacknowledged.set(topic, (this.unacknowledged.get(topic) ?? new Set()).add(id));
       return true;
     }
-    const isFollowed = topic !== undefined && this.positions.has(topic);
-    const position = isFollowed ? this.positions.get(topic) : undefined;
-    // Replays come in order: one from before the position is a repeat, however long ago it was.
-    if (_delivery === "replay" && position !== undefined && compareEventIds(id, position) <= 0) return false;
+    const stretch = topic === undefined ? undefined : this.followed.get(topic);
+    if (_delivery === "replay" && stretch && holds(stretch, id)) return false;
     this.recent.add(id);
     this.newest = laterEventId(this.newest, id);
-    if (isFollowed) this.positions.set(topic, laterEventId(position, id));
+    if (stretch) stretch.upTo = laterEventId(stretch.upTo, id);
     return true;
+  }
+
+  /** True for an event from before the topic was first subscribed. */
+  isHistory(topic: string, id: string): boolean {
+    const after = this.followed.get(topic)?.after;
+    return after !== undefined && compareEventIds(id, after) <= 0;
   }
 
   /** True when the event was waiting for it. */
@@ -49,19 +58,26 @@ export class EventLedger {
     if (!waiting?.delete(id)) return false;
     if (waiting.size === 0) this.unacknowledged.delete(topic);
     this.recent.add(id);
+    this.newest = laterEventId(this.newest, id);
     this.advance(topic, id);
     return true;
   }
 
   /** Follows the topic from now on; up to the given event nothing is missing from it. */
   advance(topic: string, id: string | undefined): void {
-    const position = this.positions.get(topic);
-    this.positions.set(topic, id === undefined ? position : laterEventId(position, id));
-    if (id !== undefined) this.newest = laterEventId(this.newest, id);
+    const stretch = this.followed.get(topic);
+    if (!stretch) this.followed.set(topic, { after: id, upTo: id });
+    else if (id !== undefined) stretch.upTo = laterEventId(stretch.upTo, id);
   }
 
   forget(topic: string): void {
-    this.positions.delete(topic);
+    this.followed.delete(topic);
     this.unacknowledged.delete(topic);
   }
+}
+
+/** Events come in order, so one from within the stretch is a repeat, however long ago it was. */
+function holds({ after, upTo }: Stretch, id: string): boolean {
+  if (upTo === undefined || compareEventIds(id, upTo) > 0) return false;
+  return after === undefined || compareEventIds(id, after) > 0;
 }

@@ -193,6 +193,7 @@ it("brings an event again until the application has acknowledged it, and no othe
   // long enough ago that no list of recent events still knows it
   for (let count = 0; count < RECENT_EVENT_ID_LIMIT; count++) server.event("busy", `3-${count}`);
   const replayAll = () => {
+    server.event("t", "0-1", { _delivery: "replay" });
     server.event("t", "1-0", { _delivery: "replay", _needs_ack: true });
     server.event("t", "2-0", { _delivery: "replay" });
     return ok("resume");
@@ -201,6 +202,7 @@ it("brings an event again until the application has acknowledged it, and no othe
   expect(server.all("resume").at(-1)!.payload).toEqual({ cursors: { t: "0-0" } });
   expect(ids().filter((id) => id === "1-0")).toHaveLength(2);
   expect(ids().filter((id) => id === "2-0")).toHaveLength(1);
+  expect(ids()).not.toContain("0-1");
 
   client.acknowledgeApplicationEvent("1-0", "t");
   await settle();

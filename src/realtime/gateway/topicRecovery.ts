@@ -64,7 +64,7 @@ export class TopicRecovery {
     const record = topic === undefined ? undefined : this.records.get(topic);
     if (topic === undefined || !record) return false;
     return message._delivery === "replay"
-      ? this.isRepeatedReplay(topic, record, message.event_id)
+      ? this.isNeedlessReplay(topic, record, message)
       : this.holdBack(topic, record, message);
   }
 
@@ -111,8 +111,11 @@ export class TopicRecovery {
     this.records.clear();
   }
 
-  private isRepeatedReplay(topic: string, record: Recovery, id: string | undefined): boolean {
+  private isNeedlessReplay(topic: string, record: Recovery, message: GatewayMessage): boolean {
+    const { event_id: id, _needs_ack: isWaitedFor = false } = message;
     if (id === undefined) return false;
+    // a catch-up from the start, for the sake of one unacknowledged event, brings the whole history
+    if (!isWaitedFor && this.ledger.isHistory(topic, id)) return true;
     if (record.seenDuringCatchup.has(id)) return true;
     if (record.seenDuringCatchup.size >= CATCHUP_DEDUP_WINDOW) {
       const message = `catch-up overlap window exceeded ${CATCHUP_DEDUP_WINDOW} events for ${topic}`;
