@@ -67,22 +67,30 @@ export class FakeGateway {
   }
 }
 
-export class FakeSocket extends EventTarget implements WebSocketLike {
+export class FakeSocket implements WebSocketLike {
   readyState = 0;
   binaryType = "";
   closedWith: { code: number | undefined; reason: string | undefined } | undefined;
   private readonly server: FakeGateway;
+  private readonly listeners = new Map<string, Set<(event: never) => void>>();
 
   constructor(server: FakeGateway) {
-    super();
     this.server = server;
     server.sockets.push(this);
     queueMicrotask(() => {
       if (server.state === "lost") return;
       if (server.state === "down") return this.drop();
       this.readyState = 1;
-      this.dispatchEvent(new Event("open"));
+      this.tell("open", {});
     });
+  }
+
+  addEventListener(type: string, listener: (event: never) => void): void {
+    this.listeners.set(type, (this.listeners.get(type) ?? new Set()).add(listener));
+  }
+
+  removeEventListener(type: string, listener: (event: never) => void): void {
+    this.listeners.get(type)?.delete(listener);
   }
 
   send(text: string): void {
@@ -94,7 +102,7 @@ export class FakeSocket extends EventTarget implements WebSocketLike {
   }
 
   deliver(data: unknown): void {
-    this.dispatchEvent(Object.assign(new Event("message"), { data }));
+    this.tell("message", { data });
   }
 
   /** As of a dead link, whose close event nobody hears. */
@@ -106,6 +114,10 @@ export class FakeSocket extends EventTarget implements WebSocketLike {
   /** The server's end, or the network's. */
   drop(code = 1006): void {
     this.readyState = 3;
-    this.dispatchEvent(Object.assign(new Event("close"), { code, reason: "" }));
+    this.tell("close", { code, reason: "" });
+  }
+
+  private tell(type: string, event: object): void {
+    for (const listener of this.listeners.get(type) ?? []) listener(event as never);
   }
 }

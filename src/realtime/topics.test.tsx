@@ -1,0 +1,161 @@
+import { act, renderHook } from "@testing-library/react";
+import { StrictMode } from "react";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { GATEWAY_ERROR, type GatewayMessage } from "#protocol/gateway.ts";
+import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { useConnectionStateStore } from "./connectionState.ts";
+import { getGateway } from "./gateway.ts";
+import { FakeGateway, FakeSocket, ok, refusal } from "./gateway/fakeGateway.ts";
+import { subscribeGatewayTopic, useGatewayTopicSubscription, type TopicStatus } from "./topics.ts";
+
+let server: FakeGateway;
+const somebody = { ...accounts(), userId: () => "u1", deviceId: () => "d1" };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  server = new FakeGateway();
+  vi.stubGlobal(
+    "WebSocket",
+    class extends FakeSocket {
+      constructor() {
+        super(server);
+      }
+    },
+  );
+  apiService.setAuthToken("token-1");
+  fillAccountsPort({ ...somebody, organizationId: () => "org-1" });
+});
+afterEach(async () => {
+  await runAllResetActions("logout");
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+const settle = () => act(() => vi.advanceTimersByTimeAsync(0));
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const asked = (type: string) =>
+  server
+    .all(type)
+    .flatMap(({ payload }) => (payload["topics"] as string[]).filter((topic) => topic !== "account.events"));
+
+function listen(topic: string) {
+  const heard = { events: new Array<GatewayMessage>(), statuses: new Array<TopicStatus>(), reconnects: 0 };
+  const stop = subscribeGatewayTopic(topic, {
+    onEvent: (message) => void heard.events.push(message),
+    onStatus: (status) => void heard.statuses.push(status),
+    onReconnected: () => void heard.reconnects++,
+  });
+  return { ...heard, heard, stop };
+}
+
+it("shares one subscription among the screens of a topic, and ends it with the last", async () => {
+  const [first, second] = [listen("t"), listen("t")];
+  await settle();
+  server.event("t", "1-0");
+  server.event("other", "2-0");
+  expect([first.events.length, second.events.length]).toEqual([1, 1]);
+  first.stop();
+  await settle();
+  expect(asked("unsubscribe")).toEqual([]);
+  second.stop();
+  await settle();
+  expect([asked("subscribe"), asked("unsubscribe")]).toEqual([["t"], ["t"]]);
+});
+
+it("keeps a topic that somebody else holds on the client", async () => {
+  const panel = listen("t");
+  await settle();
+  await getGateway().subscribe(["t"]);
+  panel.stop();
+  await settle();
+  expect(asked("unsubscribe")).toEqual([]);
+});
+
+it("subscribes afresh for a screen that comes while the last one leaves", async () => {
+  const first = listen("t");
+  await settle();
+  first.stop();
+  const second = listen("t");
+  await settle();
+  server.event("t", "1-0");
+  expect(second.events).toHaveLength(1);
+  expect(second.statuses.at(-1)).toBe("connected");
+  second.stop();
+});
+
+it("says after an interruption that the content is worth loading again, but not at first", async () => {
+  const { heard, statuses, stop } = listen("t");
+  await settle();
+  expect(heard.reconnects).toBe(0);
+  server.socket.drop();
+  await pass(1_000);
+  expect(heard.reconnects).toBe(1);
+  expect(statuses).toEqual(["connecting", "connected", "connecting", "connected"]);
+  stop();
+});
+
+it("starts by itself when the gateway is back, however long that took", async () => {
+  getGateway().close();
+  server.state = "down";
+  const { statuses, events, stop } = listen("t");
+  await pass(20 * 60_000);
+  expect(statuses.at(-1)).toBe("error");
+  server.state = "up";
+  await pass(31_000);
+  server.event("t", "1-0");
+  expect(statuses.at(-1)).toBe("connected");
+  expect(events).toHaveLength(1);
+  stop();
+});
+
+it("tries again after a passing refusal, and leaves a definite one alone", async () => {
+  server.answers["subscribe"] = () => refusal(GATEWAY_ERROR.INTERNAL);
+  const passing = listen("t");
+  await pass(500);
+  server.answers["subscribe"] = ({ payload }) =>
+    (payload["topics"] as string[]).includes("secret")
+      ? refusal(GATEWAY_ERROR.PERMISSION_DENIED, { topics: ["secret"] })
+      : ok("subscribe");
+  await pass(10_000);
+  expect(passing.statuses.at(-1)).toBe("connected");
+
+  const refused = listen("secret");
+  await pass(60_000);
+  expect(refused.statuses).toEqual(["connecting", "error"]);
+  expect(asked("subscribe").filter((topic) => topic === "secret")).toHaveLength(1);
+  passing.stop();
+  refused.stop();
+});
+
+it("gives a screen its topic only in an organisation that can be reached", async () => {
+  fillAccountsPort({ ...somebody, organizationId: () => null });
+  const onEvent = vi.fn();
+  const { result, unmount, rerender } = renderHook(
+    ({ topic }) => useGatewayTopicSubscription({ topic, onEvent }),
+    { initialProps: { topic: "t" }, wrapper: StrictMode },
+  );
+  await settle();
+  expect(result.current.status).toBe("idle");
+
+  await act(async () => fillAccountsPort({ ...somebody, organizationId: () => "org-1" }));
+  await settle();
+  expect(result.current.status).toBe("connected");
+  server.event("t", "1-0");
+  expect(onEvent).toHaveBeenCalledOnce();
+
+  const { setOrganizationAccessRecoveryInFlight } = useConnectionStateStore.getState();
+  act(() => setOrganizationAccessRecoveryInFlight(true));
+  expect(result.current.status).toBe("idle");
+  act(() => setOrganizationAccessRecoveryInFlight(false));
+  rerender({ topic: "u" });
+  await settle();
+  server.event("t", "2-0");
+  server.event("u", "3-0");
+  expect(onEvent.mock.calls.map(([message]) => (message as GatewayMessage).event_id)).toEqual(["1-0", "3-0"]);
+  unmount();
+  await settle();
+  expect(asked("unsubscribe").at(-1)).toBe("u");
+});
