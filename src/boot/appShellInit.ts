@@ -4,6 +4,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { useCrawlTabStore } from "#src/browser/useCrawlTabStore.ts";
 import { followGateway } from "#src/chat/runtime/gatewayFollower.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { followMessages } from "#src/im/followMessages.ts";
 import { useIMStore } from "#src/im/useIMStore.ts";
 import { followInvitationNotices } from "#src/notifications/invitationNotices.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
@@ -33,6 +34,7 @@ export function initAppShellForDesktop(): void {
   configureAppShell(bridge);
   fillConversationsPort(conversations);
   followGateway();
+  followMessages();
   followOrganization();
   initAppShellStores();
   followCapabilityIdentity();

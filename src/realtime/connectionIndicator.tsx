@@ -1,0 +1,55 @@
+import { useTranslation } from "react-i18next";
+import { cx } from "#src/ui/className.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import type { ConnectionNotice, NoticeTone } from "./connectionNotice.ts";
+import { DetailsPanel } from "./status/detailsPanel.tsx";
+import { NoticeAction } from "./status/noticeAction.tsx";
+import { StatusDot } from "./status/statusDot.tsx";
+import { useConnectionNotice } from "./status/useConnectionNotice.ts";
+
+/** A quiet dot while all is well; otherwise what is wrong, in words. Either opens the details. */
+export function ConnectionStatusIndicator() {
+  return <ConnectionStatusView notice={useConnectionNotice()} />;
+}
+
+export function ConnectionStatusView({ notice }: { notice: ConnectionNotice }) {
+  const { t } = useTranslation("common");
+  const isConnected = notice.kind === "connected";
+  const message = isConnected ? "" : notice.message;
+  return (
+    <div className="flex min-w-0 items-center gap-1.5">
+      <Popover>
+        <PopoverTrigger>
+          <button
+            type="button"
+            aria-label={`${t("ws.indicatorTitle", "连接状态")}: ${message || t("ws.connectedSummary", "连接正常")}`}
+            title={message || t("ws.connectedSummary", "连接正常")}
+            className={cx(
+              "flex h-7 min-w-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
+              isConnected ? "hover:bg-hover" : cx("max-w-100 px-2", LOOKS[notice.tone]),
+            )}
+          >
+            {isConnected ? (
+              <StatusDot tone="success" className="size-1.5 opacity-70" />
+            ) : (
+              <StatusDot tone={notice.tone} pulse={notice.pulse} />
+            )}
+            {message && <span className="truncate">{message}</span>}
+          </button>
+        </PopoverTrigger>
+        <PopoverContent align="end" className="w-80">
+          <DetailsPanel notice={notice} />
+        </PopoverContent>
+      </Popover>
+      <NoticeAction notice={notice} className="shrink-0" />
+      <span role="status" className="sr-only">
+        {message}
+      </span>
+    </div>
+  );
+}
+
+const LOOKS: Record<NoticeTone, string> = {
+  warning: "bg-warning/10 hover:bg-warning/16",
+  destructive: "bg-danger/10 hover:bg-danger/16",
+};

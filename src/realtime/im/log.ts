@@ -1,0 +1,3 @@
+import { createLogger } from "#src/services/log.ts";
+
+export const log = createLogger("Centrifugo");
