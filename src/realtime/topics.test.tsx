@@ -7,7 +7,7 @@ import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { useConnectionStateStore } from "./connectionState.ts";
 import { getGateway } from "./gateway.ts";
-import { FakeGateway, FakeSocket, ok, refusal } from "./gateway/fakeGateway.ts";
+import { FakeGateway, ok, refusal, socketsOf } from "./gateway/fakeGateway.ts";
 import { subscribeGatewayTopic, useGatewayTopicSubscription, type TopicStatus } from "./topics.ts";
 
 let server: FakeGateway;
@@ -17,14 +17,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   server = new FakeGateway();
-  vi.stubGlobal(
-    "WebSocket",
-    class extends FakeSocket {
-      constructor() {
-        super(server);
-      }
-    },
-  );
+  vi.stubGlobal("WebSocket", socketsOf(server));
   apiService.setAuthToken("token-1");
   fillAccountsPort({ ...somebody, organizationId: () => "org-1" });
 });

@@ -52,22 +52,25 @@ export class FakeGateway {
   }
 
   connectClient(options: Partial<GatewayClientOptions> = {}): WsGatewayClient {
-    const server = this;
     return new WsGatewayClient({
       wsBaseUrl: "ws://gateway.test",
       role: "electron",
       getAuth: () => ({ token: "token-1" }),
-      WebSocketImpl: class extends FakeSocket {
-        constructor() {
-          super(server);
-        }
-      },
+      WebSocketImpl: socketsOf(this),
       ...options,
     });
   }
 }
 
-export class FakeSocket implements WebSocketLike {
+/** In place of the platform's websocket. */
+export const socketsOf = (server: FakeGateway) =>
+  class extends FakeSocket {
+    constructor() {
+      super(server);
+    }
+  };
+
+class FakeSocket implements WebSocketLike {
   readyState = 0;
   binaryType = "";
   closedWith: { code: number | undefined; reason: string | undefined } | undefined;
