@@ -13,13 +13,14 @@ import { subscribeGatewayTopic, useGatewayTopicSubscription, type TopicStatus } 
 let server: FakeGateway;
 const somebody = { ...accounts(), userId: () => "u1", deviceId: () => "d1" };
 
-beforeEach(() => {
+beforeEach(async () => {
   vi.useFakeTimers();
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   server = new FakeGateway();
   vi.stubGlobal("WebSocket", socketsOf(server));
   apiService.setAuthToken("token-1");
   fillAccountsPort({ ...somebody, organizationId: () => "org-1" });
+  await getGateway().connect();
 });
 afterEach(async () => {
   await runAllResetActions("logout");

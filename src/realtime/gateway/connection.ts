@@ -2,9 +2,9 @@ import { GATEWAY_ERROR, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.
 import { logTelemetry } from "../telemetry.ts";
 import { backoffDelay } from "./backoff.ts";
 import { HealthMonitor } from "./healthMonitor.ts";
-import { failure } from "./pendingRequests.ts";
 import { classifyAuthRefusal } from "./refusals.ts";
 import type { RequestChannel } from "./requestChannel.ts";
+import { failure } from "./results.ts";
 import type { SignIn } from "./signIn.ts";
 import { closeQuietly, isOpenSocket, waitForOpen } from "./socket.ts";
 import type {

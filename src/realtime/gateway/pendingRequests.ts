@@ -1,4 +1,5 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
+import { failure } from "./results.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
 import { isRecord, text } from "./values.ts";
 
@@ -63,10 +64,6 @@ export class PendingRequests {
     for (const id of pending.fragmentIds) this.fragments.delete(id);
     pending.resolve(result);
   }
-}
-
-export function failure(requestId: string, error: GatewayError & { code: string }): GatewayResult {
-  return { ok: false, type: GATEWAY_MESSAGE.ERROR, requestId, error };
 }
 
 function refusal(requestId: string, type: string, payload: GatewayPayload): GatewayResult {

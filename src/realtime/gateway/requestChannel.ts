@@ -1,7 +1,8 @@
 import { GATEWAY_VERSION, type GatewayEnvelope, type GatewayPayload } from "#protocol/gateway.ts";
 import { encodeOutboundFrames, GatewayFrameError, type OutboundFrames } from "./frames.ts";
 import { createId, WINDOW_ID } from "./ids.ts";
-import { failure, PendingRequests } from "./pendingRequests.ts";
+import { PendingRequests } from "./pendingRequests.ts";
+import { failure } from "./results.ts";
 import type { SignIn } from "./signIn.ts";
 import { isOpenSocket } from "./socket.ts";
 import type {

@@ -4,8 +4,8 @@ import { logTelemetry } from "../telemetry.ts";
 import { backoffDelay } from "./backoff.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
 import type { EventLedger } from "./eventLedger.ts";
-import { failure } from "./pendingRequests.ts";
 import { isDefinitiveRefusal, isTeardown, refusedTopics } from "./refusals.ts";
+import { failure, notReadyResult } from "./results.ts";
 import { readCursors, TopicRecovery } from "./topicRecovery.ts";
 import type { GatewayResult } from "./types.ts";
 
@@ -268,10 +268,6 @@ export class TopicSubscriptions {
     this.ledger.forget(topic);
     this.recovery.forget(topic);
   }
-}
-
-export function notReadyResult(): GatewayResult {
-  return failure("", { code: "WS_CLIENT_NOT_READY", message: "gateway is not ready" });
 }
 
 function alreadySubscribed(topics: string[]): GatewayResult {
