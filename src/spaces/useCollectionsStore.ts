@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
-import type { ResourceStructuralEvent } from "./useContextItemsStore.ts";
+import type { ResourceStructuralEvent } from "#src/realtime/resourceEvents.ts";
 
 interface CollectionsState {
   /** Rises by space, or by organisation for folders outside spaces: whoever shows the tree reads it again. */

@@ -1,33 +1,6 @@
 import { create } from "zustand";
+import type { ResourceEvent, ResourceStructuralEvent } from "#src/realtime/resourceEvents.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-
-/** A change of a resource, as the server announces it. */
-export interface ResourceEvent {
-  type: string;
-  resource_type: string;
-  resource_id: string;
-  space_id: string;
-  organization_id: string | null;
-  context_item_id?: string;
-  title?: string;
-  preview?: string;
-  status?: string;
-  user_id?: string;
-  metadata?: Record<string, unknown>;
-  updated_at?: string | null;
-  is_pinned?: boolean;
-  pinned_at?: string | null;
-  collection_id?: string | null;
-}
-
-/** A change of folders, or of where items stand in them. */
-export interface ResourceStructuralEvent {
-  type: string;
-  space_id: string;
-  organization_id: string | null;
-  collection_id?: string | null;
-  collection_ids?: string[];
-}
 
 export interface ContextItem {
   /** Empty until the server has named it. */
