@@ -1,6 +1,10 @@
-import { describe, expect, it } from "vitest";
+import { act, renderHook } from "@testing-library/react";
+import { describe, expect, it, vi } from "vitest";
 import type { GatewayMessage } from "#protocol/gateway.ts";
-import { parseResourceStreamEvent } from "./resourceEvents.ts";
+import { useCollectionsStore } from "#src/spaces/useCollectionsStore.ts";
+import { useContextItemsStore } from "#src/spaces/useContextItemsStore.ts";
+import { openTestWindow } from "./gateway/testWindow.ts";
+import { parseResourceStreamEvent, useResourceEventStream } from "./resourceEvents.ts";
 
 const HERE = { scope: "space", spaceId: "s1", organizationId: "o1" } as const;
 const ORGANIZATION = { ...HERE, scope: "organization" } as const;
@@ -48,4 +52,32 @@ it("keeps the fields of the right kind and leaves out the others", () => {
   expect(parseResourceStreamEvent(envelope(structure), HERE)).toEqual({
     structural: { type: "items_moved", space_id: "s1", organization_id: "o1", collection_ids: ["c1", "c2"] },
   });
+});
+
+it("brings what happens in the space, and to the user, into the stores and then to the screen", async () => {
+  const { server, close } = await openTestWindow();
+  const settle = () => act(() => vi.advanceTimersByTimeAsync(0));
+  const seen = new Array<unknown>();
+  const { result, unmount } = renderHook(() =>
+    useResourceEventStream({
+      spaceId: "s1",
+      onAfterDispatch: () => {
+        const { structureVersion, resourcesBySpaceId } = useContextItemsStore.getState();
+        const folders = useCollectionsStore.getState().versions["s1"] ?? 0;
+        seen.push({ folders, structureVersion, items: resourcesBySpaceId["s1"]?.length ?? 0 });
+      },
+    }),
+  );
+  await settle();
+  expect(result.current.status).toBe("connected");
+
+  server.event("resource.events.s1", "1-0", { payload: move });
+  server.event("resource.events.user.user-1", "2-0", { payload: { ...table, type: "resource_created" } });
+  await vi.waitFor(() => expect(seen).toHaveLength(2));
+  expect(seen).toEqual([
+    { folders: 1, structureVersion: 1, items: 0 },
+    { folders: 1, structureVersion: 1, items: 1 },
+  ]);
+  unmount();
+  await close();
 });

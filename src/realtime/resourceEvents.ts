@@ -28,7 +28,7 @@ export function useResourceEventStream(options: UseResourceEventStream): { statu
 
   const take = (message: GatewayMessage, from: "space" | "organization" | "user") => {
     const event = parseResourceStreamEvent(message, { scope: from, spaceId, organizationId });
-    if (event) void dispatch(event).then(() => options.onAfterDispatch?.(event));
+    if (event) void dispatch(event, options.onAfterDispatch);
   };
 
   const stream = useGatewayTopicSubscription({
@@ -54,12 +54,15 @@ function scopeTopic(scope: string, spaceId: string | null | undefined, organizat
 }
 
 /** The stores belong to the rooms above; they load with the first event. */
-async function dispatch(event: ResourceStreamEvent): Promise<void> {
+async function dispatch(event: ResourceStreamEvent, after?: (event: ResourceStreamEvent) => void) {
   const [{ useCollectionsStore }, { useContextItemsStore }] = await Promise.all([
     import("#src/spaces/useCollectionsStore.ts"),
     import("#src/spaces/useContextItemsStore.ts"),
   ]);
-  if ("resource" in event) return useContextItemsStore.getState().handleWsEvent(event.resource);
-  useCollectionsStore.getState().handleWsEvent(event.structural);
-  useContextItemsStore.getState().handleStructuralEvent(event.structural);
+  if ("resource" in event) useContextItemsStore.getState().handleWsEvent(event.resource);
+  else {
+    useCollectionsStore.getState().handleWsEvent(event.structural);
+    useContextItemsStore.getState().handleStructuralEvent(event.structural);
+  }
+  after?.(event);
 }

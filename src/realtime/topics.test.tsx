@@ -2,31 +2,20 @@ import { act, renderHook } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { GATEWAY_ERROR, type GatewayMessage } from "#protocol/gateway.ts";
-import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
-import { apiService } from "#src/services/api.ts";
-import { runAllResetActions } from "#src/services/resets.ts";
 import { useConnectionStateStore } from "./connectionState.ts";
 import { getGateway } from "./gateway.ts";
-import { FakeGateway, ok, refusal, socketsOf } from "./gateway/fakeGateway.ts";
+import { type FakeGateway, ok, refusal } from "./gateway/fakeGateway.ts";
+import { openTestWindow } from "./gateway/testWindow.ts";
 import { subscribeGatewayTopic, useGatewayTopicSubscription, type TopicStatus } from "./topics.ts";
 
 let server: FakeGateway;
-const somebody = { ...accounts(), userId: () => "u1", deviceId: () => "d1" };
+let testWindow: Awaited<ReturnType<typeof openTestWindow>>;
 
 beforeEach(async () => {
-  vi.useFakeTimers();
-  for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
-  server = new FakeGateway();
-  vi.stubGlobal("WebSocket", socketsOf(server));
-  apiService.setAuthToken("token-1");
-  fillAccountsPort({ ...somebody, organizationId: () => "org-1" });
-  await getGateway().connect();
+  testWindow = await openTestWindow();
+  server = testWindow.server;
 });
-afterEach(async () => {
-  await runAllResetActions("logout");
-  vi.unstubAllGlobals();
-  vi.useRealTimers();
-});
+afterEach(() => testWindow.close());
 
 const settle = () => act(() => vi.advanceTimersByTimeAsync(0));
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
@@ -125,7 +114,7 @@ it("tries again after a passing refusal, and leaves a definite one alone", async
 });
 
 it("gives a screen its topic only in an organisation that can be reached", async () => {
-  fillAccountsPort({ ...somebody, organizationId: () => null });
+  testWindow.enterOrganization(null);
   const onEvent = vi.fn();
   const { result, unmount, rerender } = renderHook(
     ({ topic }) => useGatewayTopicSubscription({ topic, onEvent }),
@@ -134,7 +123,7 @@ it("gives a screen its topic only in an organisation that can be reached", async
   await settle();
   expect(result.current.status).toBe("idle");
 
-  await act(async () => fillAccountsPort({ ...somebody, organizationId: () => "org-1" }));
+  await act(async () => testWindow.enterOrganization("org-1"));
   await settle();
   expect(result.current.status).toBe("connected");
   server.event("t", "1-0");
