@@ -129,7 +129,7 @@ export class Connection {
 
   private async handle(message: GatewayEnvelope): Promise<void> {
     const { type, payload, request_id: requestId } = message;
-    if (type === GATEWAY_MESSAGE.PING) return this.answer(requestId, GATEWAY_MESSAGE.PONG, {});
+    if (type === GATEWAY_MESSAGE.PING) return this.answerPing(message);
     if (type === GATEWAY_MESSAGE.AUTH) return this.authenticate(message);
     if (!this.signedIn) throw new Refusal(GATEWAY_ERROR.UNAUTHENTICATED, "sign in first");
     const { who, topics, until } = this.signedIn;
@@ -187,6 +187,12 @@ export class Connection {
     if (position === undefined) throw new Refusal(GATEWAY_ERROR.CURSOR_INVALID, "event_id is no event id");
     this.log.acknowledge(userId, position);
     return {};
+  }
+
+  /** Pings leave the moment they are made, so they tell when a clock has been set. */
+  private answerPing({ request_id, ts }: GatewayEnvelope): void {
+    if (this.signedIn) this.signedIn.clockDifference = ts * SECOND - this.backend.now();
+    this.answer(request_id, GATEWAY_MESSAGE.PONG, {});
   }
 
   private checkAge({ ts }: GatewayEnvelope, { clockDifference }: SignedIn): void {

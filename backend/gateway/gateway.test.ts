@@ -204,6 +204,18 @@ describe("bad input", () => {
   const large = { text: "长".repeat(GATEWAY_LIMIT.MESSAGE_BYTES) };
   const envelope = { v: 1, type: "ping", request_id: "r1", ts: Date.now() / 1_000, payload: {} };
 
+  /** Sends whatever it is given. */
+  async function openSocket() {
+    const socket = new WebSocket(backend.url.replace("http", "ws") + GATEWAY_PATH);
+    closing.push(() => socket.close());
+    const answers = new Array<GatewayMessage>();
+    socket.addEventListener("message", ({ data }) => void answers.push(JSON.parse(String(data))));
+    await new Promise((resolve) => socket.addEventListener("open", resolve));
+    const send = (message: string | object) =>
+      socket.send(typeof message === "string" ? message : JSON.stringify(message));
+    return { send, answers };
+  }
+
   it.each([
     ["no JSON", "{", GATEWAY_ERROR.SCHEMA_INVALID],
     ["no envelope", "[]", GATEWAY_ERROR.SCHEMA_INVALID],
@@ -217,16 +229,29 @@ describe("bad input", () => {
     ["a message too large", { ...envelope, payload: large }, GATEWAY_ERROR.MESSAGE_TOO_LARGE],
     ["a broken piece", { ...envelope, type: "frame_fragment" }, GATEWAY_ERROR.SCHEMA_INVALID],
   ])("answers %s, and lives on", async (_name, message, code) => {
-    const socket = new WebSocket(backend.url.replace("http", "ws") + GATEWAY_PATH);
-    closing.push(() => socket.close());
-    const answers = new Array<GatewayMessage>();
-    socket.addEventListener("message", ({ data }) => void answers.push(JSON.parse(String(data))));
-    await new Promise((resolve) => socket.addEventListener("open", resolve));
-    socket.send(typeof message === "string" ? message : JSON.stringify(message));
-    socket.send(JSON.stringify({ ...envelope, request_id: "r2" }));
+    const { send, answers } = await openSocket();
+    send(message);
+    send({ ...envelope, request_id: "r2" });
     await vi.waitFor(() => expect(answers).toHaveLength(2));
     expect(answers.find(({ type }) => type === "error")?.payload).toMatchObject({ code });
     expect(answers.find(({ type }) => type === "pong")?.request_id).toBe("r2");
+  });
+
+  it("refuses what was written long before it arrived, by the client's own clock", async () => {
+    const ann = await backend.signUp();
+    const { send, answers } = await openSocket();
+    const now = envelope.ts + 86_400;
+    const look = { ...envelope, type: "presence.update", payload: { session_id: null } };
+    send({ ...envelope, type: "auth", ts: now, payload: { access_token: ann.token } });
+    send({ ...look, request_id: "old", ts: now - 300 });
+    send({ ...look, request_id: "new", ts: now });
+    await vi.waitFor(() => expect(answers).toHaveLength(3));
+    const answerTo = (requestId: string) => answers.find(({ request_id }) => request_id === requestId);
+    expect(answerTo("old")?.payload).toMatchObject({
+      code: GATEWAY_ERROR.SCHEMA_INVALID,
+      details: { field: "ts" },
+    });
+    expect(answerTo("new")?.type).toBe("presence.update.ok");
   });
 
   it("answers what it doesn't know, and slows down who asks too much", async () => {

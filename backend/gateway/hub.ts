@@ -44,7 +44,7 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
     const events = waiting;
     waiting = [];
     if (events.length === 0) return;
-    log.append(events);
+    store(events);
     for (const { stream, text } of events) for (const hearer of hearers.get(stream) ?? []) hearer.send(text);
   }
 
@@ -52,6 +52,15 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
   function streamsOf(audience: BackendEvent["audience"]): string[] {
     if ("topic" in audience) return [audience.topic];
     return ("userId" in audience ? [audience.userId] : membersOf(audience.organizationId)).map(accountStream);
+  }
+
+  /** What can't be kept is still told: windows that hear it now need no catch-up. */
+  function store(events: StoredEvent[]) {
+    try {
+      log.append(events);
+    } catch (error) {
+      console.error("[backend] gateway events could not be stored:", error);
+    }
   }
 
   function write(event: BackendEvent, position: number): string {

@@ -187,11 +187,11 @@ export class GatewayConnection {
 
   private sendAuth(): Promise<GatewayResult> {
     const { signIn, channel } = this.needs;
-    if (!signIn.context) {
+    if (!signIn.given) {
       const error = { code: "WS_NO_AUTH_CONTEXT", message: "No auth context provided" };
       return Promise.resolve(failure("req_no_auth", error));
     }
-    const { token, organizationId, deviceCredential, device } = signIn.context;
+    const { token, organizationId, deviceCredential, device } = signIn.given;
     signIn.connectionKey = token;
     return channel.send(GATEWAY_MESSAGE.AUTH, {
       access_token: token,

@@ -1,11 +1,11 @@
-import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
+import { GATEWAY_ERROR, GATEWAY_MESSAGE } from "#protocol/gateway.ts";
 import { delay } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { logTelemetry } from "../telemetry.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
 import { RESUME_PAGE_DELAY_MS, RESUME_PAGE_LIMIT } from "./constants.ts";
 import { readReplayedCount } from "./topicRecovery.ts";
-import type { GatewayResult } from "./types.ts";
+import type { GatewayError, GatewayResult } from "./types.ts";
 
 const log = createLogger("WsGatewayClient");
 
@@ -26,7 +26,7 @@ async function followPages(link: ConnectionLink, epoch: number, startedAt: numbe
   let reply = first;
   for (let page = 0; ; page++) {
     if (!link.isOpen(epoch)) return;
-    if (!reply.ok) return link.report(reply.error);
+    if (!reply.ok) return reportRefusal(link, reply.error);
     eventsReplayed += readReplayedCount(reply.payload);
     const next = reply.payload["next_cursor"];
     if (typeof next !== "string" || next === "") break;
@@ -39,6 +39,11 @@ async function followPages(link: ConnectionLink, epoch: number, startedAt: numbe
     reply = await link.send(GATEWAY_MESSAGE.RESUME, { cursor: next });
   }
   logTelemetry("gateway", "resume", { eventsReplayed, latencyMs: Date.now() - startedAt });
+}
+
+function reportRefusal(link: ConnectionLink, error: GatewayError): void {
+  link.report(error);
+  if (error.code === GATEWAY_ERROR.REPLAY_GAP) link.options().onReplayGap?.(error);
 }
 
 function reportOverflow(link: ConnectionLink): void {

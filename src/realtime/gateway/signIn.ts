@@ -7,13 +7,15 @@ const log = createLogger("WsGatewayClient");
 
 /** As whom the client is signed in, and what the server has said about it. */
 export class SignIn {
+  /** As the owner gave it: what a new connection signs in with. */
+  given: GatewayAuthContext | undefined;
+  /** With what the server has said since. */
   context: GatewayAuthContext | undefined;
   /** The token that the current connection was made for. */
   connectionKey: string | undefined;
   /** Refused for good: the same sign-in would be refused again. */
   failed = false;
   private readonly options: () => GatewayClientOptions;
-  private given: GatewayAuthContext | undefined;
 
   constructor(options: () => GatewayClientOptions) {
     this.options = options;
@@ -23,7 +25,7 @@ export class SignIn {
   update(): void {
     const current = this.options().getAuth();
     if (current) this.adopt(current);
-    else this.context = undefined;
+    else this.context = this.given = undefined;
   }
 
   /** "unavailable" says that it couldn't be found out, which is worth another try. */
@@ -72,7 +74,6 @@ export class SignIn {
     });
   }
 
-  /** What the server has told stays, unless the owner says otherwise. */
   private adopt(next: GatewayAuthContext): void {
     const isOther = next.token !== this.given?.token || next.organizationId !== this.given.organizationId;
     if (isOther) this.failed = false;
