@@ -1,6 +1,6 @@
 import type { ApiProxyRequest, ApiProxyResponse, BinaryBody } from "#protocol/host/http.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { blobToBase64, fromBase64, toBase64 } from "./api/base64.ts";
+import { blobToBase64, fromBase64, toBase64 } from "./base64.ts";
 import { toMultipartEntries } from "./api/multipart.ts";
 import { apiTexts } from "./api/texts.ts";
 

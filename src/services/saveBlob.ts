@@ -1,6 +1,6 @@
 import type { FileFilter } from "#protocol/host/files.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { blobToBase64 } from "./api/base64.ts";
+import { blobToBase64 } from "./base64.ts";
 import { createLogger } from "./log.ts";
 
 export type SaveResult = { status: "saved"; path: string } | { status: "cancelled" } | { status: "fallback" };

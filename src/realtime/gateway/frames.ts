@@ -8,6 +8,7 @@ import {
   type FragmentPayload,
   type GatewayEnvelope,
 } from "#protocol/gateway.ts";
+import { toBase64 } from "#src/services/base64.ts";
 import { createId } from "./ids.ts";
 
 export interface OutboundFrames {
@@ -129,14 +130,4 @@ function toFragment(envelope: GatewayEnvelope, payload: FragmentPayload): Gatewa
 
 function byteLength(text: string): number {
   return new TextEncoder().encode(text).length;
-}
-
-/** Call arguments are limited in number, so long slices are turned into characters piece by piece. */
-const CHARACTERS_AT_ONCE = 8_192;
-
-function toBase64(bytes: Uint8Array): string {
-  let characters = "";
-  for (let start = 0; start < bytes.length; start += CHARACTERS_AT_ONCE)
-    characters += String.fromCharCode(...bytes.subarray(start, start + CHARACTERS_AT_ONCE));
-  return btoa(characters);
 }

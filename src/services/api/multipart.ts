@@ -1,5 +1,5 @@
 import type { MultipartEntry } from "#protocol/host/http.ts";
-import { blobToBase64, toBase64 } from "./base64.ts";
+import { blobToBase64, toBase64 } from "../base64.ts";
 
 /** A form in the shape in which the host takes it; files of unknown type get `fallbackType`. */
 export function toMultipartEntries(form: FormData, fallbackType?: string): Promise<MultipartEntry[]> {
