@@ -114,7 +114,7 @@ export interface AuthPayload {
 export interface AuthOkPayload {
   organization_ids: string[];
   organization_id: string | null;
-  /** What this server can do beyond the basics, and those of the client's capabilities that it serves. */
+  /** What this server can do beyond the basics, see `GATEWAY_CAPABILITY`. */
   transport_capabilities: string[];
 }
 
