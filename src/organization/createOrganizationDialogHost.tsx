@@ -58,7 +58,8 @@ export function CreateOrganizationDialogHost({
   const create = async (values: OrganizationFormValues) => {
     setError(null);
     try {
-      onCreated?.(await createOrganization(values, logoUrl));
+      const created = await createOrganization(values, logoUrl);
+      onCreated?.(created);
       close();
     } catch (reason) {
       setError(failureText(reason));
