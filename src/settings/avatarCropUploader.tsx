@@ -29,6 +29,8 @@ export interface AvatarCropUploaderProps {
   onRemove?: () => unknown;
   /** Whose picture it is: its initials stand in until there is one. */
   label: string;
+  /** On which the colour behind the initials hangs; without it the label. */
+  seed?: string;
   hint?: ReactNode;
   cropTitle?: string;
   previewSize?: number;
@@ -45,6 +47,7 @@ export function AvatarCropUploader({
   onUploadComplete,
   onRemove,
   label,
+  seed,
   hint,
   cropTitle,
   previewSize = 64,
@@ -85,6 +88,7 @@ export function AvatarCropUploader({
       {currentAvatar || !emptyPreview ? (
         <UserAvatar
           name={label}
+          seed={seed}
           avatarUrl={currentAvatar}
           size={previewSize}
           className={previewRounded ? undefined : "rounded-card"}

@@ -35,7 +35,7 @@ function Navigation({ current }: { current: SettingsSection }) {
   return (
     <nav
       aria-label={t("title", "设置")}
-      className="flex w-56 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-2 select-none"
+      className="flex w-60 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-2 select-none"
     >
       <button type="button" onClick={closeSettings} className={cx(ENTRY, "text-muted")}>
         <ArrowLeft size={14} aria-hidden />

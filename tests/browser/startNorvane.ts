@@ -1,6 +1,7 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { copyFile, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { NOTICE_KEY_FILE } from "#protocol/api/notice.ts";
 import { startTestBackend } from "../../backend/testing.ts";
 import { readEnvironment } from "../../host/environment.ts";
 import { startHost } from "../../host/host.ts";
@@ -14,6 +15,8 @@ export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
 export async function startNorvane() {
   const backend = await startTestBackend();
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
+  // both have one folder in daily use, by which the host may read the backend's notices
+  await copyFile(join(backend.dataDir, NOTICE_KEY_FILE), join(dataDir, NOTICE_KEY_FILE));
   const secret = newSecret();
   const host = await startHost({
     port: 0,

@@ -11,6 +11,7 @@ import { whenSignedOut } from "./signOut.ts";
 import { type AuthStore, type CodeAnswer, SIGNED_OUT, type SignInActions } from "./state.ts";
 
 export function signInActions(store: AuthStore): SignInActions {
+  i18n.on("languageChanged", () => retellFailure(store));
   const signIn = async (path: string, request: object) =>
     applyLoginResult(store, await post<LoginResult>(path, request));
 
@@ -60,19 +61,31 @@ function leaveToTestWindow(store: AuthStore): void {
 }
 
 async function attempt<Result>(
-  { setState }: AuthStore,
+  store: AuthStore,
   whatFailed: () => string,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  setState({ isLoading: true, error: null });
+  store.setState({ isLoading: true, error: null });
   try {
     return await work();
   } catch (error) {
-    setState({ error: authErrorMessage(error, whatFailed()) });
+    tellFailure(store, () => authErrorMessage(error, whatFailed()));
     throw error;
   } finally {
-    setState({ isLoading: false });
+    store.setState({ isLoading: false });
   }
+}
+
+let told: { text: string; tell: () => string } | undefined;
+
+function tellFailure(store: AuthStore, tell: () => string): void {
+  told = { text: tell(), tell };
+  store.setState({ error: told.text });
+}
+
+/** A failure that still shows follows the language. */
+function retellFailure(store: AuthStore): void {
+  if (told && store.getState().error === told.text) tellFailure(store, told.tell);
 }
 
 const post = <Answer>(url: string, data: object): Promise<Answer> =>

@@ -21,7 +21,7 @@ export function FormLink({ onClick, children }: { onClick: () => void; children:
     <button
       type="button"
       onClick={onClick}
-      className="rounded-control font-medium text-primary underline-offset-2 hover:underline"
+      className="rounded-control font-medium whitespace-nowrap text-primary underline-offset-2 hover:underline"
     >
       {children}
     </button>

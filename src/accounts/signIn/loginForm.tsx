@@ -45,10 +45,13 @@ export function LoginForm({ onSwitchToRegister, onSwitchToForgotPassword }: Logi
       ) : (
         <PasswordField {...fieldOf(form, "password")} label={t("loginForm.labels.password", "密码")} />
       )}
-      <div className="flex items-start justify-between gap-3">
+      <div className="flex justify-between gap-3">
         <Checkbox checked={form.rememberMe} onCheckedChange={form.setRememberMe}>
-          {t("loginForm.remember.label", "记住我")}{" "}
-          <span className="text-muted">{t("loginForm.remember.hint", "（30 天内免登录）")}</span>
+          {/* one line: where the explanation does not fit, it is left out */}
+          <span className="flex h-5 flex-wrap gap-x-1.5 overflow-hidden">
+            <span>{t("loginForm.remember.label", "记住我")}</span>
+            <span className="text-muted">{t("loginForm.remember.hint", "（30 天内免登录）")}</span>
+          </span>
         </Checkbox>
         {!form.isVerification && (
           <FormLink onClick={onSwitchToForgotPassword}>
@@ -62,7 +65,7 @@ export function LoginForm({ onSwitchToRegister, onSwitchToForgotPassword }: Logi
         {isSubmitting ? t("loginForm.actions.loggingIn", "登录中…") : t("loginForm.actions.login", "登录")}
       </Button>
       {form.isVerification ? (
-        <p className="text-center text-sm text-pretty text-muted">
+        <p className="text-center text-sm text-balance text-muted">
           {t(
             "loginForm.hints.autoRegisterOnCodeLoginEmailOrPhone",
             "邮箱或手机号未注册时，验证码登录会自动创建账号并登录。",

@@ -1,7 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { authErrorMessage, useAuthStore } from "../authStore.ts";
-import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";
@@ -21,10 +20,7 @@ export function RegisterForm({ onSwitchToLogin, onRegisterSuccess }: RegisterFor
     ...useAuthStore(),
     translate: t,
     extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
-    onSuccess() {
-      useNewUserOrganizationOnboardingStore.getState().startForUser(useAuthStore.getState().user?.id);
-      onRegisterSuccess?.();
-    },
+    onSuccess: onRegisterSuccess,
     emailLoginEnabled: true,
   });
   const { formRef, isSubmitting, submit, sendCode } = useFormActions();

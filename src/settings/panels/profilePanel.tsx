@@ -9,6 +9,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AvatarCropUploader } from "../avatarCropUploader.tsx";
 import { PanelHeader } from "./panelHeader.tsx";
+import { UserIdEntry } from "./userIdEntry.tsx";
 
 /** How others see the signed-in user. */
 export default function ProfilePanel() {
@@ -26,6 +27,7 @@ export default function ProfilePanel() {
       <AvatarCropUploader
         currentAvatar={user.avatar}
         label={user.nickname || user.username}
+        seed={user.id}
         uploadOptions={{ module: "profile", folder: "avatars", isPublic: true }}
         onUploadComplete={saveAvatar}
         onRemove={() => saveAvatar("")}
@@ -83,6 +85,7 @@ function ProfileForm({ user }: { user: AccountUser }) {
       <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1">
         <Contact label={t("labels.email", "邮箱")} value={user.email} />
         <Contact label={t("labels.phone", "手机号")} value={user.phone} />
+        <UserIdEntry userId={user.id} />
       </dl>
       {error && <StatusNotice tone="danger" description={error} />}
       <Button type="submit" variant="primary" loading={isSaving} disabled={!isChanged} className="self-start">

@@ -14,7 +14,7 @@ export function OrganizationBadge({ organization }: { organization: Organization
       {isPersonal ? (
         <UserRound size={14} aria-hidden className="shrink-0 text-muted" />
       ) : (
-        <UserAvatar name={name} avatarUrl={logo} seed={id} size={16} className="rounded-sm text-2xs" />
+        <UserAvatar name={name} avatarUrl={logo} seed={id} size={18} className="rounded-sm text-2xs" />
       )}
       <span className="truncate">{isPersonal ? t("teamSwitcher.personalLabel", "个人账号") : name}</span>
     </span>
