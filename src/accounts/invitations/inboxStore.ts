@@ -34,12 +34,16 @@ const log = createLogger("InvitationInbox");
 const loads = latestOnly();
 
 export const useInvitationInboxStore = create<InvitationInboxState>()((set, get) => {
+  /** An emptied list closes, or it would come back by itself with the next invitation. */
+  const take = (pending: readonly OrganizationInvitation[]) =>
+    set(({ listOpen }) => ({ pending, listOpen: listOpen && pending.length > 0 }));
+
   async function load(): Promise<readonly OrganizationInvitation[]> {
     const isLatest = loads.start();
     set({ isLoading: true });
     try {
       const pending = await OrganizationInvitationApi.listMyPendingInvitations();
-      if (isLatest()) set({ pending });
+      if (isLatest()) take(pending);
     } finally {
       if (isLatest()) set({ isLoading: false });
     }
@@ -80,8 +84,8 @@ export const useInvitationInboxStore = create<InvitationInboxState>()((set, get)
 
     onResponded() {
       const answered = get().activeInvitation;
-      set(({ pending }) => ({ pending: pending.filter(({ id }) => id !== answered?.id) }));
       get().closeResponse();
+      take(get().pending.filter(({ id }) => id !== answered?.id));
       void get().refreshPending();
     },
   };

@@ -34,7 +34,8 @@ function tellJoined({ organization_id: id, organization_name: organization }: In
   toast({
     id: `organization-joined-${id}`,
     variant: "success",
-    title: i18n.t("workspace:invitation.accept.successDesc", { organization }),
+    title: i18n.t("workspace:invitation.accept.success"),
+    description: organization,
     duration: JOINED_TOAST_MS,
     action: {
       label: i18n.t("workspace:invitation.accept.goToOrganization"),
