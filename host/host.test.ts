@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
+import { vanish } from "../tests/vanishingClient.ts";
 import { readEnvironment } from "./environment.ts";
 import { startHost } from "./host.ts";
 import { launchAddress } from "./server/guard.ts";
@@ -57,6 +58,11 @@ describe.each(intruders)("%s", (_who, headers) => {
     expect(await ask("/bridge/upload", headers(), "POST")).toMatchObject({ status: 403, body: "" });
     expect(await openBridge(headers())).toBe("refused: 403");
   });
+});
+
+test("a stranger that goes away while it is refused takes nobody with it", async () => {
+  await vanish(host.port);
+  expect(await openBridge(own())).toBe("open");
 });
 
 test("a bridge without an origin is no browser's", async () => {

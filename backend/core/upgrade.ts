@@ -29,8 +29,10 @@ export function createUpgrades() {
 
     /** Takes the HTTP server's "upgrade" event. */
     handle(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      // a client that goes away while it is refused would end the whole process
+      socket.on("error", () => undefined);
       const { host, origin } = request.headers;
-      const entry = paths.get(new URL(request.url ?? "/", "http://localhost").pathname);
+      const entry = paths.get(request.url?.split("?")[0] ?? "");
       if (!isLoopbackHost(host) || (origin && !isLoopbackOrigin(origin)))
         return refuse(socket, "403 Forbidden");
       if (!entry) return refuse(socket, "404 Not Found");

@@ -44,7 +44,11 @@ function listen(server: Server, port: number, address: string): Promise<void> {
 }
 
 function attach(server: Server, answers: Answers) {
-  server.on("upgrade", answers.upgrade);
+  server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    // a client that goes away while it is refused would end the whole process
+    socket.on("error", () => undefined);
+    answers.upgrade(request, socket, head);
+  });
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {
     answers.request(request, response).catch((error) => {
       console.error(`[host] ${request.method} ${request.url?.split("?")[0]}`, error);
