@@ -1,5 +1,7 @@
+import { createHash } from "node:crypto";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import {
+  INVITATION_PAGE,
   ORGANIZATION,
   ORGANIZATION_EVENT,
   ORGANIZATION_INVITATION,
@@ -229,6 +231,31 @@ describe("invitations", () => {
     expect(await codeOf(withdrawn.token!)).toBe("INVITATION_CANCELLED");
     expect(await codeOf(short.token!)).toBe("INVITATION_EXPIRED");
     expect(await codeOf("a".repeat(43))).toBe("INVITATION_NOT_FOUND");
+  });
+
+  it("lead from a browser into the window, with nothing in the page that its writer slipped in", async () => {
+    const { owner } = await team();
+    const { data } = await as<OrganizationRecord>(owner, "POST", ORGANIZATION.CREATE, {
+      name: "<img src=x>",
+    });
+    const { token, id } = await linkTo(data!.id, owner);
+    const address = backend.url + INVITATION_PAGE(token!);
+    const read = () => fetch(address, { headers: { "Accept-Language": "fr-CA,de;q=0.9" } });
+
+    const page = await read();
+    const text = await page.text();
+    expect(text).toContain("vous invite dans « &lt;img src=x&gt; »");
+    expect(text).not.toContain("<img src=x>");
+    for (const [tag, code] of text.matchAll(/<(?:script|style)>(.*?)<\/(?:script|style)>/gs)) {
+      const hash = createHash("sha256").update(code!).digest("base64");
+      expect(page.headers.get("Content-Security-Policy"), tag.slice(0, 8)).toContain(`'sha256-${hash}'`);
+    }
+
+    await fetch(`${address}/open`, { method: "POST" });
+    await expect.poll(() => backend.notices.at(-1)?.invitation).toBe(token);
+    await as(owner, "DELETE", ORGANIZATION_INVITATION.CANCEL(data!.id, id));
+    const over = await read();
+    expect([over.status, await over.text()]).toEqual([410, expect.stringContaining("Elle a été retirée.")]);
   });
 
   it("by number wait for whoever registers it, and for nobody else", async () => {

@@ -117,7 +117,10 @@ function useStepsOfPage(step: OnboardingStep): void {
 function useOwnPace(step: OnboardingStep, userId: string, isDialogOpen: boolean): void {
   const currentTab = useMainNavStore((state) => state.currentTab);
   const section = useSettingsSpaceStore((state) => state.route?.section);
-  const organization = useOrganizationStore((state) => state.selectedOrganization);
+  // somebody who was invited belongs to an organisation before they have been in it
+  const organization = useOrganizationStore(({ organizations, selectedOrganization }) =>
+    step === "intro" ? organizations.find(({ type }) => type === "team") : selectedOrganization,
+  );
   const menuEntry = useTargetRect("organization_choice");
   const isMenuOpen = menuEntry !== null;
 

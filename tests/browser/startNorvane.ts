@@ -2,7 +2,7 @@ import { copyFile, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { NOTICE_KEY_FILE } from "#protocol/api/notice.ts";
-import { startTestBackend } from "../../backend/testing.ts";
+import { startTestBackend, type TestBackend } from "../../backend/testing.ts";
 import { readEnvironment } from "../../host/environment.ts";
 import { startHost } from "../../host/host.ts";
 import { launchAddress, newSecret } from "../../host/server/guard.ts";
@@ -11,9 +11,9 @@ const root = join(import.meta.dirname, "../..");
 
 export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
 
-/** A host and a backend on free ports with empty data folders, serving the built pages. */
-export async function startNorvane() {
-  const backend = await startTestBackend();
+/** A host on a free port with an empty data folder, serving the built pages, and a backend unless it shares one. */
+export async function startNorvane(shared?: TestBackend) {
+  const backend = shared ?? (await startTestBackend());
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
   // both have one folder in daily use, by which the host may read the backend's notices
   await copyFile(join(backend.dataDir, NOTICE_KEY_FILE), join(dataDir, NOTICE_KEY_FILE));
@@ -28,7 +28,9 @@ export async function startNorvane() {
     localBackend: backend.url,
   });
   let stopping: Promise<void> | undefined;
-  const stopBackend = () => (stopping ??= backend.close());
+  const stopBackend = async () => {
+    if (!shared) await (stopping ??= backend.close());
+  };
   return {
     backend,
     stopBackend,

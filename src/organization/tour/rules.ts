@@ -15,7 +15,7 @@ const BEFORE_ORGANIZATION: readonly (OnboardingStep | null)[] = [
  */
 export function stepOfMember(
   step: OnboardingStep | null,
-  organization: Pick<Organization, "type" | "owner_id"> | null,
+  organization: Pick<Organization, "type" | "owner_id"> | null | undefined,
   userId: string | undefined,
 ): "members_entry" | "agent_chat" | undefined {
   if (organization?.type !== "team" || !BEFORE_ORGANIZATION.includes(step)) return undefined;

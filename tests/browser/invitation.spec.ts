@@ -1,0 +1,72 @@
+import type { Page } from "@playwright/test";
+import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
+import type { NorvaneBridge } from "#protocol/host/bridge.ts";
+import type { TestPerson } from "../../backend/testing.ts";
+import { expect, test } from "./norvane.ts";
+import { type Norvane, startNorvane } from "./startNorvane.ts";
+
+type Window = { Norvane: NorvaneBridge };
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+const tourTarget = (page: Page, name: string) =>
+  page.locator(`[data-onboarding-target=new-user-organization-${name}]`);
+
+async function openAs({ access_token, refresh_token, user }: TestPerson, norvane: Norvane, page: Page) {
+  await page.goto(norvane.address());
+  await page.waitForFunction(() => !document.querySelector(".boot-screen"));
+  await page.evaluate(
+    ([access, refresh, user]) =>
+      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
+    [access_token, refresh_token, user] as const,
+  );
+  await page.reload();
+}
+
+async function openMembers(page: Page, organization: string) {
+  await tourTarget(page, "team-switcher").click();
+  await page.getByRole("menuitemradio", { name: organization }).click();
+  await tourTarget(page, "me-entry").click();
+  await tourTarget(page, "members-entry").click();
+}
+
+test("somebody is invited, joins, gets another role, and both windows show it at once", async ({
+  norvane,
+  page,
+  browser,
+}) => {
+  const { backend } = norvane;
+  const [ada, bob] = [await backend.signUp(), await backend.signUp()];
+  await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
+    token: ada.token,
+    body: { name: "Design" },
+  });
+  const neighbour = await startNorvane(backend);
+  const theirs = await browser.newPage();
+  await openAs(ada, norvane, page);
+  await openAs(bob, neighbour, theirs);
+
+  await openMembers(page, "Design");
+  await press(page, "邀请成员");
+  await page.getByRole("tab", { name: "手机号" }).click();
+  await page.getByRole("textbox", { name: "手机号" }).fill(bob.phone);
+  await press(page, "发送邀请");
+  await press(page, "完成");
+  await expect(page.getByText("待接受的邀请（1）")).toBeVisible();
+
+  await press(theirs, "查看邀请");
+  await theirs.getByLabel("你在组织中的昵称").fill("Bob from design");
+  await press(theirs, "接受邀请");
+  await press(theirs, "进入组织");
+  await expect(tourTarget(theirs, "team-switcher")).toHaveText(/Design/);
+
+  const row = page.getByRole("listitem").filter({ hasText: "Bob from design" });
+  await expect(page.getByText("待接受的邀请（1）")).toHaveCount(0);
+  await row.getByRole("button", { name: "更改角色" }).click();
+  await page.getByRole("menuitem", { name: "管理员" }).click();
+  await openMembers(theirs, "Design");
+  await expect(theirs.getByRole("button", { name: "邀请成员" })).toBeVisible();
+  await row.getByRole("button", { name: "移除" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "移除" }).click();
+  await expect(tourTarget(theirs, "team-switcher")).toHaveText(/个人账号/);
+  await neighbour.close();
+});
