@@ -1,5 +1,6 @@
 import { lazy, Suspense } from "react";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
+import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
 import { UploadFloatPanel } from "#src/services/uploadPanel.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -26,6 +27,7 @@ export default function SignedInFrame() {
       <UploadFloatPanel />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />
+      <CreateSpaceDialogHost />
       <Suspense>
         <OnboardingTour />
       </Suspense>
