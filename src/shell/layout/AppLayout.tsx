@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";
@@ -22,6 +23,9 @@ export default function AppLayout() {
   }, [phase]);
   return (
     <TooltipProvider>
+      {phase === "restoring" && (
+        <Spinner size={20} className="flex h-full items-center justify-center text-muted" />
+      )}
       {phase === "unauthenticated" && <SignedOutFrame />}
       <Suspense>
         {phase === "authenticated" && <SignedInFrame />}
