@@ -6,6 +6,7 @@ import {
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { ApiError } from "#src/services/api.ts";
 import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
 import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
 
@@ -113,7 +114,8 @@ async function request<Data>(request: MemberRequest<Data>): Promise<Data> {
     ...(body && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }),
   });
   const envelope = answer?.data as ApiEnvelope<Data> | null | undefined;
-  if (answer?.status !== status || envelope?.success !== true) throw new Error(envelope?.message || failure);
+  if (answer?.status !== status || envelope?.success !== true)
+    throw new ApiError(envelope?.message || failure, answer?.status ?? 0, answer?.data);
   if (isValid && !isValid(envelope.data)) throw new Error(invalid);
   return envelope.data as Data;
 }
