@@ -79,7 +79,11 @@ export const useInvitationInboxStore = create<InvitationInboxState>()((set, get)
     },
 
     openFromNotification: ({ target }) => get().openByInvitationId(target.id),
-    closeResponse: () => set(({ cameFromList }) => ({ activeInvitation: null, listOpen: cameFromList })),
+    closeResponse: () =>
+      set(({ cameFromList, pending }) => ({
+        activeInvitation: null,
+        listOpen: cameFromList && pending.length > 0,
+      })),
     closeList: () => set({ listOpen: false }),
 
     onResponded() {
