@@ -10,11 +10,13 @@ import { useSettingsSpaceStore } from "./useSettingsSpaceStore.ts";
 
 /** Everything that belongs to the person and to their organisation. */
 export default function SettingsPage() {
+  const { t } = useTranslation("settings");
   const { route } = useSettingsSpaceStore();
   const current = findSection(route);
   const { Panel } = current;
   return (
     <div className="flex h-full">
+      <h1 className="sr-only">{t("title", "设置")}</h1>
       <Navigation current={current} />
       <div className="min-w-0 flex-1 overflow-y-auto">
         <div className="mx-auto max-w-160 px-6 py-8">
