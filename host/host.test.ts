@@ -70,6 +70,13 @@ test("a bridge without an origin is no browser's", async () => {
   expect(await openBridge(own())).toBe("open");
 });
 
+test.each(["{", "null"])("a page that sends %s loses its bridge, and no other page does", async (text) => {
+  const broken = new WebSocket(`ws://127.0.0.1:${host.port}/bridge`, { headers: own() });
+  broken.on("open", () => broken.send(text));
+  expect(await new Promise((resolve) => broken.on("close", resolve))).toBe(1007);
+  expect(await openBridge(own())).toBe("open");
+});
+
 test("a launch address opens one browser and no second", async () => {
   const { pathname, search } = new URL(launchAddress(secret, host.port));
   const headers = { host: own().host };
@@ -78,8 +85,9 @@ test("a launch address opens one browser and no second", async () => {
   expect(first).toMatchObject({ status: 303, headers: { location: "/" } });
   expect(first.headers["set-cookie"]?.[0]).toMatch(/^norvane-\d+=.+; HttpOnly; SameSite=Strict$/);
 
-  expect(await ask(pathname + search, headers)).toMatchObject({ status: 403 });
-  expect(await ask(`${pathname}?code=made.up`, headers)).toMatchObject({ status: 403 });
+  for (const code of [search, `${search}.`, `${search}.x`, "?code=made.up"]) {
+    expect(await ask(pathname + code, headers)).toMatchObject({ status: 403 });
+  }
 });
 
 test("pages run no script but ours and find out first where the backend is", async () => {

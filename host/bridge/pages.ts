@@ -31,7 +31,15 @@ export function createConnectedPages() {
       const answer = answerFor(page);
       pages.add(page);
 
-      socket.on("message", (data) => receive(page, answer, JSON.parse(String(data)) as PageMessage));
+      socket.on("message", (data) => {
+        try {
+          receive(page, answer, JSON.parse(String(data)) as PageMessage);
+        } catch {
+          // the reason would quote the message, which may hold a token
+          console.warn("[bridge] a page sent something unreadable and is cut off");
+          socket.close(1007);
+        }
+      });
       socket.on("error", (error) => console.warn(`[bridge] ${error.message}`));
       socket.on("close", () => {
         pages.delete(page);

@@ -53,8 +53,9 @@ export function launchAddress(secret: string, port: number): string {
 }
 
 function isLaunchCode(secret: string, code: string): boolean {
-  const [nonce = "", signature] = code.split(".");
-  return isSame(signature, sign(secret, nonce));
+  const [nonce = ""] = code.split(".");
+  // the whole text: with something after it, a spent code would pass for another one
+  return isSame(code, `${nonce}.${sign(secret, nonce)}`);
 }
 
 function sign(secret: string, nonce: string): string {
