@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 import { brotliDecompress, gunzip } from "node:zlib";
 import { FormData } from "undici";
 import type { ApiProxyRequest, BinaryBody, MultipartEntry } from "#protocol/host/http.ts";
-import type { HttpAnswer } from "./client.ts";
+import { type HttpAnswer, MAX_ANSWER_BYTES } from "./client.ts";
 
 /** The bytes to send. Made anew for every attempt, because a form can be read only once. */
 export function writeBody({ body, bodyEncoding, multipartEntries }: ApiProxyRequest) {
@@ -33,8 +33,12 @@ export async function readBody({ headers, body }: Pick<HttpAnswer, "headers" | "
 }
 
 function unpack(bytes: Buffer, encoding: unknown): Promise<Buffer> | Buffer {
-  if (encoding === "gzip") return promisify(gunzip)(bytes);
-  return encoding === "br" ? promisify(brotliDecompress)(bytes) : bytes;
+  // an answer to HEAD names the packing of what GET would bring
+  if (bytes.length === 0) return bytes;
+  // a few bytes can unpack to more than any machine holds
+  const limit = { maxOutputLength: MAX_ANSWER_BYTES };
+  if (encoding === "gzip") return promisify(gunzip)(bytes, limit);
+  return encoding === "br" ? promisify(brotliDecompress)(bytes, limit) : bytes;
 }
 
 /** A broken body stays readable for whoever looks for the reason. */

@@ -22,6 +22,8 @@ const CONNECT_TIMEOUT_MS = 10_000;
 /** How long a server may think before its first byte, and pause between two. */
 const SILENCE_TIMEOUT_MS = 120_000;
 const MAX_REDIRECTS = 5;
+/** Also once it is unpacked. In base64 it still fits into one message to a page; more would only fill the memory. */
+export const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 
 /** The host's one HTTP client, with connections that stay open between requests. */
 export function createHttpClient(userAgent: string) {
@@ -65,6 +67,7 @@ function newAgent(): Dispatcher {
     connect: { timeout: CONNECT_TIMEOUT_MS },
     headersTimeout: SILENCE_TIMEOUT_MS,
     bodyTimeout: SILENCE_TIMEOUT_MS,
+    maxResponseSize: MAX_ANSWER_BYTES,
   });
   return agent.compose(interceptors.redirect({ maxRedirections: MAX_REDIRECTS }));
 }

@@ -57,9 +57,17 @@ test.each<[what: string, headers: Record<string, string>, body: string | Buffer,
     { __isBinary: true, __buffer: "AA==", encoding: "base64" },
   ],
   ["nothing", { "content-type": "application/json" }, "", null],
+  ["nothing, packed", { "content-type": "application/json", "content-encoding": "gzip" }, "", null],
 ])("%s arrives as such", async (_what, headers, body, data) => {
   handle = (_request, response) => response.writeHead(200, headers).end(body);
   expect((await send()).data).toEqual(data);
+});
+
+test("a small answer that unpacks to more than the memory holds is refused", async () => {
+  const megabyte = gzipSync(Buffer.alloc(1024 * 1024));
+  const bomb = Buffer.concat(Array.from({ length: 300 }, () => megabyte));
+  handle = (_request, response) => response.writeHead(200, { "content-encoding": "gzip" }).end(bomb);
+  await expect(send()).rejects.toThrow("ERR_BUFFER_TOO_LARGE");
 });
 
 test("a form carries files and fields, and a boundary of the host's own", async () => {
