@@ -9,6 +9,8 @@ export default defineConfig({
   build: {
     outDir: "dist",
     target: "chrome120",
+    // the dictionaries of the password meter, which load late
+    chunkSizeWarningLimit: 2_000,
     rolldownOptions: { input: ["index.html", "overlay.html"] },
   },
 });

@@ -19,7 +19,7 @@ function installPackages() {
 
   console.log("Installing packages (once, about a minute) ...");
   const npm = process.env.npm_execpath;
-  const install = ["ci", "--no-audit", "--no-fund"];
+  const install = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
   // the `node` package picks its binary by an install script, so the scripts must run
   const result = npm
     ? spawnSync(process.execPath, [npm, ...install], { cwd: root, stdio: "inherit" })

@@ -5,7 +5,8 @@ import { findBrowser } from "../host/launcher/findBrowser.ts";
 
 interface Step {
   name: string;
-  command: string[];
+  /** Of package.json. */
+  script: string;
   /** Another step whose result this one needs. */
   needs?: string;
 }
@@ -13,15 +14,14 @@ interface Step {
 type Outcome = "passed" | "failed" | "skipped";
 
 const STEPS: Step[] = [
-  { name: "Types of the pages", command: ["tsc", "-p", "tsconfig.json"] },
-  { name: "Types of host, backend and scripts", command: ["tsc", "-p", "tsconfig.node.json"] },
-  { name: "Lint", command: ["oxlint"] },
-  { name: "Rooms, doors and floors", command: ["node", "scripts/checkRooms.ts"] },
-  { name: "Texts", command: ["node", "scripts/texts/check.ts", "--unfinished"] },
-  { name: "Format", command: ["oxfmt", "--check"] },
-  { name: "Unit tests", command: ["vitest", "run"] },
-  { name: "Build", command: ["vite", "build", "--logLevel", "warn"] },
-  { name: "Browser tests", command: ["playwright", "test"], needs: "Build" },
+  { name: "Types", script: "check:types" },
+  { name: "Lint", script: "check:lint" },
+  { name: "Rooms, doors and floors", script: "check:rooms" },
+  { name: "Texts", script: "check:texts" },
+  { name: "Format", script: "check:format" },
+  { name: "Unit tests", script: "test:unit" },
+  { name: "Build", script: "build" },
+  { name: "Browser tests", script: "test:browser", needs: "Build" },
 ];
 
 requireBrowser();
@@ -29,11 +29,14 @@ const results = new Map<string, { outcome: Outcome; seconds: number }>();
 for (const step of STEPS) results.set(step.name, run(step));
 printSummary();
 
-function run({ name, command: [program = "", ...args], needs }: Step): { outcome: Outcome; seconds: number } {
+function run({ name, script, needs }: Step): { outcome: Outcome; seconds: number } {
   if (needs && results.get(needs)?.outcome !== "passed") return { outcome: "skipped", seconds: 0 };
   console.log(`\n— ${name}`);
   const startedAt = performance.now();
-  const { status } = spawnSync(program, args, { stdio: "inherit", shell: process.platform === "win32" });
+  const { status } = spawnSync("npm", ["run", "--silent", script], {
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
   return {
     outcome: status === 0 ? "passed" : "failed",
     seconds: (performance.now() - startedAt) / 1000,
