@@ -102,7 +102,7 @@ export const PAGE_TEXTS: Record<PageLanguage, PageTexts> = {
     askAgain: "招待した人に、もう一度送ってもらってください。",
   },
   ko: {
-    invites: (inviter, organization) => `${inviter}님이 “${organization}”에 초대했습니다`,
+    invites: (inviter, organization) => `${inviter} 님이 “${organization}”에 초대했습니다`,
     role: (role) => `${role} 역할로 참여합니다.`,
     roles: { owner: "소유자", admin: "관리자", editor: "편집자", viewer: "뷰어" },
     expires: (date) => `유효 기간: ${date}까지`,
