@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { followGatewayRecovery } from "./recovery/afterGateway.ts";
 import { followMembership } from "./recovery/membership.ts";
+import { followMessagesRecovery } from "./recovery/messages.ts";
 import { followNetwork } from "./recovery/network.ts";
 import { followGatewayOutages } from "./recovery/suspension.ts";
 import { followVisibility } from "./recovery/visibility.ts";
@@ -11,6 +12,7 @@ export { recoverStoresAfterGatewayReconnect } from "./recovery/stores.ts";
 
 const REACTIONS = [
   followGatewayRecovery,
+  followMessagesRecovery,
   followNetwork,
   followVisibility,
   followGatewayOutages,

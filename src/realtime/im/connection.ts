@@ -1,5 +1,6 @@
 import type { Centrifuge } from "centrifuge";
 import type { IMConnectData } from "#protocol/im.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import { registerResetAction } from "#src/services/resets.ts";
@@ -7,6 +8,7 @@ import { setIMStatus } from "../imStatus.ts";
 import { type AuthRecovery, createAuthRecovery } from "./authRecovery.ts";
 import { hearChat, leaveChat } from "./chatChannels.ts";
 import { followLink } from "./link.ts";
+import { MAX_RECONNECT_DELAY_MS } from "./constants.ts";
 import { log } from "./log.ts";
 import { imPort } from "./port.ts";
 import { SpaceChannels } from "./spaceChannels.ts";
@@ -53,6 +55,7 @@ export function unsubscribeSpace(spaceId: string): void {
 
 /** Connects now rather than after the client's own wait. */
 export async function reconnectCentrifugo(): Promise<void> {
+  if (!accounts().userId()) return;
   const client = await getCentrifugoClient();
   if (client !== connection?.client || connection.recovery.hurry()) return;
   if (client.state === "connecting") client.disconnect();
@@ -75,6 +78,7 @@ async function open(): Promise<Centrifuge> {
     getData: async (): Promise<IMConnectData> => ({ token: await currentToken() }),
     // renews the sign-in of a connection that stays open
     getToken: currentToken,
+    maxReconnectDelay: MAX_RECONNECT_DELAY_MS,
   });
   if (askedBy === owner) connection = start(client);
   return client;

@@ -4,7 +4,10 @@ import { IM_DISCONNECT, IM_ERROR } from "#protocol/im.ts";
 export const PRESENCE_RESET_MS = 3_000;
 
 /** The client tries again by itself for ever; after so many attempts the user should know, and may help. */
-export const HOPEFUL_ATTEMPTS = 3;
+export const HOPEFUL_ATTEMPTS = 5;
+
+/** The longest wait between two attempts. */
+export const MAX_RECONNECT_DELAY_MS = 10_000;
 
 /** Between two renewals of a token that the server refuses, or that can't be renewed now. */
 export const RENEWAL_RETRY_MS = 10_000;

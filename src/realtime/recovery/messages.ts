@@ -1,4 +1,6 @@
 import { reconnectCentrifugo } from "../imClient.ts";
+import { reconnectGateway } from "../gateway.ts";
+import { useGatewayStatusStore } from "../gatewayStatus.ts";
 import { useIMStatusStore } from "../imStatus.ts";
 import { log } from "./log.ts";
 
@@ -7,4 +9,12 @@ export function reconnectMessages(reason: string): void {
   if (useIMStatusStore.getState().status === "connected") return;
   log.info(reason);
   reconnectCentrifugo().catch((error) => log.warn("Centrifugo reconnect failed:", error));
+}
+
+/** Once the messages are back, the way to the backend is open: the gateway need not wait for its next attempt. */
+export function followMessagesRecovery(): () => void {
+  return useIMStatusStore.subscribe(({ status }, before) => {
+    const isBack = status === "connected" && before.status !== status;
+    if (isBack && useGatewayStatusStore.getState().status !== "ready") reconnectGateway();
+  });
 }

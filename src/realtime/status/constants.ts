@@ -4,5 +4,5 @@ export const SETTLE_MS = 1_000;
 /** A window that has just opened may take this long to connect before it is worth a word. */
 export const START_GRACE_MS = 8_000;
 
-/** The messages follow the gateway: what mends itself in between is no news. */
+/** The messages follow the network and the gateway: what mends itself in between is no news. */
 export const IM_GRACE_MS = 4_000;

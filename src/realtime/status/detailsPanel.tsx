@@ -2,7 +2,6 @@ import { useTranslation } from "react-i18next";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { ConnectionNotice } from "../connectionNotice.ts";
 import { useVersionInfo } from "../versionInfo.ts";
-import { NoticeAction } from "./noticeAction.tsx";
 import { type ServiceStatus, useServices } from "./services.ts";
 import { StatusDot } from "./statusDot.tsx";
 
@@ -17,7 +16,6 @@ export function DetailsPanel({ notice }: { notice: ConnectionNotice }) {
         <p className="text-muted">
           {notice.kind === "connected" ? t("ws.connectedSummary", "连接正常") : notice.message}
         </p>
-        <NoticeAction notice={notice} className="mt-2" />
       </header>
       <Section title={t("ws.serviceBreakdownTitle", "连接明细")}>
         {services.map((service) => (

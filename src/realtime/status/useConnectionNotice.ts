@@ -37,7 +37,7 @@ export function useConnectionNotice(): ConnectionNotice {
       isSignInExpired: phase === "auth-failed" || (isSignInExpired && isOnline),
       networkAlertsArmed: wasReady || hasHadTime,
       imAlertsArmed: useHasBeen(imStatus === "connected"),
-      imAlertsSuppressed: !useLasting(isGatewayReady && imStatus !== "connected", IM_GRACE_MS),
+      imAlertsSuppressed: !useLasting(isOnline && isGatewayReady && imStatus !== "connected", IM_GRACE_MS),
       collab: summarizeCollabServices(collabServices, t),
     },
     t,

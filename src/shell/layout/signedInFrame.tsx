@@ -1,5 +1,7 @@
 import { lazy, Suspense } from "react";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
+import { useConnectionRecovery } from "#src/realtime/connectionRecovery.ts";
+import { useSleepRecovery } from "#src/realtime/sleepRecovery.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
 import { UploadFloatPanel } from "#src/services/uploadPanel.tsx";
@@ -16,6 +18,8 @@ const OnboardingTour = lazy(async () => ({
 /** What a signed-in person works in. */
 export default function SignedInFrame() {
   const tab = useMainNavStore((state) => state.currentTab);
+  useConnectionRecovery();
+  useSleepRecovery();
   return (
     <div className="flex h-full flex-col">
       <TopBar />

@@ -1,9 +1,9 @@
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { ConnectionStatusIndicator } from "#src/realtime/connectionIndicator.tsx";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { useMainNavStore } from "../navigation.ts";
-import { ConnectionStatus } from "./connectionStatus.tsx";
 import { InvitationsButton } from "./invitationsButton.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
@@ -12,9 +12,9 @@ export function TopBar() {
     <header className="flex h-11 shrink-0 items-center gap-1 border-b border-line bg-background px-2 select-none">
       <AccountButton />
       <OrganizationSwitcher />
-      <div className="ml-auto flex items-center gap-1">
+      <div className="ml-auto flex min-w-0 items-center gap-1">
         <InvitationsButton />
-        <ConnectionStatus />
+        <ConnectionStatusIndicator />
       </div>
     </header>
   );
