@@ -1,6 +1,7 @@
 import { lazy, Suspense } from "react";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useConnectionRecovery } from "#src/realtime/connectionRecovery.ts";
+import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { useSleepRecovery } from "#src/realtime/sleepRecovery.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
@@ -20,6 +21,7 @@ export default function SignedInFrame() {
   const tab = useMainNavStore((state) => state.currentTab);
   useConnectionRecovery();
   useSleepRecovery();
+  usePresenceHeartbeat({ enabled: true });
   return (
     <div className="flex h-full flex-col">
       <TopBar />
