@@ -1,5 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -53,6 +62,23 @@ test("everything is as it was: changed, new, deleted and renamed files, and file
     "a file",
   ]);
   expect(existsSync(join(folder, "new"))).toBe(false);
+});
+
+test("a folder that moved away and is linked now, or a pipe in a file's place, stops no checkpoint", async () => {
+  write("data/a.txt", "kept");
+  write("pipe", "kept");
+  const before = await commit();
+
+  renameSync(join(folder, "data"), join(root, "moved"));
+  symlinkSync(join(root, "moved"), join(folder, "data"));
+  rmSync(join(folder, "pipe"));
+  execFileSync("mkfifo", [join(folder, "pipe")]);
+  write("data/a.txt", "changed behind the link");
+  expect(await commit()).not.toBe("");
+
+  expect(await checkpoints.restore(folder, before)).toEqual({ success: true });
+  expect([read("data/a.txt"), read("pipe")]).toEqual(["kept", "kept"]);
+  expect(readFileSync(join(root, "moved/a.txt"), "utf8")).toBe("changed behind the link");
 });
 
 test("projects in the folder come back too, and their own repositories notice nothing", async () => {
@@ -134,7 +160,9 @@ test("only the files asked for come back", async () => {
   write("notes.txt", "changed");
   write("other.txt", "changed");
   write("new.txt", "new");
-  await checkpoints.restore(folder, before, ["notes.txt", "new.txt"]);
+  // more than a command line takes
+  const many = Array.from({ length: 20_000 }, (_, number) => `${"long/".repeat(20)}${number}`);
+  await checkpoints.restore(folder, before, ["notes.txt", "new.txt", ...many]);
   expect([read("notes.txt"), read("other.txt")]).toEqual(["one\ntwo\n", "changed"]);
   expect(existsSync(join(folder, "new.txt"))).toBe(false);
 });

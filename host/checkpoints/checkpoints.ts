@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import { readdir, realpath, rm, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, posix, relative, resolve, sep } from "node:path";
 import type { CheckpointCommit, CheckpointOperations, CheckpointPolicy } from "#protocol/host/checkpoint.ts";
 import { messageOf } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import { readDifferences, summarizeDifferences } from "./differences.ts";
-import { type Git, type GitFolders, lines, text } from "./git.ts";
+import { type Git, type GitFolders, lines, list, text } from "./git.ts";
 import { openRepository } from "./repository.ts";
 import { takeSnapshot } from "./snapshot.ts";
 
@@ -61,7 +61,7 @@ export function createCheckpoints(root: string): CheckpointOperations {
         // files that were made since are known now, so that they go
         await takeSnapshot(git, at);
         if (!paths) await git(["read-tree", "--reset", "-u", target]);
-        else if (paths.length > 0) await restoreOnly(git, target, paths);
+        else await restoreOnly(git, at.folder, target, paths);
         return {};
       }),
 
@@ -142,11 +142,22 @@ async function comparedStates(
   return [(await resolveState(git, `${to}^`)) ?? EMPTY_STATE, to];
 }
 
-async function restoreOnly(git: Git, target: string, paths: string[]) {
-  const known = lines(await git(["ls-files", "-z", "--with-tree", target, "--", ...paths]));
+async function restoreOnly(git: Git, folder: string, target: string, paths: string[]) {
+  const asked = new Set(paths.map((path) => relativeTo(folder, path)));
+  const isAskedFor = (file: string): boolean =>
+    asked.has(file) || (file !== "." && isAskedFor(posix.dirname(file)));
+  // chosen here, because a command takes only so many names
+  const known = lines(await git(["ls-files", "-z", "--with-tree", target])).filter(isAskedFor);
   if (known.length === 0) return;
   const restore = ["restore", `--source=${target}`, "--staged", "--worktree", "--pathspec-from-file=-"];
-  await git([...restore, "--pathspec-file-nul"], known.join("\0"));
+  await git([...restore, "--pathspec-file-nul"], list(known));
+}
+
+/** As git names a file or a folder; "." is the folder itself. */
+function relativeTo(folder: string, path: string): string {
+  const way = relative(folder, resolve(folder, path)).replaceAll(sep, "/");
+  if (way === ".." || way.startsWith("../")) throw new Error(`"${path}" lies outside of the folder.`);
+  return way || ".";
 }
 
 async function resolveState(git: Git, name: string): Promise<string | undefined> {

@@ -62,4 +62,6 @@ function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 }
 
 export const lines = (output: Buffer) => String(output).split("\0").filter(Boolean);
+/** The other way round, for git's input. */
+export const list = (paths: string[]) => paths.map((path) => `${path}\0`).join("");
 export const text = (output: Buffer) => String(output).trim();

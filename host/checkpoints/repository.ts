@@ -1,4 +1,4 @@
-import { mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { createGit, type Git, type GitFolders } from "./git.ts";
@@ -32,7 +32,8 @@ export async function openRepository(folders: GitFolders): Promise<Git> {
     await mkdir(repository, { recursive: true, mode: 0o700 });
     await git(["init", "--quiet", "--template="]);
     await mkdir(join(repository, "info"), { recursive: true });
-    await writeFile(join(repository, "config"), CONFIG);
+    // after what git noted there: whether this disk tells "a" from "A" decides which files a restore removes
+    await appendFile(join(repository, "config"), CONFIG);
     await writeFile(join(repository, "info", "attributes"), ATTRIBUTES);
     await writeFile(join(repository, "info", "exclude"), EXCLUDED);
   }

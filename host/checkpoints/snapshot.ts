@@ -1,21 +1,28 @@
 import { constants } from "node:fs";
 import { access, lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { createGit, type Git, type GitFolders, lines, text } from "./git.ts";
+import { createGit, type Git, type GitFolders, lines, list, text } from "./git.ts";
 
 /** Recordings and disk images would fill the disk with every turn. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
 
+const CHANGED_FILES = ["diff-files", "--name-only", "-z"];
+
 /** Brings our index to what the folder holds now and answers the hash of that state. */
 export async function takeSnapshot(git: Git, folders: GitFolders): Promise<string> {
-  const changed = lines(await git(["diff-files", "--name-only", "-z"]));
+  // in git's own words: where a folder became a link, another file of the same name may lie behind it
+  const deleted = lines(await git([...CHANGED_FILES, "--diff-filter=D"]));
+  const changed = lines(await git([...CHANGED_FILES, "--diff-filter=d"]));
   const added = await findNewFiles(folders);
   const states = await Promise.all([...changed, ...added].map((path) => stateOf(folders.folder, path)));
   const pathsThatAre = (wanted: State["kind"]) =>
-    states.flatMap(({ path, kind }) => (kind === wanted ? [`${path}\0`] : [])).join("");
+    states.flatMap(({ path, kind }) => (kind === wanted ? [path] : []));
 
-  await git(["update-index", "--force-remove", "-z", "--stdin"], pathsThatAre("gone"));
-  await git(["update-index", "--add", "--replace", "--remove", "-z", "--stdin"], pathsThatAre("storable"));
+  await git(["update-index", "--force-remove", "-z", "--stdin"], list([...deleted, ...pathsThatAre("gone")]));
+  await git(
+    ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"],
+    list(pathsThatAre("storable")),
+  );
   return text(await git(["write-tree"]));
 }
 
@@ -46,8 +53,8 @@ interface State {
 async function stateOf(folder: string, path: string): Promise<State> {
   const file = join(folder, path);
   const found = await lstat(file).catch(() => null);
-  if (!found || found.isDirectory()) return { path, kind: "gone" };
-  if (found.isSymbolicLink()) return { path, kind: "storable" };
+  if (found?.isSymbolicLink()) return { path, kind: "storable" };
+  if (!found?.isFile()) return { path, kind: "gone" };
   const isReadable = await access(file, constants.R_OK).then(
     () => true,
     () => false,
