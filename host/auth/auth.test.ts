@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -84,6 +84,19 @@ test("a window that saves a new profile with its old tokens keeps the new ones",
 
   await one.save("a1", "r1", user("Ada, renamed"));
   expect(await one.load()).toEqual({ accessToken: "a2", refreshToken: "r2", user: user("Ada, renamed") });
+});
+
+test("a sign-in that could not be saved changes nothing, and can be saved later", async () => {
+  const { one } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+  rmSync(file());
+  mkdirSync(file()); // nothing can be written there now
+  expect(await one.save("b1", "s1", { id: "u2" })).toMatchObject({ success: false });
+  expect(await one.load()).toMatchObject({ accessToken: "a1" });
+
+  rmdirSync(file());
+  expect(await one.save("b1", "s1", { id: "u2" })).toEqual({ success: true });
+  expect(await one.load()).toEqual({ accessToken: "b1", refreshToken: "s1", user: { id: "u2" } });
 });
 
 test("tokens lie on disk for their user alone and outlast the host", async () => {

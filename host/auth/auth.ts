@@ -43,7 +43,7 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
             return { success: true };
           await store.hold(null);
           emit({ kind: "signed-out" }, page);
-          await store.persist();
+          await store.persist(null);
           return { success: true };
         }),
 
@@ -62,13 +62,12 @@ async function save(store: CredentialStore, given: Credentials, emit: Emit): Pro
 
   // a window that wrote its user's new profile may not know yet that the tokens were refreshed
   const next = retired === "replaced" && before ? { ...before, user: given.user } : given;
-  await store.hold(next);
   try {
-    await store.persist();
+    await store.persist(next);
   } catch (error) {
-    await store.hold(before);
     return { success: false, error: messageOf(error) };
   }
+  await store.hold(next);
   const isSameUser = before?.user?.id === next.user?.id;
   emit({ kind: before && isSameUser ? "refreshed" : "signed-in", ...next });
   return { success: true };
@@ -92,7 +91,7 @@ async function refresh(
     await store.hold(next);
     // the old refresh token is spent: the new one counts even while the disk is full
     await store
-      .persist()
+      .persist(next)
       .catch((error) => console.error("[auth] the renewed session can't be saved:", error));
     emit({ kind: "refreshed", ...next });
     return next;

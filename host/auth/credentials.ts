@@ -33,7 +33,7 @@ export function createCredentials(file: string) {
       return result;
     },
 
-    /** What counts from now on, before it is on disk. */
+    /** What counts from now on, whatever is on disk. */
     async hold(next: Credentials | null) {
       const before = await read();
       held = Promise.resolve(next);
@@ -41,9 +41,9 @@ export function createCredentials(file: string) {
       if (!next) for (const token of retired.keys()) retire(token, "signed-out");
     },
 
-    async persist() {
-      const current = await read();
-      await (current ? writePrivately(file, current) : rm(file, { force: true }));
+    /** What the next start finds. */
+    async persist(next: Credentials | null) {
+      await (next ? writePrivately(file, next) : rm(file, { force: true }));
     },
   };
 

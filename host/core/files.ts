@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { errorCode } from "./failure.ts";
 
 /** Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. */
 export async function writeAtomically(path: string, content: string | Uint8Array, mode?: number) {
-  const draft = `${path}.${randomUUID().slice(0, 8)}.tmp`;
+  // not made from the file's name, which may already be as long as a name can be
+  const draft = join(dirname(path), `.norvane-${randomUUID()}.tmp`);
   const rights = mode ?? (await rightsOf(path));
   try {
     const file = await open(draft, "wx", rights);

@@ -37,6 +37,7 @@ test("files are written only where the user opened the way", async () => {
   await dialog.choose({ kind: "save", paths: [at("downloads", "report.pdf")] });
   expect([await canWrite("project", "a"), await canWrite("downloads", "report.pdf")]).toEqual([true, true]);
   expect(read("project", "a")).toBe("a");
+  expect(await canWrite("project", `${"报".repeat(83)}.xlsx`)).toBe(true); // as long as a name can be
   for (const path of [
     ["downloads", "other"],
     ["project", "..", "secret", "key"],
