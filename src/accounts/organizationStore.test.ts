@@ -3,6 +3,7 @@ import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
 import {
   normalizeOrganization,
   onOrganizationSelected,
@@ -137,20 +138,18 @@ test("a switch shows at once, and counts as under way until the spaces have foll
   expect(apiRequest).not.toHaveBeenCalled();
 });
 
-test("a switch that fails leads back to where the first of several began", async () => {
-  const [a, b] = [held(), held()];
+test.each(["b", "unlisted"])("overtaken by %s, which fails, a switch leads back to its start", async (id) => {
+  const a = held();
   answers["GET /a"] = () => a.promise;
-  answers["GET /b"] = () => b.promise;
-  const switches = [select("a"), select("b")];
-  expect(shown()[0]).toBe("b");
-  b.resolve(undefined);
-  await switches[1];
+  answers[`GET /${id}`] = () => undefined;
+  const first = select("a");
+  await select(id);
   expect(shown()).toEqual(["home", "owner", 2, "home", false]);
   expect(state()).toMatchObject({ error: "down", lastOpenedOrganizationId: "home" });
   expect(announced).toEqual(["home"]);
 
   a.resolve(organization("a"));
-  await switches[0];
+  await first;
   expect(shown()[0]).toBe("home");
 });
 
@@ -231,8 +230,9 @@ test.each([
   expect(state().members).toHaveLength(left);
 });
 
-test("another window's switch is followed, and never undone by this one", async () => {
-  const record = () => JSON.parse(localStorage.getItem(PERSIST_KEYS.organization)!);
+const record = () => JSON.parse(localStorage.getItem(PERSIST_KEYS.organization)!);
+
+function switchInOtherWindow() {
   const { state: own, version } = record();
   const theirs = {
     ...own,
@@ -241,6 +241,10 @@ test("another window's switch is followed, and never undone by this one", async 
     currentUserRole: "viewer",
   };
   localStorage.setItem(PERSIST_KEYS.organization, JSON.stringify({ state: theirs, version }));
+}
+
+test("another window's switch is followed, and never undone by this one", async () => {
+  switchInOtherWindow();
 
   // before the news has arrived
   await state().loadOrganizations();
@@ -249,4 +253,20 @@ test("another window's switch is followed, and never undone by this one", async 
   window.dispatchEvent(new StorageEvent("storage", { key: PERSIST_KEYS.organization }));
   await vi.waitFor(() => expect(shown()).toEqual(["b", "viewer", 2, "b", false]));
   expect(announced).toEqual(["b"]);
+});
+
+test("the end of an account leaves only the way back, whatever another window has just written", async () => {
+  switchInOtherWindow();
+  await runAllResetActions("logout");
+  expect(record()).toEqual({
+    state: {
+      organizations: [],
+      selectedOrganization: null,
+      lastOpenedOrganizationId: "b",
+      currentUserRole: null,
+    },
+    version: 2,
+  });
+  await state().loadOrganizations();
+  expect(record().state.organizations).toHaveLength(3);
 });

@@ -9,7 +9,7 @@ import { changeActions } from "./organization/changeActions.ts";
 import { forgetListLoads, listActions } from "./organization/listActions.ts";
 import { forgetMemberLoads, memberActions } from "./organization/memberActions.ts";
 import { normalizeOrganization } from "./organization/normalize.ts";
-import { persistence } from "./organization/persistence.ts";
+import { persistence, resetPersistedOrganizationState } from "./organization/persistence.ts";
 import { effectiveOrganization } from "./organization/rules.ts";
 import { forgetSelections, selectionActions } from "./organization/selectionActions.ts";
 import { emitOrganizationSelected } from "./organization/signal.ts";
@@ -26,6 +26,8 @@ export {
   normalizeOrganizationList,
   type Organization,
 } from "./organization/normalize.ts";
+export { readLastOrganizationId, resetPersistedOrganizationState } from "./organization/persistence.ts";
+export { ROLE_LEVELS } from "./organization/rules.ts";
 export { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "./organization/selectionActions.ts";
 export { onOrganizationSelected } from "./organization/signal.ts";
 export type { OrganizationProfilePatch, OrganizationState } from "./organization/state.ts";
@@ -75,6 +77,10 @@ function queries(get: () => OrganizationState): OrganizationQueries {
   };
 }
 
+/** `null` while none is selected. */
+export const useSelectedOrganizationId = (): string | null =>
+  useOrganizationStore((state) => state.selectedOrganization?.id ?? null);
+
 /** An agent with what the selected organisation allows its members. */
 export const toAgentPolicySummary = (agent: PolicyAgent) =>
   summarizeAgentPolicy(
@@ -100,7 +106,11 @@ async function followOtherWindow(): Promise<void> {
   if (now && accounts().userId()) await loadMembers(now.id);
 }
 
-registerResetAction("organization", "reset", () => useOrganizationStore.getState().clearAll());
+registerResetAction("organization", "reset", () => {
+  useOrganizationStore.getState().clearAll();
+  // another window may have written since this one last read
+  resetPersistedOrganizationState();
+});
 
 fillAccountsPort({
   // what is still known of the last user's organisations concerns nobody until somebody is signed in

@@ -11,6 +11,8 @@ type Kept = Pick<
 
 const ROLES: readonly unknown[] = ["owner", "admin", "editor", "viewer"] satisfies OrganizationRole[];
 
+const VERSION = 2;
+
 /** The text that this window last read or wrote. */
 let known: string | null = null;
 
@@ -31,7 +33,7 @@ const sharedStorage: StateStorage = {
 
 export const persistence = withPersistSafety<OrganizationState, Kept>({
   name: PERSIST_KEYS.organization,
-  version: 2,
+  version: VERSION,
   storage: createJSONStorage(() => sharedStorage),
   partialize: ({ organizations, selectedOrganization, lastOpenedOrganizationId, currentUserRole }) => ({
     organizations,
@@ -44,7 +46,33 @@ export const persistence = withPersistSafety<OrganizationState, Kept>({
   merge: (record, current) => ({ ...current, ...readRecord(record) }),
 });
 
-export function readRecord(record: unknown): Kept {
+/** The organisation that the stored record leads back to. */
+export function readLastOrganizationId(): string | null {
+  const stored = readStored();
+  return stored && readRecord(stored["state"] ?? stored).lastOpenedOrganizationId;
+}
+
+/** Leaves nothing in the stored record but the organisation to return to. */
+export function resetPersistedOrganizationState(keptId: string | null = null): void {
+  const stored = readStored();
+  if (!stored) return localStorage.removeItem(PERSIST_KEYS.organization);
+  const lastOpenedOrganizationId = keptId ?? readLastOrganizationId();
+  const version = typeof stored["version"] === "number" ? stored["version"] : VERSION;
+  known = JSON.stringify({ ...stored, state: { ...readRecord(null), lastOpenedOrganizationId }, version });
+  localStorage.setItem(PERSIST_KEYS.organization, known);
+}
+
+/** Nothing when there is no record, or one that nobody can read. */
+function readStored(): Record<string, unknown> | null {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(PERSIST_KEYS.organization) ?? "null");
+    return isPlainObject(stored) ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+function readRecord(record: unknown): Kept {
   const fields = isPlainObject(record) ? record : {};
   const selectedOrganization = normalizeOrganization(fields["selectedOrganization"]);
   const { lastOpenedOrganizationId: lastOpened, currentUserRole: role } = fields;

@@ -3,6 +3,14 @@ import type { OrganizationMember } from "../memberApi.ts";
 import type { Organization } from "./normalize.ts";
 import type { OrganizationValues } from "./state.ts";
 
+/** A higher level has more rights. */
+export const ROLE_LEVELS: Readonly<Record<OrganizationRole, number>> = {
+  viewer: 0,
+  editor: 1,
+  admin: 2,
+  owner: 3,
+};
+
 /** Where somebody is at home when nothing says where to go. */
 export function homeOrganization(organizations: readonly Organization[]): Organization | null {
   return (

@@ -27,7 +27,7 @@ const NOTHING_SELECTED = {
   members: [],
 };
 
-/** Where a run of overlapping selections began: there a failing one leads back. */
+/** Where the switches under way began: there a failing selection leads back. */
 let rollback: Snapshot | undefined;
 /** When an organisation's detail and members were last loaded. */
 const loadedAt = new Map<string, number>();
@@ -57,20 +57,18 @@ export function selectionActions(store: OrganizationStore): SelectionActions {
     async selectOrganization(target, { skipSpaceClear = false } = {}) {
       const isLatest = selections.start();
       const before = get();
-      rollback ??= snapshotOf(before);
       change({ isSelecting: true, error: null });
       if (!target) return leaveOrganizations(store, skipSpaceClear);
 
       const isSelected = before.selectedOrganization?.id === target.id;
-      if (isSelected && isFresh(target.id) && before.members.length > 0) {
-        rollback = undefined;
+      if (isSelected && !rollback && isFresh(target.id) && before.members.length > 0)
         return change({ isSelecting: false });
-      }
 
-      const isKnown = Boolean(findOrganization(before.organizations, target.id));
-      const isSwitch = isKnown && !isSelected;
-      const isAhead = isSwitch || (isKnown && isResumedSwitch(before));
-      if (isSwitch) change(enteredAhead(target));
+      const isSwitch = !isSelected && Boolean(findOrganization(before.organizations, target.id));
+      if (isSwitch) {
+        rollback ??= snapshotOf(before);
+        change(enteredAhead(target));
+      }
       try {
         const access = await loadAccess(target.id);
         if (!isLatest()) return;
@@ -84,7 +82,7 @@ export function selectionActions(store: OrganizationStore): SelectionActions {
         if (!isLatest()) return;
         const message = messageOf(error, "Failed to select organization");
         log.error("Failed to select organization:", message);
-        goBack(store, message, isAhead);
+        goBack(store, message);
       }
     },
 
@@ -147,18 +145,8 @@ function entered(
   });
 }
 
-/** A switch under way was asked for again: if it fails, it leads back like the first. */
-function isResumedSwitch({ isSelecting, pendingOrganizationId, selectedOrganization }: OrganizationValues) {
-  return (
-    isSelecting &&
-    pendingOrganizationId === selectedOrganization?.id &&
-    rollback?.selectedOrganization?.id !== selectedOrganization?.id
-  );
-}
-
-function goBack({ get, change }: OrganizationStore, error: string, wasAhead: boolean): void {
-  if (wasAhead && rollback)
-    change({ ...rollback, pendingOrganizationId: rollback.selectedOrganization?.id ?? null });
+function goBack({ get, change }: OrganizationStore, error: string): void {
+  if (rollback) change({ ...rollback, pendingOrganizationId: rollback.selectedOrganization?.id ?? null });
   rollback = undefined;
   change({ error, isSelecting: false });
   emitOrganizationSelected(get().selectedOrganization);
