@@ -22,20 +22,6 @@ import { requestJsonWithAuth } from "#src/services/jsonRequest.ts";
 
 const INSTALL_TOKEN_MINUTES = 60;
 
-interface Beat {
-  capabilities?: string[] | undefined;
-  systemInfo?: Record<string, unknown> | undefined;
-}
-
-interface BindOptions {
-  /** Fails when the space has changed since. */
-  expectedVersion?: number | undefined;
-  /** Takes the space over from a device that is offline. */
-  recoverOfflineBinding?: boolean;
-  /** Fails when another device than this has the space by now. */
-  expectedDeviceId?: string | undefined;
-}
-
 /** The user's devices on the server. */
 export const DeviceApi = {
   async register(installation: RegisterDeviceRequest): Promise<DeviceRecord> {
@@ -44,7 +30,11 @@ export const DeviceApi = {
     return device;
   },
 
-  async heartbeat(fingerprint: string, { capabilities, systemInfo }: Beat = {}): Promise<void> {
+  async heartbeat(
+    fingerprint: string,
+    capabilities?: string[],
+    systemInfo?: Record<string, unknown>,
+  ): Promise<void> {
     const beat: HeartbeatRequest = {
       fingerprint,
       ...(capabilities && { capabilities }),
@@ -100,10 +90,16 @@ export const DeviceApi = {
     throw deviceError(i18n.t("common:errors.deviceInstallTokenFailed", "安装令牌创建失败"));
   },
 
+  /**
+   * Moves a space to a device. It fails when the space has another version or device by now than expected;
+   * `recoverOfflineBinding` takes it over from a device that is offline.
+   */
   bindSpaceDevice(
     spaceId: string,
     deviceId: string,
-    { expectedVersion, recoverOfflineBinding = false, expectedDeviceId }: BindOptions = {},
+    expectedVersion?: number,
+    recoverOfflineBinding = false,
+    expectedDeviceId?: string,
   ): Promise<SpaceDeviceBinding | null> {
     return request<SpaceDeviceBinding>("PATCH", DEVICE.BIND_SPACE(spaceId), {
       device_id: deviceId,

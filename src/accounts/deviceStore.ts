@@ -9,6 +9,7 @@ import { describeInstallation } from "./devices/thisInstallation.ts";
 import { DeviceApi } from "./deviceApi.ts";
 
 export type { Device } from "./devices/state.ts";
+export { isOnlineDeviceStatus } from "./devices/statusEvent.ts";
 
 const EMPTY = { devices: [], currentDevice: null, registered: false };
 
@@ -20,6 +21,7 @@ const registrations = singleFlight<boolean>();
 /** The devices on which the signed-in user works; this installation is one of them. */
 export const useDeviceStore = create<DeviceState>()((set, get, store) => ({
   ...EMPTY,
+  getCurrentFingerprint: () => get().currentDevice?.fingerprint ?? "",
 
   async loadDevices(organizationId) {
     const isLatest = loads.start();

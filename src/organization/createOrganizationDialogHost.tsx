@@ -5,10 +5,10 @@ import {
   CreateOrganizationDialog,
   type OrganizationFormValues,
 } from "#src/accounts/createOrganizationDialog.tsx";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { getDeviceFingerprint } from "#src/services/deviceIdentity.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";
@@ -107,7 +107,7 @@ async function createOrganization(
 ): Promise<Organization> {
   const { allowed, max_allowed: max } = await OrganizationApiService.getOrganizationCreatePolicy();
   if (!allowed) throw new Refusal(limitText(max));
-  const fingerprint = getDeviceFingerprint();
+  const fingerprint = useDeviceStore.getState().getCurrentFingerprint();
   if (!fingerprint)
     throw new Refusal(
       i18n.t("organization:create.errors.deviceRequired", "正在识别本机执行设备，请稍后再试"),

@@ -5,12 +5,9 @@ import { readHostSnapshot } from "./thisInstallation.ts";
 /** One sign of life of this installation, with what runs on it where the host says so. */
 export async function sendBeat(fingerprint: string): Promise<void> {
   const snapshot = await readHostSnapshot().catch(() => undefined);
-  await DeviceApi.heartbeat(fingerprint, {
-    capabilities: DESKTOP_CAPABILITIES,
-    systemInfo: snapshot && { host_runtime_snapshot: snapshot },
-  });
+  const systemInfo = snapshot && { host_runtime_snapshot: snapshot };
+  await DeviceApi.heartbeat(fingerprint, DESKTOP_CAPABILITIES, systemInfo);
 }
 
 /** As short as possible, for a server that refused the whole one. */
-export const sendPlainBeat = (fingerprint: string) =>
-  DeviceApi.heartbeat(fingerprint, { capabilities: DESKTOP_CAPABILITIES });
+export const sendPlainBeat = (fingerprint: string) => DeviceApi.heartbeat(fingerprint, DESKTOP_CAPABILITIES);

@@ -7,6 +7,8 @@ export type Device = DeviceRecord;
 export interface DeviceState extends KnownDevices {
   /** The server knows this installation as a device of the signed-in user. */
   registered: boolean;
+  /** What identifies this installation to the server; empty until it is registered. */
+  getCurrentFingerprint(): string;
   /** Never fails: what is known stays until the server answers. */
   loadDevices(organizationId?: string): Promise<void>;
   /** Makes this installation a device of the signed-in user. False when it didn't work now. */

@@ -25,6 +25,9 @@ type Outcome =
 
 const NOTHING: Outcome = { kind: "nothing" };
 
+/** Whether a device can be reached, at work or not. */
+export const isOnlineDeviceStatus = (status: string): boolean => status === "online" || status === "busy";
+
 /** What a device's news changes in the list of the devices. */
 export function applyStatusEvent(known: KnownDevices, message: GatewayMessage, listener: Listener): Outcome {
   const event = message.payload as unknown as DeviceStatusEvent | undefined;
@@ -66,7 +69,7 @@ function addDevice(
   organizationId: string | undefined,
   listener: Listener,
 ): Outcome {
-  if (event.status !== "online" && event.status !== "busy") return NOTHING;
+  if (!isOnlineDeviceStatus(event.status)) return NOTHING;
   if (!event.user_id) return organizationId ? { kind: "reload", organizationId } : NOTHING;
   if (event.user_id !== listener.userId) return NOTHING;
 
