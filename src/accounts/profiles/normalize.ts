@@ -20,8 +20,10 @@ export function normalizeProfile(given: ProfileFields): UserProfile {
 /** A new picture gets a new address, so that no cache shows the old one. */
 function versioned(avatar: string, version: number | undefined): string {
   if (!avatar || version == null) return avatar;
-  if (!URL.canParse(avatar))
-    return `${avatar}${avatar.includes("?") ? "&" : "?"}v=${encodeURIComponent(version)}`;
+  if (!URL.canParse(avatar)) {
+    const mark = `v=${encodeURIComponent(version)}`;
+    return avatar.endsWith(mark) ? avatar : `${avatar}${avatar.includes("?") ? "&" : "?"}${mark}`;
+  }
   const url = new URL(avatar);
   url.searchParams.set("v", String(version));
   return url.href;

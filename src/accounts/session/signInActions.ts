@@ -43,8 +43,8 @@ async function applyLoginResult(store: AuthStore, result: LoginResult): Promise<
   await whenSignedOut();
   const saved = await norvane()?.auth?.save?.(accessToken, refreshToken, { ...user });
   if (saved?.success === false) throw new Error(saved.error || texts.saveFailed());
-  signedOutMark.remove();
   if (saved?.redirected) return leaveToTestWindow(store);
+  signedOutMark.remove();
 
   startSession(store, { accessToken, refreshToken, user });
   log.info("Auth phase → authenticated:", user.id);

@@ -28,7 +28,7 @@ export function useCodeRequest() {
     } catch (error) {
       if (isLatest()) onFailed(error);
     } finally {
-      setCodeSending(false);
+      if (isLatest()) setCodeSending(false);
     }
   };
   return {
@@ -38,6 +38,7 @@ export function useCodeRequest() {
     /** The code should go elsewhere: what was sent, or still is, counts for nothing, nor does the wait. */
     forget() {
       requests.cancel();
+      setCodeSending(false);
       start(0);
     },
   };
