@@ -6,6 +6,7 @@ import { startTestBackend, type TestBackend } from "../../backend/testing.ts";
 import { readEnvironment } from "../../host/environment.ts";
 import { startHost } from "../../host/host.ts";
 import { launchAddress, newSecret } from "../../host/server/guard.ts";
+import { openCuttableLink } from "../cuttableLink.ts";
 
 const root = join(import.meta.dirname, "../..");
 
@@ -14,6 +15,7 @@ export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
 /** A host on a free port with an empty data folder, serving the built pages, and a backend unless it shares one. */
 export async function startNorvane(shared?: TestBackend) {
   const backend = shared ?? (await startTestBackend());
+  const link = await openCuttableLink(backend.url);
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
   // both have one folder in daily use, by which the host may read the backend's notices
   await copyFile(join(backend.dataDir, NOTICE_KEY_FILE), join(dataDir, NOTICE_KEY_FILE));
@@ -24,7 +26,7 @@ export async function startNorvane(shared?: TestBackend) {
     dataDir,
     documentsDir: dataDir,
     pagesDir: join(root, "dist"),
-    environment: readEnvironment({ NORVANE_API_BASE_URL: `${backend.url}/api` }, root),
+    environment: readEnvironment({ NORVANE_API_BASE_URL: `${link.url.replace("ws", "http")}/api` }, root),
     localBackend: backend.url,
   });
   let stopping: Promise<void> | undefined;
@@ -33,11 +35,14 @@ export async function startNorvane(shared?: TestBackend) {
   };
   return {
     backend,
+    /** Over it the pages reach the backend. */
+    link,
     stopBackend,
     /** Opens the pages; each address works once. */
     address: () => launchAddress(secret, host.port),
     async close() {
       await host.close();
+      await link.close();
       await stopBackend();
       await rm(dataDir, { recursive: true, force: true });
     },

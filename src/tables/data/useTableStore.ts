@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { setTableNamesStore } from "#src/spaces/tableSource.ts";
 
 export interface TableSummary {
   id: string;
@@ -10,3 +11,4 @@ export interface TableSummary {
 export const useTableStore = create<{ tables: readonly TableSummary[] }>()(() => ({ tables: [] }));
 
 registerStoreReset("tables", useTableStore);
+setTableNamesStore(useTableStore);

@@ -1,0 +1,117 @@
+import type { TFunction } from "i18next";
+import { useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { normalizeAddressInput, type SearchEngine } from "#src/services/addressInput.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+export interface CreateAction<Created> {
+  /** Shared by the actions of one screen: only one of them runs at a time. */
+  creatingRef: { current: boolean };
+  appId: string;
+  appLabel: string;
+  isAppEnabled(appId: string): boolean;
+  t: TFunction;
+  setBusy?(busy: boolean): void;
+  /** Nothing when the user changed their mind. */
+  create(): Promise<Created | null | undefined>;
+  onSuccess(created: Created): void | Promise<void>;
+  /** Without it the user is told. */
+  onError?(error: unknown): void;
+}
+
+/** Creates something in an app, unless a creation is under way or the app is switched off. Never fails. */
+export async function runCreateAction<Created>(action: CreateAction<Created>): Promise<void> {
+  const { creatingRef, appId, appLabel, isAppEnabled, t, setBusy, create, onSuccess, onError } = action;
+  if (creatingRef.current || !ensureAppEnabled(appId, appLabel, isAppEnabled, t)) return;
+  creatingRef.current = true;
+  setBusy?.(true);
+  try {
+    const created = await create();
+    if (created != null) await onSuccess(created);
+  } catch (error) {
+    if (onError) onError(error);
+    else tellFailure(appId, appLabel, error, t);
+  } finally {
+    creatingRef.current = false;
+    setBusy?.(false);
+  }
+}
+
+/** False when the app is switched off, which the user is told. */
+export function ensureAppEnabled(
+  appId: string,
+  appLabel: string,
+  isAppEnabled: (appId: string) => boolean,
+  t: TFunction,
+): boolean {
+  if (isAppEnabled(appId)) return true;
+  toast({
+    title: t("context:apps.disabledActionTitle", "App 已禁用"),
+    description: t("context:apps.disabledActionDescription", "启用 {{appName}} 后即可使用该功能。", {
+      appName: appLabel,
+    }),
+  });
+  return false;
+}
+
+/** The text of whatever was thrown; nothing when there is none. */
+export function errorMessageOf(value: unknown): string | undefined {
+  if (value === null || value === undefined) return undefined;
+  const { message } = value as { message?: unknown };
+  if (typeof message === "string" && (message.trim() || value instanceof Error)) return message;
+  return String(value);
+}
+
+export interface CreatableApp {
+  appId: string;
+  appLabel: string;
+  /** The argument is what its caller knows already, such as where the new thing belongs. */
+  create(argument?: string): Promise<unknown>;
+  onSuccess?(created: unknown): void | Promise<void>;
+  /** What is typed is an address or a search, as for a web tab. */
+  takesAddress?: boolean;
+}
+
+interface CreateHandlers {
+  isCreating: boolean;
+  /** By app id. */
+  createHandlers: Readonly<Record<string, (argument?: string) => Promise<void>>>;
+}
+
+/** The "new" buttons of a screen, one an app. */
+export function useCreateHandlers(
+  apps: readonly CreatableApp[],
+  { isAppEnabled, searchEngine }: { isAppEnabled(appId: string): boolean; searchEngine: SearchEngine },
+): CreateHandlers {
+  const { t } = useTranslation("context");
+  const creatingRef = useRef(false);
+  const [isCreating, setBusy] = useState(false);
+
+  const handlerOf = ({ appId, appLabel, create, onSuccess, takesAddress }: CreatableApp) => {
+    return (argument?: string) =>
+      runCreateAction({
+        creatingRef,
+        appId,
+        appLabel,
+        isAppEnabled,
+        t,
+        setBusy,
+        create: () =>
+          create(takesAddress && argument ? normalizeAddressInput(argument, searchEngine) : argument),
+        onSuccess: (created) => onSuccess?.(created),
+      });
+  };
+  return {
+    isCreating,
+    createHandlers: Object.fromEntries(apps.map((app) => [app.appId, handlerOf(app)])),
+  };
+}
+
+function tellFailure(appId: string, appLabel: string, error: unknown, t: TFunction): void {
+  console.error(`[useCreateHandlers] create ${appId} failed:`, error);
+  toast({
+    title: t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName: appLabel }),
+    description: error instanceof Error ? error.message : undefined,
+    variant: "destructive",
+  });
+}

@@ -1,0 +1,55 @@
+import type { Page } from "@playwright/test";
+import type { NorvaneBridge } from "#protocol/host/bridge.ts";
+import { expect, test } from "./norvane.ts";
+
+type Window = { Norvane: NorvaneBridge };
+
+test("a window says when it is cut off, and comes back by itself with what it missed", async ({
+  norvane,
+  page,
+}) => {
+  const { backend, link } = norvane;
+  const ada = await backend.signUp();
+  await page.goto(norvane.address());
+  await page.waitForFunction(() => !document.querySelector(".boot-screen"));
+  await page.evaluate(
+    ([access, refresh, user]) =>
+      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
+    [ada.access_token, ada.refresh_token, ada.user] as const,
+  );
+  await page.reload();
+
+  const indicator = page.getByRole("button", { name: /^连接状态/ });
+  await indicator.click();
+  await expectConnected(page);
+  await page.keyboard.press("Escape");
+
+  link.takeDown();
+  await expect(indicator).toHaveText("Agent 服务连接已断开，正在尝试重连...");
+  backend.events.publish({
+    type: "im.ai.error",
+    payload: { agent_name: "Nora", reason: "out of credit" },
+    audience: { userId: ada.id },
+  });
+  link.restore();
+  await page.getByRole("button", { name: "手动重连" }).click();
+  await expect(page.getByText("out of credit")).toBeVisible();
+  await expect(indicator).toHaveText("");
+
+  await indicator.click();
+  for (const interrupt of [backend.crash, () => backend.skip(31 * 60_000)]) {
+    const reconnections = Promise.all(
+      ["/ws/v1/gateway", "/connection/websocket"].map((path) =>
+        page.waitForEvent("websocket", (socket) => socket.url().endsWith(path)),
+      ),
+    );
+    await interrupt();
+    await reconnections;
+    await expectConnected(page);
+  }
+});
+
+async function expectConnected(page: Page): Promise<void> {
+  await expect(page.getByText("本地 Agent 网关就绪")).toBeVisible();
+  await expect(page.getByText("Centrifugo 实时消息已连接")).toBeVisible();
+}
