@@ -11,7 +11,10 @@ export interface PolicyAgent {
 /** What an agent may do, as the host needs it, with what the organisation allows its members. */
 export function summarizeAgentPolicy(agent: PolicyAgent, allowMemberYolo: unknown) {
   const { id, name, display_name = null, custom_rules, personal_rules, agent_config } = agent;
-  const permission = allowMemberYolo !== undefined && { organization_allow_member_yolo: allowMemberYolo };
+  const permission = allowMemberYolo !== undefined && {
+    // anything else than a plain yes leaves the agents' actions to be approved
+    organization_allow_member_yolo: allowMemberYolo === true,
+  };
   return {
     id,
     display_name,
