@@ -11,13 +11,13 @@ export type OverlayMessage =
   | {
       type: "global-search";
       open: boolean;
-      organizationId?: string;
-      activeSpaceId?: string;
-      tabScopeKey?: string;
+      organizationId?: string | null;
+      activeSpaceId?: string | null;
+      tabScopeKey?: string | null;
     }
   | { type: "update-prompt"; open: boolean; state?: unknown }
-  | { type: "notification"; open: boolean; organizationId?: string; anchor?: unknown; locale?: string }
-  | { type: "notification-refresh"; organizationId?: string };
+  | { type: "notification"; open: boolean; organizationId?: string | null; anchor?: unknown; locale?: string }
+  | { type: "notification-refresh"; organizationId?: string | null };
 
 export interface OverlayToast {
   id?: string;

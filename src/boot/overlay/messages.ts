@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { getMessageController, toast } from "#src/ui/toast.tsx";
+import { getMessageController, type MessageOptions } from "#src/ui/toast.tsx";
 
 export interface Question extends ConfirmOptions {
   requestId: string;
@@ -14,10 +14,9 @@ export const useQuestions = create<{ questions: readonly Question[] }>()(() => (
 export function receive(message: OverlayMessage): void {
   switch (message.type) {
     case "toast":
-      return showToast(message);
+      return void getMessageController().open({ key: message.id, ...fieldsOf(message) });
     case "toast-control":
-      if (message.action === "update") return showToast(message);
-      return getMessageController().destroy(message.action === "destroy" ? message.id : undefined);
+      return controlToasts(message);
     case "confirm":
       return useQuestions.setState(({ questions }) => ({ questions: [...questions, message] }));
     default:
@@ -34,7 +33,27 @@ export function answer(requestId: string, confirmed: boolean): void {
   void norvane()?.overlay?.sendConfirmResult?.({ type: "confirm-result", requestId, confirmed });
 }
 
-function showToast({ id, variant = "default", title, description, duration }: OverlayToast): void {
-  if (variant === "info") toast.info(title, { id, description, duration });
-  else toast({ id, variant, title, description, duration });
+type ToastControl = Extract<OverlayMessage, { type: "toast-control" }>;
+
+function controlToasts({ action, id, ...changes }: ToastControl): void {
+  const toasts = getMessageController();
+  if (action === "destroy-all") return toasts.destroy();
+  if (!id) return;
+  if (action === "destroy") return toasts.destroy(id);
+  const options = { key: id, ...fieldsOf(changes) };
+  if (!toasts.update(options)) toasts.open(options);
+}
+
+const TYPES = {
+  default: "info",
+  info: "info",
+  success: "success",
+  warning: "warning",
+  destructive: "error",
+} as const;
+
+/** Only what the message names: the rest of a toast that is shown stays. */
+function fieldsOf({ variant, title, description, duration }: Omit<OverlayToast, "id">): MessageOptions {
+  const fields = { type: variant && TYPES[variant], content: title, description, duration };
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
