@@ -24,7 +24,17 @@ export default i18n;
 /** What the first screen needs. */
 const FIRST_NAMESPACES = ["common", "auth"];
 /** What the workbench needs as soon as somebody is signed in. */
-const WORKBENCH_NAMESPACES = ["context", "design", "organization", "sidebar", "space", "kivdoc"];
+const WORKBENCH_NAMESPACES = [
+  "context",
+  "design",
+  "organization",
+  "sidebar",
+  "space",
+  "kivdoc",
+  // messages of uploads, requests and connections, which may come before any screen with these texts
+  "chat",
+  "settings",
+];
 
 const FALLBACKS = {
   "zh-TW": ["zh-CN"],
