@@ -1,5 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
-import { PERSIST_KEYS } from "./persist.ts";
+import { PERSIST_KEYS, UNREADABLE_RECORDS } from "./persist.ts";
 
 /**
  * What identifies this installation to the backend. The host owns it; a copy in local storage lets the first
@@ -23,6 +23,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   "norvane-agent-space-store",
   "norvane:onboarding",
   "norvane:drafts",
+  UNREADABLE_RECORDS,
   FINGERPRINT_KEY,
 ];
 

@@ -94,12 +94,12 @@ export function withPersistSafety<State, Persisted = State>(
 }
 
 /** Where a record goes that its store could not read: the store's next write replaces the original. */
-const UNREADABLE_PREFIX = "norvane:unreadable:";
+export const UNREADABLE_RECORDS = "norvane:unreadable";
 
 function keepRecordAside(storeName: string): void {
   try {
     const record = localStorage.getItem(storeName);
-    if (record != null) localStorage.setItem(UNREADABLE_PREFIX + storeName, record);
+    if (record != null) localStorage.setItem(`${UNREADABLE_RECORDS}:${storeName}`, record);
   } catch (error) {
     console.error(`[PersistSafety:${storeName}] the unreadable record could not be kept aside`, error);
   }

@@ -12,6 +12,7 @@ const log = createLogger("DevicePermSync");
 /** What the host knows: remembered only once it has taken it, since a lost block would let a tool run. */
 let known: DevicePermissions | null = null;
 let isPushing = false;
+let retry: ReturnType<typeof setTimeout> | undefined;
 let lastWarningAt = 0;
 
 /** Keeps the host informed of what the selected agent may do on this device. */
@@ -26,11 +27,12 @@ export function followDevicePermissions(): void {
 async function sync(): Promise<void> {
   if (isPushing) return;
   isPushing = true;
+  clearTimeout(retry);
   for (;;) {
     const wanted = permissionsOf(useSpaceStore.getState().selectedAgent);
     if (isEqual(wanted, known)) break;
     if (!(await push(wanted))) {
-      setTimeout(() => void sync(), RETRY_MS);
+      retry = setTimeout(() => void sync(), RETRY_MS);
       break;
     }
     known = wanted;
