@@ -17,7 +17,6 @@ export async function bootstrapMarketplaceDiscoveryPatterns(): Promise<void> {
     const { status, data } = await apiAdapterRequest({
       url: joinApiUrl(API_CONFIG.baseURL, MARKETPLACE.DISCOVERY_PATTERNS),
       method: "GET",
-      headers: {},
     });
     if (status >= 400) return log.warn("discovery-patterns API responded with status", status);
     const groups = readGroups(data as ApiEnvelope<{ patterns?: unknown }> | null);

@@ -9,14 +9,16 @@ import i18n from "./i18n.ts";
 import { downloadBlob } from "./saveBlob.ts";
 import { createTableCoreAdapter, setTableCoreFetch } from "./tableCorePorts.ts";
 
+export type AdapterRequest = Omit<ApiProxyRequest, "headers"> & { headers?: Record<string, string> };
+
 /**
  * The plain way to the backend: absolute addresses, the caller's own headers, and the answer as it came. Only
  * an expired session and "too many requests" are errors.
  */
 export async function apiAdapterRequest(
-  record: ApiProxyRequest,
+  record: AdapterRequest,
 ): Promise<Pick<ApiProxyResponse, "status" | "data" | "headers">> {
-  const { answer, isExpired } = await requestWithRenewal(record);
+  const { answer, isExpired } = await requestWithRenewal({ ...record, headers: record.headers ?? {} });
   const { status, data, headers } = answer;
   if (isExpired) throw new ApiError(apiTexts.sessionExpired(), 401, answer);
   if (status === 429)

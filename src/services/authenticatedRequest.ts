@@ -1,6 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import type { ApiProxyRequest, ApiProxyResponse } from "#protocol/host/http.ts";
-import { apiAdapterRequest, getApiAccessToken } from "./apiAdapter.ts";
+import type { ApiProxyResponse } from "#protocol/host/http.ts";
+import { type AdapterRequest, apiAdapterRequest, getApiAccessToken } from "./apiAdapter.ts";
 import { mergeHeaders } from "./api/headers.ts";
 import i18n, { getCurrentLanguage } from "./i18n.ts";
 
@@ -22,9 +22,7 @@ export class ServiceDisabledError extends Error {
 type Answer = Pick<ApiProxyResponse, "status" | "data" | "headers">;
 
 /** A request with the signed-in user's token, answered in their language; the caller's own headers win. */
-export async function authenticatedRequest(
-  request: Omit<ApiProxyRequest, "headers"> & { headers?: Record<string, string> },
-): Promise<Answer> {
+export async function authenticatedRequest(request: AdapterRequest): Promise<Answer> {
   const usual = { "Accept-Language": getCurrentLanguage(), ...(await getAuthHeaders()) };
   const headers = mergeHeaders(usual, request.headers ?? {});
   return apiAdapterRequest({ ...request, headers });

@@ -1,6 +1,5 @@
+import type { AdapterRequest } from "./apiAdapter.ts";
 import { authenticatedRequest } from "./authenticatedRequest.ts";
-
-type Request = Parameters<typeof authenticatedRequest>[0];
 
 /** What a failed request carries beside its message. */
 export interface JsonRequestError extends Error {
@@ -10,7 +9,7 @@ export interface JsonRequestError extends Error {
 }
 
 /** Sends and receives JSON as the signed-in user. Whatever the server refuses fails with its own words. */
-export async function requestJsonWithAuth(request: Request): ReturnType<typeof authenticatedRequest> {
+export async function requestJsonWithAuth(request: AdapterRequest): ReturnType<typeof authenticatedRequest> {
   const headers = { "Content-Type": "application/json", ...request.headers };
   const answer = await authenticatedRequest({ ...request, headers }).catch((error: object) => {
     throw Object.assign(error, { endpoint: request.url });
