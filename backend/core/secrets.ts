@@ -2,14 +2,14 @@ import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypt
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
+const KEY_BYTES = 32;
+
 /**
  * This installation's own key, and what is derived from it: signatures of tokens and addresses, and hashes of
  * codes too short to be safe without a key.
  */
 export function loadSecrets(folder: string) {
-  const path = join(folder, "signing-key");
-  if (!existsSync(path)) writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
-  const key = readFileSync(path);
+  const key = loadKey(join(folder, "signing-key"));
 
   /** Each purpose has a key of its own, so that a signature made for one thing says nothing about another. */
   const sign = (purpose: string, text: string) =>
@@ -23,6 +23,15 @@ export function loadSecrets(folder: string) {
 }
 
 export type Secrets = ReturnType<typeof loadSecrets>;
+
+/** A full disk or a power cut can leave the file empty, and what an empty key signs, anybody can sign. */
+function loadKey(path: string): Buffer {
+  const stored = existsSync(path) ? readFileSync(path) : undefined;
+  if (stored?.length === KEY_BYTES) return stored;
+  const key = randomBytes(KEY_BYTES);
+  writeFileSync(path, key, { mode: 0o600 });
+  return key;
+}
 
 /** 43 characters of A-Z, a-z, 0-9, "_" and "-". */
 export const randomToken = () => randomBytes(32).toString("base64url");

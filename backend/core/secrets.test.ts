@@ -1,0 +1,20 @@
+import { mkdtempSync, rmSync, statSync, truncateSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { loadSecrets } from "./secrets.ts";
+
+it("keeps its key, but never signs with one that a full disk or a power cut has emptied", () => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-secrets-"));
+  const file = join(folder, "signing-key");
+  const sign = () => loadSecrets(folder).sign("test", "text");
+  const signature = sign();
+  expect(sign()).toBe(signature);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+
+  truncateSync(file, 0);
+  const renewed = sign();
+  expect(statSync(file).size).toBe(32);
+  expect(sign()).toBe(renewed);
+  rmSync(folder, { recursive: true });
+});
