@@ -98,6 +98,17 @@ describe("verification codes", () => {
     expect(await backend.codeAfter(backend.request("POST", AUTH.SEND_CODE, request))).toMatch(/^\d{6}$/);
   });
 
+  it("are not held back for hours when the clock is set back", async () => {
+    const { phone, password } = await backend.signUp();
+    const request = { body: { username: phone, code_type: "login", challenge_key: "c" } };
+    await backend.codeAfter(backend.request("POST", AUTH.SEND_CODE, request));
+    for (let i = 0; i < 10; i++) await login(phone, "Wrong-guess-1");
+    backend.skip(-8 * HOUR);
+    expect(await backend.codeAfter(backend.request("POST", AUTH.SEND_CODE, request))).toMatch(/^\d{6}$/);
+    expect((await login(phone, password)).status).toBe(200);
+    backend.skip(8 * HOUR);
+  });
+
   it("for a new password don't tell whether there is an account, and sign out everywhere else", async () => {
     const ada = await backend.signUp();
     const forgot = (username: string) =>

@@ -39,7 +39,8 @@ export function createCodes(db: Database, secrets: Secrets, now: () => number) {
     create(purpose: CodePurpose, identifier: string, challenge = ""): string {
       const last = find(purpose, identifier);
       const wait = last ? Date.parse(last.sent_at) + RESEND_AFTER - now() : 0;
-      if (wait > 0) throw rateLimited(Math.ceil(wait / SECOND));
+      // a longer one means that the clock was set back
+      if (wait > 0 && wait <= RESEND_AFTER) throw rateLimited(Math.ceil(wait / SECOND));
       hourly.take(identifier);
 
       const code = String(randomInt(1_000_000)).padStart(6, "0");

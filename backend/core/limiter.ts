@@ -4,7 +4,9 @@ import { SECOND } from "./time.ts";
 /** Allows each key so many tries within the window that slides behind it. */
 export function createLimiter(limit: number, windowLength: number, now: () => number) {
   const tries = new Map<string, number[]>();
-  const recent = (key: string) => (tries.get(key) ?? []).filter((time) => time > now() - windowLength);
+  // tries from the future were made before the clock was set back: nobody waits until it is there again
+  const recent = (key: string) =>
+    (tries.get(key) ?? []).filter((time) => time > now() - windowLength && time <= now());
 
   return {
     /** Counts one try; refuses with 429 when there were too many. */
