@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, createWriteStream } from "node:fs";
-import { copyFile, link, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { createReadStream, createWriteStream, renameSync } from "node:fs";
+import { copyFile, link, mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -18,14 +18,15 @@ export function createObjects(folder: string) {
 
   return {
     /**
-     * Takes a content of exactly this size and answers its SHA-256; nothing when it is shorter or longer.
-     * Readers never see half a content.
+     * Takes a content of exactly this size; false when it is shorter or longer. Readers never see half a
+     * content. `settle` gets its SHA-256 once it is all there, and puts it in its place by `keep`, or doesn't.
      */
     async write(
       place: ObjectPlace,
       content: ReadableStream | null,
       size: number,
-    ): Promise<string | undefined> {
+      settle: (sha256: string, keep: () => void) => void,
+    ): Promise<boolean> {
       const part = `${pathOf(place)}.${randomUUID()}.part`;
       const hash = createHash("sha256");
       let received = 0;
@@ -43,9 +44,9 @@ export function createObjects(folder: string) {
           },
           createWriteStream(part, { mode: 0o600 }),
         );
-        if (received !== size) return undefined;
-        await rename(part, pathOf(place));
-        return hash.digest("hex");
+        if (received !== size) return false;
+        settle(hash.digest("hex"), () => renameSync(part, pathOf(place)));
+        return true;
       } finally {
         await rm(part, { force: true });
       }

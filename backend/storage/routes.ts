@@ -106,10 +106,14 @@ export const storage: BackendPart = (backend) => {
     return db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`;
   }
 
-  /** With what is on its way, so that many uploads at once cannot pass the quota together. */
+  /**
+   * With what is on its way, so that many uploads at once cannot pass the quota together; but not with what never
+   * came, as after many tries on a bad network.
+   */
   function spaceUsedBy(organizationId: string): number {
     return db.get<{ used: number }>`SELECT coalesce(sum(size), 0) AS used FROM files
-      WHERE organization_id = ${organizationId}`!.used;
+      WHERE organization_id = ${organizationId}
+        AND (sha256 IS NOT NULL OR created_at > ${isoTime(now() - UPLOAD_WINDOW)})`!.used;
   }
 
   function insert(userId: string, organizationId: string, request: Presign): FileRow {

@@ -24,9 +24,13 @@ export function serveContents(
     if (!file || file.confirmed_at || !addresses.allows("upload", id, c.req.query()))
       throw failure("PERMISSION_DENIED");
     if (c.req.header("Content-Type")?.toLowerCase() !== file.content_type) throw failure("VALIDATION_ERROR");
-    const sha256 = await objects.write(file, c.req.raw.body, file.size);
-    if (!sha256) throw storageFailure("UPLOAD_INCOMPLETE");
-    db.run`UPDATE files SET sha256 = ${sha256} WHERE id = ${id} AND confirmed_at IS NULL`;
+    const isComplete = await objects.write(file, c.req.raw.body, file.size, (sha256, keep) => {
+      // another transfer to this address may have been confirmed meanwhile
+      if (find(id)?.confirmed_at) throw failure("PERMISSION_DENIED");
+      keep();
+      db.run`UPDATE files SET sha256 = ${sha256} WHERE id = ${id}`;
+    });
+    if (!isComplete) throw storageFailure("UPLOAD_INCOMPLETE");
     return answer(c);
   });
 

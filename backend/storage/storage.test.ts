@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { DAY, HOUR } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -71,6 +72,23 @@ describe("uploads", () => {
     expect((await put(other.presigned_url, "12345")).status).toBe(403);
   });
 
+  it("stay as they were confirmed, also when another transfer to the same address ends later", async () => {
+    const ada = await backend.signUp();
+    const { presigned_url: address, object_key } = (await presign(ada, "12345")).data!;
+    const { writable, readable } = new TransformStream();
+    const headers = { "Content-Type": "text/plain" };
+    const late = fetch(address, { method: "PUT", headers, body: readable, duplex: "half" } as RequestInit);
+    const writer = writable.getWriter();
+    await writer.write(Buffer.from("abc"));
+
+    await put(address, "12345");
+    const { data: file } = await confirm(ada, object_key);
+    await writer.write(Buffer.from("de"));
+    await writer.close();
+    expect((await late).status).toBe(403);
+    expect(await (await fetch(file!.access_url)).text()).toBe("12345");
+  });
+
   it("are private unless they say otherwise", async () => {
     const [ada, eve] = [await backend.signUp(), await backend.signUp()];
     const file = await upload(ada, "secret");
@@ -115,5 +133,13 @@ describe("uploads", () => {
       status: 413,
       message: "Files can have at most 500 MB.",
     });
+
+    // nothing of it ever came
+    backend.skip(HOUR);
+    const { data } = await backend.request<LoginResult>("POST", AUTH.REFRESH, {
+      body: { refresh_token: ada.refresh_token },
+    });
+    ada.token = data!.access_token;
+    expect((await presign(ada, "", film)).status).toBe(200);
   });
 });
