@@ -157,6 +157,12 @@ describe("organizations", () => {
     expect((await create(eve, "Atelier")).status).toBe(200);
   });
 
+  it("keep no settings that would stop others from reading their invitations", async () => {
+    const { id, owner } = await team();
+    const settings = JSON.parse(`{"a":${"[".repeat(2_000)}${"]".repeat(2_000)}}`);
+    expect((await as(owner, "PATCH", ORGANIZATION.UPDATE(id), { settings })).code).toBe("VALIDATION_ERROR");
+  });
+
   it("tell people where they still belong when they lose one", async () => {
     const { id, owner, editor, viewer } = await team();
     const heard = new Map<string, unknown>();

@@ -22,11 +22,14 @@ import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
 
 const MAX_OWNED = 10;
 const MAX_SETTINGS_LENGTH = 64 * 1024;
+/** SQLite reads no JSON beyond a certain depth, and fails for everybody whose list it appears in. */
+const MAX_SETTINGS_DEPTH = 100;
 
 const name = z.string().trim().min(1).max(100);
 const description = z.string().trim().max(500);
 const settings = z
   .record(z.string(), z.unknown())
+  .refine((value) => isWithinDepth(value, MAX_SETTINGS_DEPTH), { abort: true })
   .refine((value) => JSON.stringify(value).length <= MAX_SETTINGS_LENGTH);
 
 const requests = {
@@ -144,6 +147,11 @@ export const organizations: BackendPart = (backend) => {
     return answer(c, { services: { daemon_control: { enabled: true } } } satisfies OrganizationServices);
   });
 };
+
+function isWithinDepth(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  return levels > 0 && Object.values(value).every((member) => isWithinDepth(member, levels - 1));
+}
 
 function ownedBy({ db }: Backend, userId: string): number {
   const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM organizations
