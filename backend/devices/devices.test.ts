@@ -137,8 +137,17 @@ describe("home workspaces", () => {
       default_agent_working_dir_type: "mixed",
     });
     const list = `${WORKSPACE.LIST}?organization_id=${team!.id}`;
-    const [home] = (await as<{ workspaces: WorkspaceRecord[] }>(ada, "GET", list)).data!.workspaces;
+    const workspaces = async () =>
+      (await as<{ workspaces: WorkspaceRecord[] }>(ada, "GET", list)).data!.workspaces;
+    const [home] = await workspaces();
     expect(home).toMatchObject({ working_dir: "/home/ada/Team", device_id: device.id });
+    await as(ada, "POST", WORKSPACE.ENSURE_HOME, {
+      organization_id: team!.id,
+      name: "Spare home",
+      device_id: spare.id,
+      working_dir: "/home/ada/Spare",
+      working_dir_type: "mixed",
+    });
 
     const bind = (more: object) =>
       as(ada, "PATCH", DEVICE.BIND_SPACE(home!.id), { device_id: spare.id, ...more });
@@ -148,6 +157,11 @@ describe("home workspaces", () => {
     await as(ada, "POST", DEVICE.OFFLINE, { fingerprint: "laptop" });
     const moved = await bind({ recover_offline_binding: true, expected_version: home!.config_version });
     expect(moved.data).toEqual({ space_id: home!.id, device_id: spare.id, version: 2 });
+    // nobody has two homes on one device
+    expect((await workspaces()).map(({ name, is_home }) => [name, is_home])).toEqual([
+      [home!.name, false],
+      ["Spare home", true],
+    ]);
   });
 });
 

@@ -129,8 +129,11 @@ export const workspaces: BackendPart = (backend) => {
     if (recover_offline_binding && last && statusOf(userId, last) !== "offline")
       throw deviceFailure("DEVICE_ONLINE");
 
-    db.run`UPDATE workspaces SET device_id = ${device_id}, config_version = config_version + 1,
-      updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
+    // a home that moves to where the user has one already is a workspace like any other there
+    const hasHome = db.get`SELECT 1 FROM workspaces WHERE is_home = 1 AND device_id = ${device_id}
+      AND user_id = ${userId} AND organization_id = ${workspace.organization_id}`;
+    db.run`UPDATE workspaces SET device_id = ${device_id}, is_home = ${hasHome ? 0 : workspace.is_home},
+      config_version = config_version + 1, updated_at = ${isoTime(now())} WHERE id = ${workspace.id}`;
     if (last && workspace.agent_id)
       events.publish({
         type: DEVICE_EVENT.DEVICE_UNBOUND,
