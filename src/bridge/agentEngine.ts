@@ -10,11 +10,6 @@ export async function upsertHostTurnState(state: HostTurnState): Promise<boolean
   }
 }
 
-/** As `upsertHostTurnState`, for callers that go on at once. */
-export function pushHostTurnState(state: HostTurnState): void {
-  void upsertHostTurnState(state);
-}
-
 /** `applied` says whether a running turn already follows the new mode. */
 export async function notifyApprovalModeChanged(change: {
   sessionId: string;

@@ -1,5 +1,5 @@
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { upsertHostTurnState } from "#src/bridge/agentEngine.ts";
 
 /** What the host's agents know of the place they work in. The same state is not sent twice. */
 let known: string | null = null;
@@ -8,13 +8,8 @@ export async function pushHostTurnState(state: HostTurnState): Promise<void> {
   const text = JSON.stringify(state);
   if (text === known) return;
   known = text;
-  try {
-    const answer = await norvane()?.agentEngine?.upsertHostTurnState?.(state);
-    if (answer?.success) return;
-  } catch (error) {
-    console.warn("[AppShellBridge] pushHostTurnState failed (ignored):", error);
-  }
-  if (known === text) known = null;
+  const isTaken = await upsertHostTurnState(state);
+  if (!isTaken && known === text) known = null;
 }
 
 export function resetHostTurnPush(): void {

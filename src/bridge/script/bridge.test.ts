@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PageMessage } from "#protocol/host/messages.ts";
 import type { PageStart } from "#protocol/host/environment.ts";
-import { pushHostTurnState, upsertHostTurnState } from "../agentEngine.ts";
+import { upsertHostTurnState } from "../agentEngine.ts";
 import { createBridge } from "./bridge.ts";
 import { connectToHost } from "./connection.ts";
 
@@ -136,7 +136,6 @@ test.each<[operation: string, payload: unknown, complaint: string | null]>([
 
 test("a turn state that the engine refuses troubles nobody", async () => {
   window.Norvane = openBridge();
-  pushHostTurnState({});
   expect(await upsertHostTurnState({ agent: { id: " " } })).toBe(false);
 });
 
