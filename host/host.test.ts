@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type IncomingHttpHeaders, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,6 +10,7 @@ import { startHost } from "./host.ts";
 import { launchAddress } from "./server/guard.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "norvane-host-"));
+const draft = join(folder, "host", ".norvane-1.tmp");
 const secret = "the-start's-secret";
 let host: Awaited<ReturnType<typeof startHost>>;
 
@@ -19,6 +20,8 @@ beforeAll(async () => {
     "<script src='/bridge.js'></script><script>let look = 1</script>",
   );
   writeFileSync(join(folder, "bridge.js"), "use(__norvaneStart)");
+  mkdirSync(join(folder, "host"));
+  writeFileSync(draft, '{"accessToken":"a"}');
   host = await startHost({
     port: 0,
     secret,
@@ -58,6 +61,10 @@ describe.each(intruders)("%s", (_who, headers) => {
     expect(await ask("/bridge/upload", headers(), "POST")).toMatchObject({ status: 403, body: "" });
     expect(await openBridge(headers())).toBe("refused: 403");
   });
+});
+
+test("tokens that a crash left in a draft are gone", () => {
+  expect(existsSync(draft)).toBe(false);
 });
 
 test("a stranger that goes away while it is refused takes nobody with it", async () => {

@@ -7,6 +7,7 @@ import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages } from "./bridge/pages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
+import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
 import { createAgentEngine } from "./desktop/agentEngine.ts";
 import { createSaveBundle } from "./desktop/diagnostics.ts";
@@ -42,6 +43,7 @@ export interface DesktopWindows {
 export function createServices(options: ServiceOptions, pages: ConnectedPages, log: Log) {
   const { environment, localBackend, dataDir, windows } = options;
   const folder = join(dataDir, "host");
+  removeDrafts(folder);
   const agentFolders = join(options.documentsDir, "Norvane");
   /** The pages' language, in which the backend answers the host as well. */
   const language = { current: Intl.DateTimeFormat().resolvedOptions().locale };

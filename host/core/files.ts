@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
+import { globSync, rmSync } from "node:fs";
 import { chmod, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorCode } from "./failure.ts";
 
+const draftName = (mark: string) => `.norvane-${mark}.tmp`;
+
 /** Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. */
 export async function writeAtomically(path: string, content: string | Uint8Array, mode?: number) {
   // not made from the file's name, which may already be as long as a name can be
-  const draft = join(dirname(path), `.norvane-${randomUUID()}.tmp`);
+  const draft = join(dirname(path), draftName(randomUUID()));
   const rights = mode ?? (await rightsOf(path));
   try {
     const file = await open(draft, "wx", rights);
@@ -22,6 +25,11 @@ export async function writeAtomically(path: string, content: string | Uint8Array
     await rm(draft, { force: true });
     throw error;
   }
+}
+
+/** Removes what a crash left half written, which may hold tokens; for a folder in which nobody writes yet. */
+export function removeDrafts(folder: string) {
+  for (const draft of globSync(draftName("*"), { cwd: folder })) rmSync(join(folder, draft));
 }
 
 /** Nothing for a file that does not exist yet: the system has its own rule for those. */
