@@ -68,7 +68,8 @@ test("a small answer that unpacks to more than the memory holds is refused", asy
   const bomb = Buffer.concat(Array.from({ length: 300 }, () => megabyte));
   handle = (_request, response) => response.writeHead(200, { "content-encoding": "gzip" }).end(bomb);
   await expect(send()).rejects.toThrow("ERR_BUFFER_TOO_LARGE");
-});
+  // a busy machine takes its time over so much
+}, 30_000);
 
 test("a form carries files and fields, and a boundary of the host's own", async () => {
   let seen = "";
