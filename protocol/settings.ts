@@ -1,12 +1,13 @@
 /**
  * Settings that the start script, the host and the backend read from the environment, with the values used
- * when they are not set. The pages' port is fixed because their local storage belongs to the origin.
+ * when they are not set. The pages' port is fixed because their local storage belongs to the origin. Both lie
+ * below the ports that systems give to outgoing connections, which would now and then be in the way of a start.
  */
 export const SETTINGS = {
   /** Where the host serves the pages. */
-  NORVANE_PORT: "47800",
+  NORVANE_PORT: "27800",
   /** Where the local backend listens. */
-  NORVANE_BACKEND_PORT: "47801",
+  NORVANE_BACKEND_PORT: "27801",
 } as const;
 
 /**

@@ -200,8 +200,8 @@ describe("whoever else is on this machine", () => {
     // without a preflight, as any page may send it
     const send = (origin: string) =>
       fetch(`${backend.url}/api${AUTH.LOGOUT}`, { method: "POST", body: "{}", headers: { Origin: origin } });
-    const own = await send("http://127.0.0.1:47800");
-    expect(own.headers.get("Access-Control-Allow-Origin")).toBe("http://127.0.0.1:47800");
+    const own = await send("http://127.0.0.1:27800");
+    expect(own.headers.get("Access-Control-Allow-Origin")).toBe("http://127.0.0.1:27800");
     for (const origin of ["https://127.0.0.1.example.com", "http://example.com", "null"])
       expect((await send(origin)).status).toBe(403);
   });

@@ -27,7 +27,7 @@ export interface Backend {
   sessions: Sessions;
   upgrades: Upgrades;
   now: () => number;
-  /** Where this backend answers, such as "http://127.0.0.1:47801". Known once it listens. */
+  /** Where this backend answers, such as "http://127.0.0.1:27801". Known once it listens. */
   url: () => string;
 }
 

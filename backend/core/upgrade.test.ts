@@ -32,7 +32,7 @@ const connect = (path: string, headers: Record<string, string> = {}) =>
 it("opens known paths to pages of this machine alone", async () => {
   upgrades.serve("/gateway", () => {});
   expect(await connect("/gateway")).toBe("open");
-  expect(await connect("/gateway?x=1", { Origin: "http://127.0.0.1:47800" })).toBe("open");
+  expect(await connect("/gateway?x=1", { Origin: "http://127.0.0.1:27800" })).toBe("open");
   expect(await connect("/gateway", { Origin: "https://example.com" })).toBe(403);
   expect(await connect("/gateway", { Host: "attacker.example" })).toBe(403);
   expect(await connect("/elsewhere")).toBe(404);

@@ -5,7 +5,7 @@ import { createDevtools, type Devtools } from "./devtools.ts";
 
 export interface WindowsOptions {
   browser: string;
-  /** Where the pages are served, such as "http://norvane.localhost:47800". */
+  /** Where the pages are served, such as "http://norvane.localhost:27800". */
   origin: string;
   secret: string;
   /** Folder of the browser's own data, apart from the user's everyday browsing. */
