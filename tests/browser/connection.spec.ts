@@ -2,6 +2,9 @@ import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import { expect, test } from "./norvane.ts";
 
+/** The longest wait between two attempts, after a short interruption. */
+const COMES_BACK_MS = 15_000;
+
 type Window = { Norvane: NorvaneBridge };
 
 test("a window says when it is cut off, and comes back by itself with what it missed", async ({
@@ -31,10 +34,11 @@ test("a window says when it is cut off, and comes back by itself with what it mi
     payload: { agent_name: "Nora", reason: "out of credit" },
     audience: { userId: ada.id },
   });
-  link.restore();
   await page.getByRole("button", { name: "手动重连" }).click();
-  await expect(page.getByText("out of credit")).toBeVisible();
-  await expect(indicator).toHaveText("");
+  await expect(page.getByText("重连失败，请稍后重试")).toBeVisible();
+  link.restore();
+  await expect(page.getByText("out of credit")).toBeVisible({ timeout: COMES_BACK_MS });
+  await expect(indicator).toHaveText("", { timeout: COMES_BACK_MS });
 
   await indicator.click();
   for (const interrupt of [backend.crash, () => backend.skip(31 * 60_000)]) {

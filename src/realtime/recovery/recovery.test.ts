@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { renderHook } from "@testing-library/react";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { type ConnectionPhase, useConnectionStateStore } from "../connectionState.ts";
 import { useGatewayStatusStore } from "../gatewayStatus.ts";
 import { setIMStatus } from "../imStatus.ts";
+import { useSleepRecovery } from "../sleepRecovery.ts";
 import { followGatewayRecovery } from "./afterGateway.ts";
 import { ensureGatewayMembership } from "./membership.ts";
 import { followNetwork } from "./network.ts";
@@ -17,6 +19,7 @@ const gateway = vi.hoisted(() => ({
   organizationIds: new Array<string>(),
   getOrganizationIds: () => gateway.organizationIds,
   forceReconnect: async () => Boolean(calls.push("force")),
+  close: () => void calls.push("close gateway"),
 }));
 const stores = vi.hoisted(() => ({ fail: false }));
 
@@ -24,7 +27,17 @@ vi.mock("../gateway.ts", () => ({
   getGateway: () => gateway,
   reconnectGateway: () => void calls.push("gateway"),
 }));
-vi.mock("../imClient.ts", () => ({ reconnectCentrifugo: async () => void calls.push("messages") }));
+vi.mock("../imClient.ts", () => ({
+  reconnectCentrifugo: async () => void calls.push("messages"),
+  disconnectCentrifugo() {
+    calls.push("close messages");
+    throw new Error("no connection");
+  },
+}));
+vi.mock("#src/accounts/deviceHeartbeat.ts", () => ({
+  startDeviceHeartbeat: () => void calls.push("heartbeat"),
+  stopDeviceHeartbeat: () => void calls.push("no heartbeat"),
+}));
 vi.mock("./staleSession.ts", () => ({
   recoverStaleCurrentSession: async () => void calls.push("session"),
 }));
@@ -195,4 +208,23 @@ describe("an organisation that the gateway doesn't know", () => {
     await ensureGatewayMembership(null);
     expect(calls).toHaveLength(3);
   });
+});
+
+it("closes everything for the machine's sleep, and opens it again afterwards", async () => {
+  const system = { onSuspend: vi.fn(() => vi.fn()), onResume: vi.fn(() => vi.fn()) };
+  window.Norvane = { system };
+  const { unmount } = renderHook(useSleepRecovery);
+  const tell = (event: keyof typeof system) => (system[event].mock.calls[0] as unknown as [() => void])[0]();
+  tell("onSuspend");
+  expect(calls.splice(0)).toEqual(["no heartbeat", "close messages", "close gateway"]);
+
+  useDeviceStore.setState({ registered: true });
+  tell("onResume");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(calls.splice(0)).toEqual(["gateway", "messages", "heartbeat"]);
+  tell("onResume");
+  unmount();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(calls).toEqual(["gateway", "messages"]);
+  delete window.Norvane;
 });

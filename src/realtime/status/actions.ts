@@ -1,14 +1,17 @@
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { apiService } from "#src/services/api.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { getGateway } from "../gateway.ts";
 import { reconnectCentrifugo } from "../imClient.ts";
+import { ORGANIZATION_CHECK_MS } from "./constants.ts";
 import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 
 /** For the user who doesn't want to wait for the next attempt. */
 export async function reconnectByHand(): Promise<void> {
-  if (await checkOrganizationBeforeManualReconnect({ recoverOnRefreshFailure: true })) return;
+  const check = checkOrganizationBeforeManualReconnect({ recoverOnRefreshFailure: true });
+  if (await withTimeout(check, ORGANIZATION_CHECK_MS, false)) return;
   await connectAll(() => getGateway().connect());
 }
 
