@@ -89,7 +89,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
       pages,
     ),
-    checkpoints: createCheckpoints(join(folder, "checkpoints")),
+    checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),
     fileDialog: createFileDialog(grants, agentFolders),
     fileSystem: createFileSystem(grants, agentFolders),
     identity: createIdentity(join(folder, "installation.json")),

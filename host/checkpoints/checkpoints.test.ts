@@ -21,7 +21,8 @@ let checkpoints: ReturnType<typeof createCheckpoints>;
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "norvane-checkpoints-"));
   folder = join(root, "workspace");
-  checkpoints = createCheckpoints(join(root, "host"));
+  checkpoints = createCheckpoints(join(root, "data", "checkpoints"), join(root, "data"));
+  mkdirSync(join(root, "data"));
   write("notes.txt", "one\ntwo\n");
 });
 afterEach(() => rmSync(root, { recursive: true }));
@@ -110,6 +111,19 @@ test("a folder's own git settings run nothing and change no byte", async () => {
   await checkpoints.restore(folder, before);
   expect(read("windows.txt")).toBe("a\r\nb\r\n");
   expect(existsSync(mark)).toBe(false);
+});
+
+test("Norvane's own data stays as it is, also when the folder holds it", async () => {
+  const database = join(root, "data", "norvane.db");
+  writeFileSync(database, "old");
+  const { commitHash = "" } = await checkpoints.commit(root, policy);
+  const { files } = await checkpoints.diffSummary(root, commitHash);
+  expect(files?.map(({ file }) => file)).toEqual(["workspace/notes.txt"]);
+
+  writeFileSync(database, "new");
+  write("notes.txt", "changed");
+  expect(await checkpoints.restore(root, commitHash)).toEqual({ success: true });
+  expect([readFileSync(database, "utf8"), read("notes.txt")]).toEqual(["new", "one\ntwo\n"]);
 });
 
 test("what the folder ignores is neither kept nor touched", async () => {

@@ -19,7 +19,7 @@ const KEEP_LOOSE_STATES = "90.days.ago";
  * Snapshots of working folders, in repositories of our own below `root`: the user's own repositories are
  * neither read nor changed. One folder does one thing at a time.
  */
-export function createCheckpoints(root: string): CheckpointOperations {
+export function createCheckpoints(root: string, dataDir: string): CheckpointOperations {
   const enqueue = createQueues();
 
   /** Runs a task on the folder's repository; the answer says itself whether it succeeded. */
@@ -40,6 +40,7 @@ export function createCheckpoints(root: string): CheckpointOperations {
     const real = await realpath(folder);
     return {
       folder: real,
+      ownData: await realpath(dataDir),
       repository: join(root, createHash("sha256").update(real).digest("hex").slice(0, 32)),
     };
   }

@@ -7,6 +7,8 @@ export interface GitFolders {
   repository: string;
   /** The folder whose files it keeps. */
   folder: string;
+  /** Norvane's own data. Where the folder holds it, as a home folder does, it stays out of every snapshot. */
+  ownData: string;
 }
 
 export type Git = (args: string[], input?: string | Buffer) => Promise<Buffer>;

@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { access, lstat } from "node:fs/promises";
 import { join } from "node:path";
+import { isInside } from "../core/files.ts";
 import { createGit, type Git, type GitFolders, lines, list, text } from "./git.ts";
 
 /** Recordings and disk images would fill the disk with every turn. */
@@ -13,7 +14,7 @@ export async function takeSnapshot(git: Git, folders: GitFolders): Promise<strin
   // in git's own words: where a folder became a link, another file of the same name may lie behind it
   const deleted = lines(await git([...CHANGED_FILES, "--diff-filter=D"]));
   const changed = lines(await git([...CHANGED_FILES, "--diff-filter=d"]));
-  const added = await findNewFiles(folders);
+  const added = (await findNewFiles(folders)).filter((path) => !isOwnData(folders, path));
   const states = await Promise.all([...changed, ...added].map((path) => stateOf(folders.folder, path)));
   const pathsThatAre = (wanted: State["kind"]) =>
     states.flatMap(({ path, kind }) => (kind === wanted ? [path] : []));
@@ -26,21 +27,26 @@ export async function takeSnapshot(git: Git, folders: GitFolders): Promise<strin
   return text(await git(["write-tree"]));
 }
 
+/** A folder that lies within our data, as those of agents may, is kept like any other. */
+function isOwnData({ folder, ownData }: GitFolders, path: string): boolean {
+  return isInside(folder, ownData) && isInside(ownData, join(folder, path));
+}
+
 /**
  * Files that we don't follow yet and that the folder doesn't ignore. Git stops at folders that are repositories
  * themselves, as the projects in a workspace often are: those are searched one by one.
  */
-async function findNewFiles({ repository, folder }: GitFolders, below = ""): Promise<string[]> {
+async function findNewFiles(folders: GitFolders, below = ""): Promise<string[]> {
   // our index names files from the top, which a search further down can't use
   const git = createGit(
-    { repository, folder: join(folder, below) },
-    below ? join(repository, "none") : undefined,
+    { ...folders, folder: join(folders.folder, below) },
+    below ? join(folders.repository, "none") : undefined,
   );
   const found = lines(await git(["ls-files", "--others", "--exclude-standard", "-z"])).map(
     (path) => below + path,
   );
   const nested = found.filter((path) => path.endsWith("/"));
-  const inNested = await Promise.all(nested.map((path) => findNewFiles({ repository, folder }, path)));
+  const inNested = await Promise.all(nested.map((path) => findNewFiles(folders, path)));
   return [...found.filter((path) => !path.endsWith("/")), ...inNested.flat()];
 }
 

@@ -1,8 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { globSync, rmSync } from "node:fs";
 import { chmod, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import { errorCode } from "./failure.ts";
+
+/** Whether `path` is the folder or lies below it; both without links in them. */
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === path);
+}
 
 const draftName = (mark: string) => `.norvane-${mark}.tmp`;
 

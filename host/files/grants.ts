@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
-import { basename, dirname, join, relative, resolve, sep } from "node:path";
-import { readJson, writePrivately } from "../core/files.ts";
+import { basename, dirname, join, resolve } from "node:path";
+import { isInside, readJson, writePrivately } from "../core/files.ts";
 
 /**
  * Where the pages may write: files and folders that the user chose, the folders of agents, and the folder of
@@ -56,9 +56,4 @@ async function realPath(path: string): Promise<string> {
   if (known) return known;
   const parent = dirname(full);
   return parent === full ? full : join(await realPath(parent), basename(full));
-}
-
-function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === path);
 }
