@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
@@ -22,8 +22,9 @@ const host = await startHost({
   port: Number(port),
   secret,
   dataDir,
-  pagesDir: process.env.NORVANE_PAGES_DIR || join(root, "dist"),
-  documentsDir: process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : dataDir),
+  // as people write paths, with a separator at the end or from where they are
+  pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
+  documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : dataDir)),
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
   isDevelopment: process.env.NODE_ENV === "development",
