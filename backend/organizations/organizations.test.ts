@@ -250,7 +250,7 @@ describe("invitations", () => {
 
     const page = await read();
     const text = await page.text();
-    expect(text).toContain("vous invite dans « &lt;img src=x&gt; »");
+    expect(text).toContain("vous invite à rejoindre «\u00a0&lt;img src=x&gt;\u00a0»");
     expect(text).not.toContain("<img src=x>");
     for (const [tag, code] of text.matchAll(/<(?:script|style)>(.*?)<\/(?:script|style)>/gs)) {
       const hash = createHash("sha256").update(code!).digest("base64");

@@ -17,7 +17,7 @@ test("parameters fill placeholders; an absent one leaves nothing behind", () => 
   expect(smartsheetUiT("organizationDialog.charCount", { count: 3, max: 100 })).toBe("3/100");
   expect(smartsheetUiT("organizationDialog.charCount", { max: 100 })).toBe("/100");
   expect(smartsheetUiT("organizationDialog.charCount")).toBe("{{count}}/{{max}}");
-  expect(smartsheetUiT("panelError.title", { name: "$& {{name}}" })).toBe("“$& {{name}}”出错了");
+  expect(smartsheetUiT("panelError.title", { name: "$& {{name}}" })).toBe("「$& {{name}}」出错了");
 });
 
 test("every translation uses the same placeholders as the original", async () => {

@@ -50,7 +50,7 @@ const deDE: Record<KitTextKey, string> = {
 
   "panelError.title": "Problem in „{{name}}“",
   "panelError.description": "Alles andere funktioniert weiter. Sie können es erneut versuchen.",
-  "panelError.locked": "Auch nach mehreren Versuchen keine Besserung. Bitte öffnen Sie diese Seite neu.",
+  "panelError.locked": "Auch mehrere Versuche haben nicht geholfen. Bitte öffnen Sie diese Seite neu.",
   "panelError.retry": "Erneut versuchen",
   "moduleError.title": "„{{name}}“ wurde unerwartet beendet",
   "moduleError.saving": "Ihre Änderungen werden gespeichert …",
@@ -87,7 +87,7 @@ const deDE: Record<KitTextKey, string> = {
   "colorPicker.hue": "Farbton",
   "colorPicker.opacity": "Deckkraft",
   "colorPicker.hex": "Hexwert",
-  "colorPicker.presets": "Vorgaben",
+  "colorPicker.presets": "Vorgegebene Farben",
 
   "floatingPanel.tools": "Werkzeugbereiche",
   "floatingPanel.resize": "Höhe von „{{name}}“ ändern",

@@ -50,7 +50,7 @@ const esES: Record<KitTextKey, string> = {
 
   "panelError.title": "«{{name}}» ha tenido un problema",
   "panelError.description": "El resto sigue funcionando. Puedes volver a intentarlo.",
-  "panelError.locked": "Reintentar no ha servido. Vuelve a abrir esta página.",
+  "panelError.locked": "Sigue sin funcionar. Vuelve a abrir esta página.",
   "panelError.retry": "Reintentar",
   "moduleError.title": "«{{name}}» se ha cerrado de forma inesperada",
   "moduleError.saving": "Guardando tus cambios…",

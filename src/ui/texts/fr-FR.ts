@@ -50,7 +50,7 @@ const frFR: Record<KitTextKey, string> = {
 
   "panelError.title": "Un problème est survenu dans « {{name}} »",
   "panelError.description": "Le reste continue de fonctionner. Vous pouvez réessayer.",
-  "panelError.locked": "Les nouvelles tentatives n’ont rien changé. Rouvrez cette page.",
+  "panelError.locked": "Le problème persiste. Rouvrez cette page.",
   "panelError.retry": "Réessayer",
   "moduleError.title": "« {{name}} » s’est arrêté de façon inattendue",
   "moduleError.saving": "Enregistrement de vos modifications…",

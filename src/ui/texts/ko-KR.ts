@@ -26,8 +26,8 @@ const koKR: Record<KitTextKey, string> = {
 
   "dateFilter.selectMode": "날짜 조건 선택",
   "dateFilter.daysPlaceholder": "일수",
-  "dateFilter.pastDaysHint": "일 전까지",
-  "dateFilter.nextDaysHint": "일 후까지",
+  "dateFilter.pastDaysHint": "일 이내",
+  "dateFilter.nextDaysHint": "일 이내",
   "dateFilter.exactDateLabel": "날짜",
   "dateFilter.startDateLabel": "시작일",
   "dateFilter.endDateLabel": "종료일",
@@ -44,11 +44,11 @@ const koKR: Record<KitTextKey, string> = {
   "dateFilter.modes.lastYear": "작년",
   "dateFilter.modes.nextYear": "내년",
   "dateFilter.modes.pastDays": "지난 N일",
-  "dateFilter.modes.nextDays": "다음 N일",
+  "dateFilter.modes.nextDays": "앞으로 N일",
   "dateFilter.modes.exactDate": "특정 날짜",
   "dateFilter.modes.dateRange": "날짜 범위",
 
-  "panelError.title": "“{{name}}”에 문제가 발생했습니다",
+  "panelError.title": "“{{name}}”에서 문제가 발생했습니다",
   "panelError.description": "다른 부분에는 영향이 없습니다. 다시 시도할 수 있습니다.",
   "panelError.locked": "다시 시도해도 복구되지 않았습니다. 이 페이지를 다시 여세요.",
   "panelError.retry": "다시 시도",
@@ -87,7 +87,7 @@ const koKR: Record<KitTextKey, string> = {
   "colorPicker.hue": "색조",
   "colorPicker.opacity": "불투명도",
   "colorPicker.hex": "16진수 값",
-  "colorPicker.presets": "사전 설정 색상",
+  "colorPicker.presets": "기본 제공 색상",
 
   "floatingPanel.tools": "도구 패널",
   "floatingPanel.resize": "“{{name}}” 높이 조절",
