@@ -261,7 +261,7 @@ describe("invitations", () => {
     await expect.poll(() => backend.notices.at(-1)?.invitation).toBe(token);
     await as(owner, "DELETE", ORGANIZATION_INVITATION.CANCEL(data!.id, id));
     const over = await read();
-    expect([over.status, await over.text()]).toEqual([410, expect.stringContaining("Elle a été retirée.")]);
+    expect([over.status, await over.text()]).toEqual([410, expect.stringContaining("Elle a été annulée.")]);
   });
 
   it("by number wait for whoever registers it, and for nobody else", async () => {

@@ -104,6 +104,8 @@ main {
 }
 h1 { margin: 20px 0 8px; font-size: 20px; line-height: 1.35; word-break: keep-all; overflow-wrap: anywhere; text-wrap: balance; }
 p { color: var(--muted); overflow-wrap: anywhere; }
+:lang(ja) { word-break: auto-phrase; }
+:lang(ko) { word-break: keep-all; }
 .faint { font-size: 12px; }
 .done { margin-top: 16px; color: var(--done); }
 .logo { display: block; }
