@@ -51,6 +51,22 @@ export function UserAvatar({ name, avatarUrl, seed, size = 24, className }: User
   );
 }
 
+export interface MemberAvatarProps {
+  user: { id?: string; name: string; avatarUrl?: string | null };
+  size?: keyof typeof MEMBER_SIZES;
+  className?: string;
+}
+
+/** The avatar of a member, from the record that lists and cells have of them. */
+export function MemberAvatar({ user, size = "md", className }: MemberAvatarProps) {
+  const { id, name, avatarUrl } = user;
+  return (
+    <UserAvatar name={name} avatarUrl={avatarUrl} seed={id} size={MEMBER_SIZES[size]} className={className} />
+  );
+}
+
+const MEMBER_SIZES = { sm: 20, md: 24, lg: 32 };
+
 /** The address to load a stored avatar from: whole addresses as they are, paths from the backend's server. */
 export function resolvePublicAvatarUrl(stored: string | null | undefined): string | undefined {
   const address = stored?.trim();

@@ -1,5 +1,6 @@
 import { ChevronRight, Plus } from "lucide-react";
 import { type ReactNode, useId, useRef, useState } from "react";
+import { Badge } from "./badge.tsx";
 import { IconButton } from "./button.tsx";
 import { cx } from "./className.ts";
 import { getSectionStorage, readSectionCollapsed, writeSectionCollapsed } from "./section/storage.ts";
@@ -39,16 +40,17 @@ export function SectionPanel({
 
   const toggle = () => {
     setCollapsed(!collapsed);
-    if (collapsed)
-      requestAnimationFrame(() => body.current?.scrollIntoView({ behavior: "smooth", block: "nearest" }));
+    if (collapsed) requestAnimationFrame(() => body.current && scrollIntoSight(body.current));
   };
   const heading = (
     <>
-      <span className="truncate">{title}</span>
+      <span title={title} className="truncate">
+        {title}
+      </span>
       {count > 0 && (
-        <span className="shrink-0 rounded-full bg-primary/12 px-1.5 text-xs text-primary tabular-nums">
+        <Badge tone="accent" className="tabular-nums">
           {count}
-        </span>
+        </Badge>
       )}
     </>
   );
@@ -95,6 +97,11 @@ export function SectionPanel({
       </div>
     </section>
   );
+}
+
+function scrollIntoSight(element: HTMLElement): void {
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  element.scrollIntoView({ behavior: isCalm ? "instant" : "smooth", block: "nearest" });
 }
 
 /** The stored state is read again whenever the section becomes another one. */

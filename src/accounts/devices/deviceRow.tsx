@@ -1,8 +1,7 @@
 import { Cloud, type LucideIcon, Monitor, MonitorSmartphone, Server, Smartphone } from "lucide-react";
-import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { cx } from "#src/ui/className.ts";
 import { type AccountDevice, canHostWorkspaces } from "../accountDevices.ts";
 import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
 
@@ -21,8 +20,8 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
           <span className="min-w-0 truncate font-medium" title={name}>
             {name}
           </span>
-          <Badge className="bg-hover text-muted">{t(kind.textKey)}</Badge>
-          <Badge className={status.look}>{t(status.textKey)}</Badge>
+          <Badge>{t(kind.textKey)}</Badge>
+          <Badge tone={status.tone}>{t(status.textKey)}</Badge>
         </div>
         <div className="flex flex-wrap gap-x-3 text-sm text-muted tabular-nums">
           <span>{detailsOf(t, device)}</span>
@@ -40,10 +39,6 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
       )}
     </li>
   );
-}
-
-function Badge({ className, children }: { className: string; children: ReactNode }) {
-  return <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-5", className)}>{children}</span>;
 }
 
 /** The dialog belongs to the spaces, and comes with the first press. */
@@ -66,15 +61,15 @@ const KINDS: Partial<Record<string, Kind>> = {
 const OTHER_KIND: Kind = { Icon: MonitorSmartphone, textKey: "settings:accountDevices.types.unknown" };
 
 interface Status {
-  look: string;
+  tone: BadgeProps["tone"];
   textKey: string;
 }
 
 const STATUSES: Partial<Record<string, Status>> = {
-  online: { look: "bg-success/12 text-success", textKey: "settings:accountDevices.status.online" },
-  offline: { look: "bg-hover text-muted", textKey: "settings:accountDevices.status.offline" },
+  online: { tone: "success", textKey: "settings:accountDevices.status.online" },
+  offline: { tone: "muted", textKey: "settings:accountDevices.status.offline" },
 };
 const UNKNOWN_STATUS: Status = {
-  look: "bg-warning/12 text-warning",
+  tone: "warning",
   textKey: "settings:accountDevices.status.unknown",
 };

@@ -1,9 +1,10 @@
 import { Copy, Link, Mail, Send } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { getInvitationDisplayLabel, type OrganizationInvitation } from "#src/accounts/invitationApi.ts";
+import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { copyInvitationLink } from "./copyLink.ts";
-import { Badge, CancelInvitationButton, Expiry, Row, RowIcon } from "./parts.tsx";
+import { CancelInvitationButton, Expiry, Row, RowIcon } from "./parts.tsx";
 
 export interface InvitationRowProps {
   invitation: OrganizationInvitation;

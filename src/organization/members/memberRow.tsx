@@ -3,9 +3,10 @@ import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
-import { Badge, formatDay, ROLE_ICONS, Row } from "./parts.tsx";
+import { formatDay, ROLE_ICONS, Row } from "./parts.tsx";
 import { mayActOn, rolesToGive } from "./rights.ts";
 
 export interface MemberRowProps {

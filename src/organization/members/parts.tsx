@@ -3,7 +3,6 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { IconButton } from "#src/ui/button.tsx";
-import { cx } from "#src/ui/className.ts";
 
 export const ROLE_ICONS: Record<OrganizationRole, LucideIcon> = {
   owner: Crown,
@@ -50,27 +49,6 @@ export function RowIcon({ Icon }: { Icon: LucideIcon }) {
   return (
     <span className="flex size-8 shrink-0 items-center justify-center rounded-full bg-hover text-muted">
       <Icon size={15} aria-hidden />
-    </span>
-  );
-}
-
-const BADGE_TONES = {
-  muted: "bg-hover text-muted",
-  accent: "bg-primary/12 text-primary",
-  success: "bg-success/12 text-success",
-  warning: "bg-warning/12 text-warning",
-};
-
-export function Badge({
-  tone = "muted",
-  children,
-}: {
-  tone?: keyof typeof BADGE_TONES;
-  children: ReactNode;
-}) {
-  return (
-    <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-5", BADGE_TONES[tone])}>
-      {children}
     </span>
   );
 }

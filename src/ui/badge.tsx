@@ -1,0 +1,25 @@
+import type { ReactNode } from "react";
+import { cx } from "./className.ts";
+
+export interface BadgeProps {
+  tone?: keyof typeof TONES;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A word or a number beside a name: a role, a state, a count. */
+export function Badge({ tone = "muted", className, children }: BadgeProps) {
+  return (
+    <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-5", TONES[tone], className)}>
+      {children}
+    </span>
+  );
+}
+
+const TONES = {
+  muted: "bg-hover text-muted",
+  accent: "bg-primary/12 text-primary",
+  success: "bg-success/12 text-success",
+  warning: "bg-warning/12 text-warning",
+  danger: "bg-danger/12 text-danger",
+};
