@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./button.tsx";
 import type { MessageItem, MessageOptions, MessageType } from "./message/messageController.ts";
+import { showSystemNotice } from "./message/systemNotice.ts";
 import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
 
 export {
@@ -30,20 +31,25 @@ export interface ToastOptions {
   action?: MessageItem["action"];
   /** A second toast with the id of one that is shown takes its place. */
   id?: string;
+  /** For work that takes its time: the operating system tells of it as well while the person is in another window. */
+  preferNative?: boolean;
 }
 
 const transport = createLocalMessageTransport();
 
 /** `toast({ title, variant: "destructive" })`, or short: `toast.success("Saved")`. */
 export function toast({
-  title,
+  title: content,
   description,
   variant = "default",
   duration,
   action,
   id,
+  preferNative = false,
 }: ToastOptions): MessageHandle {
-  return transport.open({ key: id, type: TYPES[variant], content: title, description, duration, action });
+  const handle = transport.open({ key: id, type: TYPES[variant], content, description, duration, action });
+  if (preferNative) void showSystemNotice({ key: handle.key, content, description });
+  return handle;
 }
 
 toast.info = typed("info");
@@ -51,8 +57,17 @@ toast.success = typed("success");
 toast.warning = typed("warning");
 toast.error = typed("error");
 
+const toastCalls = { toast, dismiss: transport.destroy };
+
+/** The same calls for a component that takes them from a hook; `dismiss` closes the toast with that id, or all. */
+export function useToast() {
+  return toastCalls;
+}
+
+type TypedToastOptions = Omit<ToastOptions, "variant" | "preferNative">;
+
 function typed(type: MessageType) {
-  return (text: ReactNode, { id, title, description, ...options }: Omit<ToastOptions, "variant"> = {}) =>
+  return (text: ReactNode, { id, title, description, ...options }: TypedToastOptions = {}) =>
     transport.open({
       ...options,
       key: id,

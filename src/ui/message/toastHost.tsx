@@ -15,6 +15,7 @@ import { useKitTexts } from "../kitTexts.ts";
 import { TOAST_MARK } from "../overlay/exceptOnToasts.ts";
 import { Spinner } from "../progress.tsx";
 import { getMessageController, type MessageItem } from "./messageController.ts";
+import { useToastKey } from "./toastKey.ts";
 
 const controller = getMessageController();
 
@@ -26,10 +27,16 @@ export interface ToastHostProps {
 
 /** Draws the page's messages. Each window mounts one. */
 export function ToastHost({ overlay = false, className }: ToastHostProps) {
+  const t = useKitTexts();
+  const host = useRef<HTMLDivElement>(null);
   const items = useSyncExternalStore(controller.subscribe, controller.getItems);
+  useToastKey(host);
   return (
     // Always there, and marked: an open dialog hides the rest of the page from screen readers, but not this.
     <div
+      ref={host}
+      role={items.length > 0 ? "region" : undefined}
+      aria-label={items.length > 0 ? t("toast.region") : undefined}
       data-radix-aria-hidden-exclude=""
       {...{ [TOAST_MARK]: "" }}
       data-overlay-toast-viewport={overlay || undefined}

@@ -15,6 +15,7 @@ const deDE: Record<KitTextKey, string> = {
   "confirmDialog.description": "Möchten Sie fortfahren?",
 
   "toast.close": "Benachrichtigung schließen",
+  "toast.region": "Benachrichtigungen (F8)",
 
   "datePicker.hour": "Stunde",
   "datePicker.minute": "Minute",

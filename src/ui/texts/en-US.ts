@@ -15,6 +15,7 @@ const enUS: Record<KitTextKey, string> = {
   "confirmDialog.description": "Do you want to continue?",
 
   "toast.close": "Dismiss notification",
+  "toast.region": "Notifications (F8)",
 
   "datePicker.hour": "Hour",
   "datePicker.minute": "Minute",

@@ -15,6 +15,7 @@ const esES: Record<KitTextKey, string> = {
   "confirmDialog.description": "¿Quieres continuar?",
 
   "toast.close": "Cerrar la notificación",
+  "toast.region": "Notificaciones (F8)",
 
   "datePicker.hour": "Hora",
   "datePicker.minute": "Minuto",

@@ -15,6 +15,7 @@ const frFR: Record<KitTextKey, string> = {
   "confirmDialog.description": "Voulez-vous continuer ?",
 
   "toast.close": "Fermer la notification",
+  "toast.region": "Notifications (F8)",
 
   "datePicker.hour": "Heure",
   "datePicker.minute": "Minute",

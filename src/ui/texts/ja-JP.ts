@@ -15,6 +15,7 @@ const jaJP: Record<KitTextKey, string> = {
   "confirmDialog.description": "続行してもよろしいですか？",
 
   "toast.close": "通知を閉じる",
+  "toast.region": "通知（F8）",
 
   "datePicker.hour": "時",
   "datePicker.minute": "分",

@@ -15,6 +15,7 @@ const koKR: Record<KitTextKey, string> = {
   "confirmDialog.description": "계속하시겠습니까?",
 
   "toast.close": "알림 닫기",
+  "toast.region": "알림(F8)",
 
   "datePicker.hour": "시",
   "datePicker.minute": "분",

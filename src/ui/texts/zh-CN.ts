@@ -14,6 +14,7 @@ const zhCN = {
   "confirmDialog.description": "确定要继续吗？",
 
   "toast.close": "关闭通知",
+  "toast.region": "通知（F8）",
 
   "datePicker.hour": "时",
   "datePicker.minute": "分",

@@ -15,6 +15,7 @@ const zhTW: Record<KitTextKey, string> = {
   "confirmDialog.description": "確定要繼續嗎？",
 
   "toast.close": "關閉通知",
+  "toast.region": "通知（F8）",
 
   "datePicker.hour": "時",
   "datePicker.minute": "分",
