@@ -9,7 +9,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
-import { Field, Input, TextArea } from "#src/ui/input.tsx";
+import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 
@@ -153,7 +153,7 @@ function OrganizationForm({
           label={t("organizationDialog.descriptionLabel")}
           aside={t("organizationDialog.charCount", { count: description.length, max: DESCRIPTION_LENGTH })}
         >
-          <TextArea
+          <Textarea
             rows={3}
             value={description}
             maxLength={DESCRIPTION_LENGTH}

@@ -61,7 +61,7 @@ export function ComboboxSelect<Value extends string>({
           role="combobox"
           aria-haspopup="listbox"
           aria-expanded={open}
-          aria-controls={listId}
+          aria-controls={open ? listId : undefined}
           aria-required={required}
           aria-label={rest["aria-label"]}
           aria-labelledby={rest["aria-label"] ? undefined : labelId}
@@ -73,7 +73,13 @@ export function ComboboxSelect<Value extends string>({
           <ChevronDown size={14} aria-hidden className="text-faint" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent id={listId} align={popoverAlign} className="p-0" style={{ width: popoverWidth }}>
+      <PopoverContent
+        id={listId}
+        align={popoverAlign}
+        aria-label={rest["aria-label"] ?? searchPlaceholder}
+        className="flex flex-col overflow-hidden p-0"
+        style={{ width: popoverWidth }}
+      >
         <Command
           label={searchPlaceholder}
           defaultValue={chosen && String(options.indexOf(chosen))}

@@ -12,6 +12,7 @@ import {
 } from "./dialog.tsx";
 import { isFocusLost } from "./focus.ts";
 import { useKitTexts } from "./kitTexts.ts";
+import { FocusMemory } from "./overlay/focusReturn.tsx";
 
 export interface ConfirmDialogProps extends Pick<
   DialogContentProps,
@@ -53,6 +54,7 @@ export function ConfirmDialog({
   const t = useKitTexts();
   const [isBusy, setIsBusy] = useState(false);
   const confirmButton = useRef<HTMLButtonElement>(null);
+  const goBackRef = useRef<() => boolean>(null);
   const isWaiting = isBusy || isLoading;
 
   const confirm = async () => {
@@ -79,7 +81,8 @@ export function ConfirmDialog({
     if (!restoreFocusOnClose && variant !== "destructive") return;
     // after a deletion the opener may stand for something that is gone, so the caller says where to go
     if (onRestoreFocus || !restoreFocusOnClose) event.preventDefault();
-    onRestoreFocus?.();
+    if (onRestoreFocus) onRestoreFocus();
+    else if (!restoreFocusOnClose) leaveFocusNear(goBackRef.current);
   };
 
   return (
@@ -91,6 +94,7 @@ export function ConfirmDialog({
         onCloseAutoFocus={returnFocus}
         className="max-w-[400px]"
       >
+        <FocusMemory goBackRef={goBackRef} />
         <DialogHeader>
           <DialogTitle>{title ?? t("confirmDialog.title")}</DialogTitle>
           <DialogDescription>{description ?? t("confirmDialog.description")}</DialogDescription>
@@ -112,4 +116,9 @@ export function ConfirmDialog({
       </DialogContent>
     </Dialog>
   );
+}
+
+/** Nothing has the focus, so that Enter cannot ask for the deletion again; but Tab goes on from where it was. */
+function leaveFocusNear(goBack: (() => boolean) | null): void {
+  if (isFocusLost() && goBack?.()) (document.activeElement as HTMLElement).blur();
 }

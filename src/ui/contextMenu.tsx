@@ -289,10 +289,25 @@ function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   else if (isOnMenu && event.key === "ArrowUp") next = items.at(-1);
   // the menu stands at the end of the page: the tab key would leave the window
   else if (event.key === "Tab" && event.target === leavesAt) next = event.shiftKey ? stops.at(-1) : stops[0];
+  else if (isLetter(event)) next = nextStartingWith(event.key, items);
   else return moveFocusByArrows(event, ENABLED_ITEMS);
 
   event.preventDefault();
   next?.focus();
+}
+
+function isLetter(event: KeyboardEvent): boolean {
+  return (
+    typedKey(event)?.length === 1 && event.key !== " " && !event.ctrlKey && !event.metaKey && !event.altKey
+  );
+}
+
+/** The entry after the current one whose text begins so, round the menu. */
+function nextStartingWith(letter: string, items: HTMLElement[]): HTMLElement | undefined {
+  const after = items.indexOf(document.activeElement as HTMLElement) + 1;
+  return [...items.slice(after), ...items.slice(0, after)].find((item) =>
+    item.textContent.trim().toLowerCase().startsWith(letter.toLowerCase()),
+  );
 }
 
 const ENABLED_ITEMS = "[role^=menuitem]:not([aria-disabled=true])";

@@ -6,7 +6,7 @@ import { Button } from "./button.tsx";
 import { Checkbox, RadioGroup } from "./choice.tsx";
 import { ComboboxSelect } from "./combobox.tsx";
 import { DatePicker } from "./datePicker.tsx";
-import { Field, Input, TextArea } from "./input.tsx";
+import { Field, Input, Textarea } from "./input.tsx";
 import { SegmentedControl } from "./segmented.tsx";
 import { Select } from "./select.tsx";
 
@@ -15,7 +15,7 @@ const CHOICE = { value: "a", onValueChange: nothing, options: [{ value: "a", lab
 
 test.each<[string, () => ReactElement]>([
   ["textbox", () => <Input />],
-  ["textbox", () => <TextArea />],
+  ["textbox", () => <Textarea />],
   ["checkbox", () => <Checkbox />],
   ["radiogroup", () => <RadioGroup {...CHOICE} />],
   ["radiogroup", () => <SegmentedControl {...CHOICE} />],
@@ -31,6 +31,20 @@ test.each<[string, () => ReactElement]>([
   const element = screen.getByRole(role, { name: /^Owner/ });
   const notes = element.getAttribute("aria-describedby")?.split(" ") ?? [];
   expect(notes.map((id) => document.getElementById(id)?.textContent)).toContain("Choose somebody");
+});
+
+test("the calendar of a field with an error is not marked as wrong itself", async () => {
+  const user = userEvent.setup();
+  render(
+    <Field label="Due" error="Choose a later day">
+      <DatePicker onChange={nothing} />
+    </Field>,
+  );
+  const field = screen.getByRole("button", { name: /^Due/ });
+  await user.click(field);
+  const month = screen.getByRole("combobox", { name: "Month" });
+  expect(month.getAttribute("aria-invalid")).toBeNull();
+  expect(document.querySelectorAll(`[id="${field.id}"]`)).toHaveLength(1);
 });
 
 test.each([{ isComposing: true }, { keyCode: 229 }])(

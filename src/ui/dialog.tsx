@@ -1,6 +1,8 @@
 import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
+import { OutsideField } from "./field.tsx";
+import { tabStopsIn } from "./focus.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
@@ -79,7 +81,7 @@ export function DialogContent({
         )}
       >
         <FocusMemory goBackRef={focusReturn.goBackRef} />
-        {children}
+        <OutsideField>{children}</OutsideField>
         <CloseButton label={closeLabel} className={closeClassName} />
       </Primitive.Content>
     </Primitive.Portal>
@@ -112,8 +114,26 @@ export function DialogDescription({ className, ...rest }: ComponentProps<typeof 
 }
 
 /** The part that scrolls when the dialog is higher than the window; header and footer stay. */
-export function DialogScrollBody({ className, ...rest }: ComponentProps<"div">) {
-  return <div {...rest} className={cx("-mx-5 min-h-0 flex-1 overflow-y-auto px-5 py-0.5", className)} />;
+export function DialogScrollBody({ className, ...rest }: Omit<ComponentProps<"div">, "ref">) {
+  return (
+    <div
+      {...rest}
+      // at every drawing, since the text may come later
+      ref={(body) => letKeysScroll(body)}
+      className={cx(
+        "-mx-5 min-h-0 flex-1 scroll-edges overflow-y-auto px-5 py-0.5 -outline-offset-2",
+        className,
+      )}
+    />
+  );
+}
+
+/** A long text alone has nothing that the tab key reaches: then its box is a stop, and the arrow keys scroll it. */
+function letKeysScroll(body: HTMLElement | null): void {
+  if (!body) return;
+  const isLongText = body.scrollHeight > body.clientHeight && tabStopsIn(body).length === 0;
+  if (isLongText) body.tabIndex = 0;
+  else body.removeAttribute("tabindex");
 }
 
 export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {

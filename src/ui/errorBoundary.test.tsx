@@ -5,6 +5,7 @@ import { ModuleErrorBoundary, PanelErrorBoundary } from "./panelErrorBoundary.ts
 
 const { reportError } = vi.hoisted(() => ({ reportError: vi.fn() }));
 vi.mock("#src/services/errorReporter.ts", () => ({ reportError }));
+vi.mock("#src/services/crashReport.ts", () => ({ captureRenderError: vi.fn() }));
 
 let isBroken = true;
 function Content() {

@@ -59,6 +59,11 @@ interface ControlProps {
   "aria-label"?: string;
 }
 
+/** Around what opens from a control: the controls in there are not those of its field. */
+export function OutsideField({ children }: { children: ReactNode }) {
+  return <FieldContext value={null}>{children}</FieldContext>;
+}
+
 /** What a control inside a `Field` says of itself; its own properties win. */
 export function useFieldControl(own: ControlProps, invalid?: boolean): ControlProps {
   const field = use(FieldContext);

@@ -4,9 +4,11 @@ import {
   type MouseEvent,
   type RefObject,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
+import { isFocusLost, rememberFocus } from "./focus.ts";
 import { typedKey } from "./ime.ts";
 
 /** The menu that started the edit gives the focus back first. */
@@ -31,6 +33,13 @@ export function useInlineEdit<Meta = unknown>() {
   const focusTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(focusTimer.current), []);
 
+  const goBack = useRef<() => boolean>(null);
+  const isEndedByKey = useRef(false);
+  useLayoutEffect(() => {
+    // the field went away under the keyboard's hands; after a press elsewhere the focus stays there
+    if (state === null && isEndedByKey.current && isFocusLost()) goBack.current?.();
+  }, [state]);
+
   const change = (next: InlineEditState<Meta> | null) => {
     edit.current = next;
     setState(next);
@@ -39,8 +48,12 @@ export function useInlineEdit<Meta = unknown>() {
   const start = (value = "", id?: string, meta?: Meta) => {
     clearTimeout(focusTimer.current);
     isCommitting.current = false;
+    isEndedByKey.current = false;
+    goBack.current = rememberFocus();
     change({ value, id, meta });
     focusTimer.current = setTimeout(() => {
+      // a closed menu has led back to what is being renamed
+      if (!isFocusLost() && document.activeElement !== inputRef.current) goBack.current = rememberFocus();
       inputRef.current?.focus();
       if (id) inputRef.current?.select();
     }, FOCUS_DELAY_MS);
@@ -82,6 +95,7 @@ export function useInlineEdit<Meta = unknown>() {
     },
     onKeyDown: (event: KeyboardEvent<HTMLInputElement>) => {
       const key = typedKey(event);
+      isEndedByKey.current = key === "Enter" || key === "Escape";
       if (key === "Enter") event.currentTarget.blur();
       if (key === "Escape") cancel();
     },

@@ -61,13 +61,13 @@ export function Input({
   );
 }
 
-export interface TextAreaProps extends ComponentProps<"textarea">, TypingProps {
+export interface TextareaProps extends ComponentProps<"textarea">, TypingProps {
   invalid?: boolean;
   /** Grows with its text, up to its `max-height`. */
   autoGrow?: boolean;
 }
 
-export function TextArea({
+export function Textarea({
   invalid,
   autoGrow = false,
   className,
@@ -76,7 +76,7 @@ export function TextArea({
   onKeyDown,
   rows = 3,
   ...rest
-}: TextAreaProps) {
+}: TextareaProps) {
   return (
     <textarea
       rows={rows}

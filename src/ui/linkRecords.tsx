@@ -123,6 +123,7 @@ function PickerBody({
           type="search"
           role="combobox"
           aria-expanded
+          aria-haspopup="grid"
           aria-controls={listId}
           aria-activedescendant={records.length > 0 ? rowId(current) : undefined}
           aria-label={t("linkRecordPicker.search")}

@@ -2,6 +2,7 @@ import { Check, ChevronRight, Circle } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
 import type { ComponentProps, ReactNode } from "react";
 import { cx } from "./className.ts";
+import { isFocusLost } from "./focus.ts";
 import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -22,6 +23,7 @@ export function MenuTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
 export function MenuContent({
   className,
   align = "start",
+  onCloseAutoFocus,
   ...rest
 }: ComponentProps<typeof Primitive.Content>) {
   return (
@@ -31,6 +33,11 @@ export function MenuContent({
         sideOffset={4}
         collisionPadding={8}
         {...rest}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          // an entry may have moved it, into a field to rename something for example
+          if (!isFocusLost()) event.preventDefault();
+        }}
         className={cx(FLOATING_BOX, MENU_BOX, className)}
       />
     </Primitive.Portal>

@@ -38,7 +38,7 @@ export function MeterBar({
   ...rest
 }: MeterBarProps) {
   const labelId = useId();
-  const percent = max > 0 ? Math.min((value / max) * 100, 100) : 0;
+  const percent = value > 0 && max > 0 ? Math.min((value / max) * 100, 100) : 0;
   const background = color ?? (variant === "threshold" ? thresholdColor(percent) : seriesColor(colorIndex));
   const bar = (
     <div className={cx("h-1.5 min-w-0 flex-1 overflow-hidden rounded-full bg-selected", trackClassName)}>

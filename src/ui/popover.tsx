@@ -1,6 +1,7 @@
 import { Popover as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
+import { OutsideField } from "./field.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
 import { FLOATING_BOX } from "./overlay/floatingBox.ts";
@@ -52,7 +53,7 @@ export function PopoverContent({
         )}
       >
         <FocusMemory goBackRef={focusReturn.goBackRef} />
-        {children}
+        <OutsideField>{children}</OutsideField>
       </Primitive.Content>
     </Primitive.Portal>
   );

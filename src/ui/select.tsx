@@ -103,21 +103,24 @@ export function Select<Value extends string>({
           )}
         >
           <Primitive.Viewport className="p-1">
-            {sections.map((section, index) => (
-              <Fragment key={section.heading ?? index}>
-                {index > 0 && <Primitive.Separator className="-mx-1 my-1 h-px bg-line" />}
-                <Primitive.Group>
-                  {section.heading && (
-                    <Primitive.Label className="px-2 py-1 text-xs font-medium text-muted">
-                      {section.heading}
-                    </Primitive.Label>
+            {sections.map(({ heading, options }, index) => {
+              const entries = options.map((option) => <Option key={option.value} {...option} />);
+              return (
+                <Fragment key={heading ?? index}>
+                  {index > 0 && <Primitive.Separator className="-mx-1 my-1 h-px bg-line" />}
+                  {heading ? (
+                    <Primitive.Group>
+                      <Primitive.Label className="px-2 py-1 text-xs font-medium text-muted">
+                        {heading}
+                      </Primitive.Label>
+                      {entries}
+                    </Primitive.Group>
+                  ) : (
+                    entries
                   )}
-                  {section.options.map((option) => (
-                    <Option key={option.value} {...option} />
-                  ))}
-                </Primitive.Group>
-              </Fragment>
-            ))}
+                </Fragment>
+              );
+            })}
           </Primitive.Viewport>
         </Primitive.Content>
       </Primitive.Portal>

@@ -2,6 +2,7 @@ import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 import { DialogOverlay } from "./dialog.tsx";
+import { OutsideField } from "./field.tsx";
 import { useKitTexts } from "./kitTexts.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
@@ -48,7 +49,7 @@ export function SheetContent({
         )}
       >
         <FocusMemory goBackRef={focusReturn.goBackRef} />
-        {children}
+        <OutsideField>{children}</OutsideField>
         <CloseButton label={closeLabel ?? t("common.close")} />
       </Primitive.Content>
     </Primitive.Portal>

@@ -52,6 +52,30 @@ test("closing a dialog brings the focus back, also to the button of a menu that 
   }
 });
 
+test("a name is changed in its place from the menu of its row, and the keyboard goes on from there", async ({
+  page,
+}) => {
+  await page.goto(gallery);
+  await page.getByRole("button", { name: "Actions for Team" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("menuitem", { name: "Rename" }).press("Enter");
+  const field = page.getByRole("main").getByRole("textbox", { name: "Name" });
+  await expect(field).toBeFocused();
+  // the menu leaves with a movement, and must not take the focus along when it is gone
+  await expect(page.getByRole("menu")).toHaveCount(0);
+  await field.pressSequentially("Alle");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("button", { name: "Actions for Alle" })).toBeFocused();
+});
+
+test("a long text in a dialog is read with the keys alone", async ({ page }) => {
+  await page.goto(gallery);
+  await page.getByRole("button", { name: "Long dialog" }).press("Enter");
+  await page.getByText("第 1 条").waitFor();
+  await page.keyboard.press("End");
+  await expect(page.getByText("第 60 条")).toBeInViewport();
+});
+
 test("what opens with a movement also leaves with one", async ({ page }) => {
   await page.goto(gallery);
   await page.evaluate(() => {

@@ -48,6 +48,7 @@ export function Gallery() {
           aria-label="Sections"
           className="flex w-48 shrink-0 flex-col gap-0.5 overflow-y-auto border-r border-line p-2"
         >
+          <h1 className="px-2 py-1 text-lg font-semibold">Controls</h1>
           {["", ...sections.map((section) => section.title)].map((title) => (
             <button
               key={title}

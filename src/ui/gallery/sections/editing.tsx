@@ -1,4 +1,4 @@
-import { GripVertical, Pencil } from "lucide-react";
+import { GripVertical, MoreHorizontal } from "lucide-react";
 import { useState } from "react";
 import { arrayMove, verticalListSortingStrategy } from "@dnd-kit/sortable";
 import { Button, IconButton } from "../../button.tsx";
@@ -7,6 +7,7 @@ import { choiceChipColors } from "../../colors.ts";
 import { useInlineEdit } from "../../inlineEdit.tsx";
 import { Field } from "../../input.tsx";
 import { type LinkRecord, LinkRecordPicker, type LoadRecords } from "../../linkRecords.tsx";
+import { Menu, MenuContent, MenuItem, MenuTrigger } from "../../menu.tsx";
 import { NumberField } from "../../numberField.tsx";
 import { Slider } from "../../slider.tsx";
 import { DndOverlayContainer, DndProvider, SortableItem } from "../../sortable.tsx";
@@ -109,9 +110,16 @@ function Names() {
                   ) : (
                     <span className="min-w-0 flex-1 truncate">{name}</span>
                   )}
-                  <IconButton label="Rename" size="small" onClick={() => edit.start(name, id)}>
-                    <Pencil size={13} />
-                  </IconButton>
+                  <Menu>
+                    <MenuTrigger>
+                      <IconButton label={`Actions for ${name}`} size="small">
+                        <MoreHorizontal size={13} />
+                      </IconButton>
+                    </MenuTrigger>
+                    <MenuContent>
+                      <MenuItem onSelect={() => edit.start(name, id)}>Rename</MenuItem>
+                    </MenuContent>
+                  </Menu>
                 </div>
               )}
             </SortableItem>

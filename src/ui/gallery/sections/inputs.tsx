@@ -1,7 +1,7 @@
 import { AtSign, Search } from "lucide-react";
 import { useState } from "react";
 import { Checkbox, RadioGroup } from "../../choice.tsx";
-import { Field, Input, TextArea } from "../../input.tsx";
+import { Field, Input, Textarea } from "../../input.tsx";
 import { Select } from "../../select.tsx";
 import { Example } from "../example.tsx";
 
@@ -41,7 +41,7 @@ export default function Inputs() {
           <Input />
         </Field>
         <Field label="Description" aside="12/100" className="w-64">
-          <TextArea autoGrow defaultValue="A text that may take several lines, and grows with them." />
+          <Textarea autoGrow defaultValue="A text that may take several lines, and grows with them." />
         </Field>
       </Example>
       <Example name="Select">

@@ -176,7 +176,9 @@ export default function Overlays() {
           <PopoverTrigger>
             <Button>Popover</Button>
           </PopoverTrigger>
-          <PopoverContent>Anything can stand here, and the tab key reaches it.</PopoverContent>
+          <PopoverContent aria-label="Popover">
+            Anything can stand here, and the tab key reaches it.
+          </PopoverContent>
         </Popover>
         <Tooltip content="Eine Erklärung, die auch etwas länger sein darf und dann umbricht, statt zu verschwinden.">
           <Button>Hover me</Button>
