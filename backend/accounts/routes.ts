@@ -12,6 +12,7 @@ import { email, identifier, phone } from "./identifier.ts";
 import { createPasswords, isAcceptablePassword } from "./passwords.ts";
 import { ownProfile } from "./profile.ts";
 import { ACCOUNT_MIGRATIONS } from "./schema.ts";
+import { CODE_MESSAGES, NEW_PERSON, PERSONAL_ORGANIZATION } from "./texts.ts";
 import { accountUserOf, createUsers, type UserRow } from "./users.ts";
 
 const MAX_WRONG_PASSWORDS = 10;
@@ -128,29 +129,22 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     }
 
     function register(c: Context, username: string, passwordHash?: string): UserRow {
-      const person = localized(c, { zh: "用户", en: "User " });
+      const person = localized(c, NEW_PERSON);
       return users.create({
         identifier: username,
         nickname: username.includes("@") ? username.split("@")[0]!.slice(0, 50) : person + username.slice(-4),
-        organizationName: localized(c, { zh: "个人空间", en: "Personal" }),
+        organizationName: localized(c, PERSONAL_ORGANIZATION),
         ...(passwordHash ? { passwordHash } : {}),
       });
     }
   };
 }
 
-const NOTICE_BODIES: Record<CodePurpose, { zh: string; en: string }> = {
-  login: { zh: "登录验证码", en: "Your sign-in code is" },
-  register: { zh: "注册验证码", en: "Your registration code is" },
-  reset: { zh: "重置密码验证码", en: "Your code to reset the password is" },
-};
-
 function announce({ notices }: Backend, c: Context, purpose: CodePurpose, code: string) {
-  const lead = localized(c, NOTICE_BODIES[purpose]);
-  const valid = localized(c, {
-    zh: `，${CODE_LIFE_MINUTES} 分钟内有效。`,
-    en: `. It is valid for ${CODE_LIFE_MINUTES} minutes.`,
+  const { title, purposes, body } = localized(c, CODE_MESSAGES);
+  notices.send(c.req.header(HOST_HEADER), {
+    title,
+    body: body(purposes[purpose], code, CODE_LIFE_MINUTES),
+    code,
   });
-  const title = localized(c, { zh: "Norvane 验证码", en: "Norvane verification code" });
-  notices.send(c.req.header(HOST_HEADER), { title, body: `${lead} ${code}${valid}`, code });
 }

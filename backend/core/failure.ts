@@ -45,24 +45,36 @@ export function failuresOf<Code extends string>(texts: Record<Code, FailureText>
 
 /** What any request may meet. */
 export const failure = failuresOf({
-  VALIDATION_ERROR: { status: 400, zh: "请求内容不正确", en: "The request is not valid." },
+  VALIDATION_ERROR: { status: 400, zh: "请求内容不正确", en: "The request isn’t valid." },
   UNAUTHORIZED: { status: 401, zh: "请先登录", en: "Please sign in first." },
-  TOKEN_EXPIRED: { status: 401, zh: "登录已过期，请重新登录", en: "Your sign-in has expired." },
-  SESSION_REVOKED: { status: 401, zh: "登录已失效，请重新登录", en: "You have been signed out." },
-  PERMISSION_DENIED: { status: 403, zh: "你没有权限执行此操作", en: "You are not allowed to do this." },
-  NOT_FOUND: { status: 404, zh: "内容不存在", en: "There is nothing here." },
+  TOKEN_EXPIRED: {
+    status: 401,
+    zh: "登录已过期，请重新登录",
+    en: "Your session has expired. Please sign in again.",
+  },
+  SESSION_REVOKED: {
+    status: 401,
+    zh: "登录已失效，请重新登录",
+    en: "You’ve been signed out. Please sign in again.",
+  },
+  PERMISSION_DENIED: { status: 403, zh: "你没有权限执行此操作", en: "You don’t have permission to do this." },
+  NOT_FOUND: { status: 404, zh: "内容不存在或已被删除", en: "This doesn’t exist or was deleted." },
   VERSION_CONFLICT: {
     status: 409,
     zh: "内容已被他人更新，请刷新后重试",
-    en: "This has changed in the meantime. Reload and try again.",
+    en: "Someone else changed this in the meantime. Reload and try again.",
   },
   PAYLOAD_TOO_LARGE: { status: 413, zh: "请求内容过大", en: "The request is too large." },
   RATE_LIMITED: {
     status: 429,
     zh: "操作过于频繁，请 {seconds} 秒后再试",
-    en: "Too many tries. Wait {seconds} seconds and try again.",
+    en: "Too many attempts. Try again in {seconds} seconds.",
   },
-  INTERNAL_ERROR: { status: 500, zh: "服务出错，请稍后重试", en: "Something went wrong. Try again later." },
+  INTERNAL_ERROR: {
+    status: 500,
+    zh: "服务出错，请稍后重试",
+    en: "Something went wrong. Please try again later.",
+  },
 });
 
 export type CommonCode = Parameters<typeof failure>[0];

@@ -3,7 +3,8 @@ import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { ApiFailure, failure, textIn } from "./failure.ts";
+import { ApiFailure, failure } from "./failure.ts";
+import { type Language, languageFrom } from "./language.ts";
 
 /** Answers with the envelope that every client unwraps. */
 export function answer(c: Context, data: unknown = null, status: ContentfulStatusCode = 200) {
@@ -47,7 +48,8 @@ export function pathId(c: Context, name: string): string {
 const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
 
 /** The one of the texts that the sender reads. */
-export const localized = (c: Context, texts: { zh: string; en: string }) => textIn(languageOf(c), texts);
+export const localized = <Text>(c: Context, texts: Record<Language, Text>): Text =>
+  texts[languageFrom(c.req.header("Accept-Language"))];
 
 /** Turns whatever a route threw into an answer. What was not meant for the sender stays in the log. */
 export function answerFailure(error: unknown, c: Context) {

@@ -2,15 +2,15 @@ import type { DeviceErrorCode } from "#protocol/api/device.ts";
 import { failuresOf, type CommonCode } from "../core/failure.ts";
 
 export const deviceFailure = failuresOf<Exclude<DeviceErrorCode, CommonCode>>({
-  DEVICE_NOT_FOUND: { status: 404, zh: "设备不存在", en: "There is no such device." },
+  DEVICE_NOT_FOUND: { status: 404, zh: "设备不存在", en: "This device doesn’t exist." },
   INSTALL_TOKEN_INVALID: {
     status: 400,
     zh: "安装令牌无效或已过期",
-    en: "This install token is not valid, or has expired.",
+    en: "This install token isn’t valid or has expired.",
   },
   DEVICE_ONLINE: {
     status: 409,
     zh: "原执行设备仍在线，无法接管",
-    en: "The device that runs this workspace is still online.",
+    en: "The device that runs this Workspace is still online and can’t be replaced.",
   },
 });

@@ -2,7 +2,7 @@ import { INVITATION_PAGE } from "#protocol/api/organization.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { pathId, route } from "../core/http.ts";
-import { pageLanguage } from "./invitationPage/language.ts";
+import { languageFrom } from "../core/language.ts";
 import { drawOffer, drawRefusal, PAGE_HEADERS } from "./invitationPage/page.ts";
 import type { InvitationRow, InvitationStore } from "./invitationStore.ts";
 
@@ -12,7 +12,7 @@ export function invitationPage({ app, notices, url }: Backend, store: Invitation
 
   app.get(path, (c) => {
     const token = pathId(c, "token");
-    const language = pageLanguage(c.req.header("Accept-Language"));
+    const language = languageFrom(c.req.header("Accept-Language"));
     const found = read(token);
     if ("refusal" in found)
       return c.html(drawRefusal(language, found.refusal.code), found.refusal.text.status, PAGE_HEADERS);

@@ -8,6 +8,7 @@ import {
 } from "#protocol/api/organization.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody, route } from "../core/http.ts";
+import type { Language } from "../core/language.ts";
 import { isoTime } from "../core/time.ts";
 import { ensureHomeWorkspace } from "../workspaces/home.ts";
 import { createOrganization } from "./create.ts";
@@ -19,6 +20,18 @@ import { profilesIn } from "./profiles.ts";
 import { organizationsOfUser, readOrganization } from "./records.ts";
 import { admit } from "./rights.ts";
 import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
+
+/** As the window calls the one that it makes for a personal account. */
+const HOME_WORKSPACE: Record<Language, string> = {
+  "zh-CN": "默认工作空间",
+  "zh-TW": "預設工作空間",
+  en: "Default Workspace",
+  ja: "デフォルトのワークスペース",
+  ko: "기본 워크스페이스",
+  de: "Standard-Arbeitsbereich",
+  fr: "Espace de travail par défaut",
+  es: "Espacio de trabajo predeterminado",
+};
 
 const MAX_OWNED = 10;
 const MAX_SETTINGS_LENGTH = 64 * 1024;
@@ -87,7 +100,7 @@ export const organizations: BackendPart = (backend) => {
       const id = createOrganization(backend, { ...request, ownerId: userId, type: "team" });
       ensureHomeWorkspace(backend, userId, {
         organizationId: id,
-        name: localized(c, { zh: "默认工作空间", en: "Default workspace" }),
+        name: localized(c, HOME_WORKSPACE),
         fingerprint: request.default_agent_device_fingerprint,
         workingDir: request.default_agent_working_dir,
       });

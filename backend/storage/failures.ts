@@ -5,13 +5,13 @@ export const storageFailure = failuresOf<Exclude<StorageErrorCode, "BILLING_BLOC
   STORAGE_QUOTA_EXCEEDED: {
     status: 403,
     zh: "存储空间不足，请清理后再上传",
-    en: "The storage is full. Delete something before you upload more.",
+    en: "Storage is full. Delete something before you upload more.",
   },
   FILE_TOO_LARGE: {
     status: 413,
     zh: "文件不能超过 {megabytes} MB",
-    en: "Files can have at most {megabytes} MB.",
+    en: "Files can be up to {megabytes} MB.",
   },
-  UPLOAD_NOT_FOUND: { status: 404, zh: "上传记录不存在", en: "There is no such upload." },
-  UPLOAD_INCOMPLETE: { status: 409, zh: "文件尚未上传完成", en: "The file has not arrived yet." },
+  UPLOAD_NOT_FOUND: { status: 404, zh: "上传记录不存在", en: "This upload doesn’t exist." },
+  UPLOAD_INCOMPLETE: { status: 409, zh: "文件尚未上传完成", en: "The file hasn’t been fully uploaded yet." },
 });

@@ -131,7 +131,7 @@ describe("uploads", () => {
     expect([...new Set(levels)]).toEqual([undefined, "warning", "critical", "STORAGE_QUOTA_EXCEEDED"]);
     expect(await presign(ada, "", { file_size: 501 * MEGABYTE, content_type: "video/mp4" })).toMatchObject({
       status: 413,
-      message: "Files can have at most 500 MB.",
+      message: "Files can be up to 500 MB.",
     });
 
     // nothing of it ever came

@@ -5,6 +5,6 @@ export const workspaceFailure = failuresOf<WorkspaceErrorCode>({
   WORKING_DIR_CONFLICT: {
     status: 409,
     zh: "工作目录已绑定到这台设备上的其他工作空间",
-    en: "This folder is already bound to another Workspace on the device.",
+    en: "Another Workspace on this device already uses this folder.",
   },
 });

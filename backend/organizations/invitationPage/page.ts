@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { html, raw } from "hono/html";
-import type { PageLanguage } from "./language.ts";
+import type { Language } from "../../core/language.ts";
 import { PAGE_TEXTS, type PageTexts } from "./texts.ts";
 
 interface PageOptions {
-  language: PageLanguage;
+  language: Language;
   title: string;
   body: ReturnType<typeof html>;
 }
@@ -40,7 +40,7 @@ export interface Offer {
   isOpened: boolean;
 }
 
-export function drawOffer(language: PageLanguage, offer: Offer) {
+export function drawOffer(language: Language, offer: Offer) {
   const t = PAGE_TEXTS[language];
   const { inviter, organization, icon, role, link, openPath, isOpened } = offer;
   const expires = new Date(offer.expiresAt).toLocaleString(language, {
@@ -67,7 +67,7 @@ export function drawOffer(language: PageLanguage, offer: Offer) {
   });
 }
 
-export function drawRefusal(language: PageLanguage, code: string) {
+export function drawRefusal(language: Language, code: string) {
   const t = PAGE_TEXTS[language];
   const reason = (t.reasons as Partial<Record<string, string>>)[code];
   return drawPage({

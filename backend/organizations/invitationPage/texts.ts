@@ -1,5 +1,5 @@
 import type { InvitationErrorCode, OrganizationRole } from "#protocol/api/organization.ts";
-import type { PageLanguage } from "./language.ts";
+import type { Language } from "../../core/language.ts";
 
 export interface PageTexts {
   invites: (inviter: string, organization: string) => string;
@@ -18,7 +18,7 @@ export interface PageTexts {
   askAgain: string;
 }
 
-export const PAGE_TEXTS: Record<PageLanguage, PageTexts> = {
+export const PAGE_TEXTS: Record<Language, PageTexts> = {
   "zh-CN": {
     invites: (inviter, organization) => `${inviter} 邀请你加入「${organization}」`,
     role: (role) => `你将以「${role}」身份加入。`,

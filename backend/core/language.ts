@@ -1,9 +1,9 @@
 /** The languages in which Norvane speaks. */
-export const PAGE_LANGUAGES = ["zh-CN", "zh-TW", "en", "ja", "ko", "de", "fr", "es"] as const;
-export type PageLanguage = (typeof PAGE_LANGUAGES)[number];
+export const LANGUAGES = ["zh-CN", "zh-TW", "en", "ja", "ko", "de", "fr", "es"] as const;
+export type Language = (typeof LANGUAGES)[number];
 
 /** The first language of an `Accept-Language` that Norvane speaks, in the order of the reader's liking. */
-export function pageLanguage(header = ""): PageLanguage {
+export function languageFrom(header = ""): Language {
   const wanted = header.split(",").map((entry) => {
     const [tag = "", quality] = entry.trim().split(";q=");
     return { tag: tag.toLowerCase(), weight: Number(quality ?? 1) };
@@ -11,7 +11,7 @@ export function pageLanguage(header = ""): PageLanguage {
   for (const { tag } of wanted.sort((a, b) => b.weight - a.weight)) {
     if (/^zh-(hant|tw|hk|mo)/.test(tag)) return "zh-TW";
     if (/^zh\b/.test(tag)) return "zh-CN";
-    const known = PAGE_LANGUAGES.find((language) => tag.split("-")[0] === language);
+    const known = LANGUAGES.find((language) => tag.split("-")[0] === language);
     if (known) return known;
   }
   return "en";
