@@ -22,7 +22,7 @@ export function InvitationOffer({
   role,
   expiresAt,
 }: InvitationOfferProps) {
-  const { t, i18n } = useTranslation(["common", "workspace"]);
+  const { t, i18n } = useTranslation(["common", "organization"]);
   return (
     <header className="flex gap-3 pr-6">
       <UserAvatar
@@ -39,11 +39,11 @@ export function InvitationOffer({
         <DialogDescription>
           {t("notification.invitation.receivedByWithRole", {
             inviter: inviter || t("notification.invitation.adminFallback"),
-            role: t(`workspace:members.roles.${role}`),
+            role: t(`organization:members.roles.${role}`),
           })}
         </DialogDescription>
         <p className="text-sm text-faint">
-          {t("workspace:members.expiresAt", { date: formatMoment(expiresAt, i18n.language) })}
+          {t("organization:members.expiresAt", { date: formatMoment(expiresAt, i18n.language) })}
         </p>
       </div>
     </header>
