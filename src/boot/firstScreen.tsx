@@ -31,7 +31,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     __COLOR_SCHEMES: colors.COLOR_SCHEMES,
   });
   dropPrebootAccent();
-  await warmUpLayout(app.warmUpLayout);
+  await warmUp("AppLayout", app.warmUpLayout);
   warmUpPanes();
 
   errors.initErrorReporter();
@@ -43,6 +43,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   await deviceIdentity;
   await startBackgroundModules();
   await appShell.whenAccountKnown();
+  await warmUp("SignedInFrame", app.warmUpFrame);
 
   mainLog.debug("开始渲染应用");
   const App = app.default;
@@ -75,11 +76,11 @@ function dropPrebootAccent(): void {
     document.documentElement.style.removeProperty(property);
 }
 
-async function warmUpLayout(warmUp: () => Promise<void>): Promise<void> {
+async function warmUp(name: string, load: () => Promise<void>): Promise<void> {
   try {
-    await timedLoad("AppLayout", warmUp);
+    await timedLoad(name, load);
   } catch (error) {
-    bootLog.warn("layout warm-up failed, rendering through the fallback path:", error);
+    bootLog.warn(`${name} warm-up failed, rendering through the fallback path:`, error);
   }
 }
 

@@ -23,7 +23,7 @@ export default i18n;
 
 /** What the first screen needs. */
 const FIRST_NAMESPACES = ["common", "auth"];
-/** What the workbench needs as soon as somebody is signed in. */
+/** What the workbench needs as soon as somebody is signed in, on its first screen and outside of any. */
 const WORKBENCH_NAMESPACES = [
   "context",
   "design",
@@ -31,9 +31,11 @@ const WORKBENCH_NAMESPACES = [
   "sidebar",
   "space",
   "kivdoc",
-  // messages of uploads, requests and connections, which may come before any screen with these texts
-  "chat",
   "settings",
+  "workspace",
+  // messages that may come before any screen with these texts
+  "chat",
+  "kivchat",
 ];
 
 const FALLBACKS = {
@@ -65,6 +67,12 @@ export async function loadTexts(namespaces: readonly string[]): Promise<void> {
   i18n.emit(TEXTS_LOADED);
 }
 
+/**
+ * Nobody is signed in before this: whoever looks up a text of the workbench outside of drawing, such as for a
+ * message or a name that stays, finds it.
+ */
+export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMESPACES);
+
 const MINI_TEXTS: Record<string, Record<string, string>> = {
   "zh-CN": { "aiError.title": "错误", "aiError.retry": "重试", "aiError.dismiss": "关闭" },
   "en-US": { "aiError.title": "Error", "aiError.retry": "Retry", "aiError.dismiss": "Dismiss" },
@@ -95,7 +103,7 @@ async function start(): Promise<void> {
       react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
     });
   // tests have no idle time, and load what they ask for
-  globalThis.requestIdleCallback?.(() => void loadTexts(WORKBENCH_NAMESPACES), { timeout: 2_000 });
+  globalThis.requestIdleCallback?.(() => void loadWorkbenchTexts(), { timeout: 2_000 });
 }
 
 async function readCatalog(language: string, namespace: string) {

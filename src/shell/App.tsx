@@ -1,21 +1,21 @@
-import { type ComponentType, lazy, Suspense } from "react";
+import { Suspense } from "react";
+import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { ToastHost } from "#src/ui/toast.tsx";
+import { SignedInFrame } from "./layout/frame.ts";
+import { preloadable } from "./preloadable.tsx";
 
-const loadLayout = () => import("./layout/AppLayout.tsx");
+const Layout = preloadable(() => import("./layout/AppLayout.tsx"));
 
-/** Set once the layout's code is there, so that the first render shows it at once. */
-let WarmLayout: ComponentType | undefined;
-const LazyLayout = lazy(loadLayout);
+/** Loads the layout ahead of the first render. Without it the window still opens: it loads on the spot. */
+export const warmUpLayout = Layout.preload;
 
-/** Loads the layout ahead of the first render. */
-export async function warmUpLayout(): Promise<void> {
-  WarmLayout = (await loadLayout()).default;
+/** As soon as it is known whether somebody is signed in. */
+export async function warmUpFrame(): Promise<void> {
+  if (selectIsSignedIn(useAuthStore.getState())) await SignedInFrame.preload();
 }
 
 export default function App() {
-  // without the warmed layout the window still opens: it loads on the spot
-  const Layout = WarmLayout ?? LazyLayout;
   return (
     <>
       <ErrorBoundary variant="region">

@@ -6,3 +6,6 @@ export const RENEWAL_PATIENCE_MS = 2_000;
 
 /** However the host does, nobody waits longer for a step of the sign-out. */
 export const SIGN_OUT_STEP_LIMIT_MS = 3_000;
+
+/** The first screen after a sign-in waits so long for the language that the user has chosen elsewhere. */
+export const LANGUAGE_PATIENCE_MS = 1_000;

@@ -2,10 +2,17 @@ import type { AccountUser } from "#protocol/api/auth.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight, withTimeout } from "#src/services/flow.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { loadWorkbenchTexts } from "#src/services/i18n.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 import { RENEW_BEFORE_EXPIRY_MINUTES, RENEWAL_PATIENCE_MS } from "./constants.ts";
-import { log, refreshProfileInBackground, type Session, sessions, startSession } from "./session.ts";
+import {
+  log,
+  refreshProfileInBackground,
+  type Session,
+  sessions,
+  startSession,
+  syncLanguage,
+} from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { endExpiredSession, finishSignOut, whenSignedOut } from "./signOut.ts";
 import { type AuthStore, SIGNED_OUT } from "./state.ts";
@@ -24,7 +31,7 @@ async function restore(store: AuthStore): Promise<void> {
     if (!isUnchanged()) return;
     if (!stored) return startSignedOut(store);
 
-    const session = await renewedIfExpiring(stored);
+    const [session] = await Promise.all([renewedIfExpiring(stored), loadWorkbenchTexts()]);
     if (!isUnchanged()) return;
     if (!session) {
       log.warn("Startup token refresh rejected and credentials cleared, entering unauthenticated");
@@ -33,6 +40,7 @@ async function restore(store: AuthStore): Promise<void> {
 
     startSession(store, session);
     log.info("Auth restored from storage → authenticated:", session.user?.id);
+    void syncLanguage();
     void refreshProfileInBackground(store);
   } catch (error) {
     log.error("Failed to load auth info (entering unauthenticated):", error);

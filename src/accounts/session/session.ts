@@ -2,10 +2,12 @@ import type { AccountUser } from "#protocol/api/auth.ts";
 import { STORAGE, type UploadConfig } from "#protocol/api/storage.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService, type RenewedSession } from "#src/services/api.ts";
-import { latestOnly } from "#src/services/flow.ts";
+import { latestOnly, withTimeout } from "#src/services/flow.ts";
+import { loadWorkbenchTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { setUploadPresets } from "#src/services/uploadRules.ts";
 import { useUserProfileCache } from "../userProfileCache.ts";
+import { LANGUAGE_PATIENCE_MS } from "./constants.ts";
 import type { AuthStore } from "./state.ts";
 
 export const log = createLogger("Auth");
@@ -32,8 +34,13 @@ export function startSession(store: AuthStore, session: Session): void {
   });
   if (session.user) syncImProfileCache(session.user);
   void restoreReadSessions(session.user?.id);
-  void syncLanguage();
   void loadUploadConfigPresets();
+}
+
+/** Before the first screen: it must not change its language under the user's eyes, nor name things in another. */
+export async function speakUsersLanguage(): Promise<void> {
+  await withTimeout(syncLanguage(), LANGUAGE_PATIENCE_MS, undefined);
+  await loadWorkbenchTexts();
 }
 
 /** The session goes on with new tokens, or with what another window has changed about the user. */
@@ -85,7 +92,8 @@ async function restoreReadSessions(userId: string | undefined): Promise<void> {
   }
 }
 
-async function syncLanguage(): Promise<void> {
+/** Takes over what the user has chosen on another machine. */
+export async function syncLanguage(): Promise<void> {
   try {
     const { useLanguagePreferenceStore } = await import("#src/settings/useLanguagePreferenceStore.ts");
     await useLanguagePreferenceStore.getState().syncFromServer();

@@ -5,7 +5,7 @@ import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
 import { authErrorMessage } from "./errorMessage.ts";
-import { log, startSession } from "./session.ts";
+import { log, speakUsersLanguage, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { whenSignedOut } from "./signOut.ts";
 import { type AuthStore, type CodeAnswer, SIGNED_OUT, type SignInActions } from "./state.ts";
@@ -46,6 +46,8 @@ async function applyLoginResult(store: AuthStore, result: LoginResult): Promise<
   if (saved?.redirected) return leaveToTestWindow(store);
   signedOutMark.remove();
 
+  apiService.setAuthToken(accessToken);
+  await speakUsersLanguage();
   startSession(store, { accessToken, refreshToken, user });
   log.info("Auth phase → authenticated:", user.id);
 }

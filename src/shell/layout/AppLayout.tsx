@@ -3,11 +3,11 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { preloadLater } from "../preloadable.tsx";
+import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";
 
-const loadSignedInFrame = () => import("./signedInFrame.tsx");
-const SignedInFrame = lazy(loadSignedInFrame);
 const InvitationLinkHost = lazy(async () => ({
   default: (await import("#src/accounts/invitationAcceptDialog.tsx")).InvitationLinkHost,
 }));
@@ -19,7 +19,7 @@ export default function AppLayout() {
   useEffect(followHostNotices, []);
   useEffect(() => {
     // signing in then shows the frame at once
-    if (phase === "unauthenticated") requestIdleCallback(() => void loadSignedInFrame());
+    if (phase === "unauthenticated") preloadLater(SignedInFrame);
   }, [phase]);
   return (
     <TooltipProvider>

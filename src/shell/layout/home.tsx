@@ -1,15 +1,19 @@
 import { ChevronRight, Folder, type LucideIcon, MonitorSmartphone, Palette, UsersRound } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { cx } from "#src/ui/className.ts";
 import { Skeleton } from "#src/ui/skeleton.tsx";
 
 /** Where a person stands after signing in: the workspace on this machine, and the ways on from here. */
 export function Home() {
   const { t } = useTranslation("settings");
   const user = useAuthStore((state) => state.user);
-  const isPersonal = useOrganizationStore((state) => state.getEffectiveOrganization()?.type === "personal");
+  const organization = useOrganizationStore((state) => state.getEffectiveOrganization());
+  const isTeam = organization?.type === "team";
+  const hasDevices = useIsServiceOffered("daemon_control", organization?.id);
   return (
     <div className="flex h-full overflow-y-auto px-6">
       <div className="m-auto flex w-full max-w-120 flex-col gap-6 py-10">
@@ -18,14 +22,22 @@ export function Home() {
         </h1>
         <Workspace />
         <nav className="flex flex-col gap-0.5">
-          {!isPersonal && (
+          {isTeam && (
             <SettingsLink icon={UsersRound} category="organization" section="teamMembers">
               {t("sections.organizationMembers", "成员管理")}
             </SettingsLink>
           )}
-          <SettingsLink icon={MonitorSmartphone} category="profile" section="accountDevices">
-            {t("sections.accountDevices", "我的设备")}
-          </SettingsLink>
+          {hasDevices !== false && (
+            <SettingsLink
+              icon={MonitorSmartphone}
+              category="profile"
+              section="accountDevices"
+              // keeps its place while nobody knows
+              className={hasDevices ? undefined : "invisible"}
+            >
+              {t("sections.accountDevices", "我的设备")}
+            </SettingsLink>
+          )}
           <SettingsLink icon={Palette} category="profile" section="language">
             {t("sections.language", "外观与语言")}
           </SettingsLink>
@@ -63,9 +75,10 @@ interface SettingsLinkProps {
   category: "profile" | "organization";
   section: string;
   children: string;
+  className?: string | undefined;
 }
 
-function SettingsLink({ icon: Icon, category, section, children }: SettingsLinkProps) {
+function SettingsLink({ icon: Icon, category, section, children, className }: SettingsLinkProps) {
   const open = async () => {
     const { useSettingsSpaceStore } = await import("#src/settings/useSettingsSpaceStore.ts");
     useSettingsSpaceStore.getState().setRoute({ category, section });
@@ -74,11 +87,18 @@ function SettingsLink({ icon: Icon, category, section, children }: SettingsLinkP
     <button
       type="button"
       onClick={() => void open()}
-      className="group flex h-9 items-center gap-3 rounded-control px-4 text-left hover:bg-hover"
+      className={cx(
+        "group flex h-9 items-center gap-3 rounded-control px-4 text-left hover:bg-hover",
+        className,
+      )}
     >
       <Icon size={16} aria-hidden className="text-muted" />
       <span className="flex-1">{children}</span>
-      <ChevronRight size={14} aria-hidden className="text-faint opacity-0 group-hover:opacity-100" />
+      <ChevronRight
+        size={14}
+        aria-hidden
+        className="text-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100"
+      />
     </button>
   );
 }

@@ -17,6 +17,7 @@ import {
   MenuTrigger,
 } from "#src/ui/menu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { Skeleton } from "#src/ui/skeleton.tsx";
 import { OrganizationBadge } from "./organizationBadge.tsx";
 
 const CreateOrganizationDialogHost = lazy(async () => ({
@@ -31,6 +32,7 @@ export function OrganizationSwitcher() {
   const kitTexts = useKitTexts();
   const organizations = useOrganizationStore((state) => state.organizations);
   const current = useOrganizationStore((state) => state.getEffectiveOrganization());
+  const isLoadingList = useOrganizationStore((state) => state.isLoadingList);
   const isSelecting = useOrganizationStore((state) => state.isSelecting);
   const askForLink = useInvitationLinkStore((state) => state.askForLink);
   const [isCreating, setIsCreating] = useState(false);
@@ -45,7 +47,13 @@ export function OrganizationSwitcher() {
             data-onboarding-target="new-user-organization-team-switcher"
             className="max-w-60 min-w-0 px-2"
           >
-            {current ? <OrganizationBadge organization={current} /> : t("teamSwitcher.empty", "暂无组织")}
+            {current ? (
+              <OrganizationBadge organization={current} />
+            ) : isLoadingList ? (
+              <Skeleton width={96} />
+            ) : (
+              t("teamSwitcher.empty", "暂无组织")
+            )}
             {isSelecting ? <Spinner size={12} /> : <ChevronsUpDown size={12} className="text-faint" />}
           </Button>
         </MenuTrigger>

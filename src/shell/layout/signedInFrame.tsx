@@ -1,4 +1,4 @@
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useConnectionRecovery } from "#src/realtime/connectionRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
@@ -8,10 +8,11 @@ import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationRemi
 import { UploadFloatPanel } from "#src/services/uploadPanel.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { useMainNavStore } from "../navigation.ts";
+import { preloadable, preloadLater } from "../preloadable.tsx";
 import { Home } from "./home.tsx";
 import { TopBar } from "./topBar.tsx";
 
-const SettingsPage = lazy(() => import("#src/settings/settingsPage.tsx"));
+const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
 const OnboardingTour = lazy(async () => ({
   default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
 }));
@@ -22,6 +23,7 @@ export default function SignedInFrame() {
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
+  useEffect(() => preloadLater(SettingsPage), []);
   return (
     <div className="flex h-full flex-col">
       <TopBar />
