@@ -1,12 +1,12 @@
 import { renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { useOrganizationServiceSwitch } from "./organizationServiceSwitch.ts";
+import { useIsServiceOffered, useOrganizationServiceSwitch } from "./organizationServiceSwitch.ts";
 
 afterEach(() => {
   delete window.Norvane;
 });
 
-test("a service counts as off until the organisation asked for has answered", async () => {
+test("a service counts as off until the organisation asked for has answered; its entry stays meanwhile", async () => {
   for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   const answers: Record<string, PromiseWithResolvers<unknown>> = {
     first: Promise.withResolvers(),
@@ -21,13 +21,18 @@ test("a service counts as off until the organisation asked for has answered", as
   const asked = ({ url }: { url: string }) => Object.keys(answers).find((id) => url.includes(id))!;
   window.Norvane = { apiRequest: (request: { url: string }) => answers[asked(request)]!.promise } as never;
 
-  const { result, rerender } = renderHook(({ id }) => useOrganizationServiceSwitch("daemon_control", id), {
-    initialProps: { id: "first" },
-  });
+  const { result, rerender } = renderHook(
+    ({ id }) => ({
+      ...useOrganizationServiceSwitch("daemon_control", id),
+      isOffered: useIsServiceOffered("daemon_control", id),
+    }),
+    { initialProps: { id: "first" } },
+  );
+  expect(result.current.isOffered).toBeUndefined();
   answerOf("first", true);
   await waitFor(() => expect(result.current.enabled).toBe(true));
   rerender({ id: "second" });
-  expect(result.current).toEqual({ enabled: false, reason: "" });
+  expect(result.current).toEqual({ enabled: false, reason: "", isOffered: true });
   answers["second"]!.reject(new Error("offline"));
   rerender({ id: "first" });
   await waitFor(() => expect(result.current.enabled).toBe(true));

@@ -1,14 +1,17 @@
-import { useEffect, useState } from "react";
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { ORGANIZATION, type OrganizationServices } from "#protocol/api/organization.ts";
 import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
 import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
 import { createLogger } from "#src/services/log.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 
 export interface ServiceSwitch {
   enabled: boolean;
   /** Why it is off, in the server's words; may be empty. */
   reason: string;
 }
+
+type OrganizationId = string | null | undefined;
 
 /** What isn't known to be on is off. */
 const UNKNOWN: ServiceSwitch = { enabled: false, reason: "" };
@@ -18,32 +21,44 @@ const log = createLogger("OrganizationServices");
 /** Whether an organisation has a service switched on, such as "daemon_control" for work on other devices. */
 export function useOrganizationServiceSwitch(
   serviceKey: string,
-  organizationId: string | null | undefined,
+  organizationId: OrganizationId,
 ): ServiceSwitch {
-  const [known, setKnown] = useState({ organizationId, serviceKey, state: UNKNOWN });
-  useEffect(() => {
-    if (!organizationId) return;
-    let isCurrent = true;
-    void readServiceSwitch(serviceKey, organizationId).then((state) => {
-      if (isCurrent) setKnown({ organizationId, serviceKey, state });
-    });
-    return () => {
-      isCurrent = false;
-    };
-  }, [serviceKey, organizationId]);
-  const isAsked = known.organizationId === organizationId && known.serviceKey === serviceKey;
-  return isAsked ? known.state : UNKNOWN;
+  const { data, isPlaceholderData } = useServices(organizationId);
+  const service = isPlaceholderData ? undefined : data?.[serviceKey];
+  return service ? { enabled: service.enabled === true, reason: service.reason ?? "" } : UNKNOWN;
 }
 
-async function readServiceSwitch(serviceKey: string, organizationId: string): Promise<ServiceSwitch> {
+/**
+ * The same for an entry in a list, which must not blink while an organisation is entered: it stays as it was in the
+ * last one until the new one has answered. Nothing while none has.
+ */
+export function useIsServiceOffered(serviceKey: string, organizationId: OrganizationId): boolean | undefined {
+  const { data, isError } = useServices(organizationId);
+  if (data) return data[serviceKey]?.enabled === true;
+  return isError ? false : undefined;
+}
+
+/** Each organisation's answer is kept, and asked for again in the background. */
+function useServices(organizationId: OrganizationId) {
+  return useQuery(
+    {
+      queryKey: ["organization-services", organizationId],
+      queryFn: () => readServices(organizationId!),
+      enabled: Boolean(organizationId),
+      placeholderData: organizationId ? keepPreviousData : undefined,
+    },
+    queryClient,
+  );
+}
+
+async function readServices(organizationId: string): Promise<OrganizationServices["services"]> {
   try {
     const url = joinApiUrl(API_CONFIG.baseURL, ORGANIZATION.SERVICES(organizationId));
     const answer = await authenticatedRequest({ url, method: "GET" });
     const data = unwrapApiResponse<OrganizationServices | null>(answer, "Failed to load the services");
-    const service = data?.services?.[serviceKey];
-    return service ? { enabled: service.enabled === true, reason: service.reason ?? "" } : UNKNOWN;
+    return data?.services ?? {};
   } catch (error) {
     log.warn("the service status could not be read:", (error as Error).message);
-    return UNKNOWN;
+    throw error;
   }
 }

@@ -2,17 +2,20 @@ import { ArrowLeft, LogOut } from "lucide-react";
 import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { findSection, SETTINGS_GROUPS, type SettingsSection } from "./panels/sections.ts";
+import { FIRST_SECTION, findSection, SETTINGS_GROUPS, type SettingsSection } from "./panels/sections.ts";
 import { useSettingsSpaceStore } from "./useSettingsSpaceStore.ts";
 
 /** Everything that belongs to the person and to their organisation. */
 export default function SettingsPage() {
   const { t } = useTranslation("settings");
   const { route } = useSettingsSpaceStore();
-  const current = findSection(route);
+  const wanted = findSection(route);
+  const current = useIsOffered(wanted) === false ? FIRST_SECTION : wanted;
   const { Panel } = current;
   return (
     <div className="flex h-full">
@@ -33,7 +36,7 @@ export default function SettingsPage() {
 
 function Navigation({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
-  const { setRoute, closeSettings } = useSettingsSpaceStore();
+  const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   return (
     <nav
       aria-label={t("title", "设置")}
@@ -46,27 +49,45 @@ function Navigation({ current }: { current: SettingsSection }) {
       {SETTINGS_GROUPS.map((group) => (
         <div key={group.titleKey} className="flex flex-col gap-0.5">
           <h2 className="px-2 pb-1 text-xs font-medium text-muted">{t(group.titleKey)}</h2>
-          {group.sections.map((entry) => {
-            const { category, section, titleKey, icon: Icon, tourTarget } = entry;
-            return (
-              <button
-                key={section}
-                type="button"
-                aria-current={entry === current ? "page" : undefined}
-                data-onboarding-target={tourTarget}
-                onClick={() => setRoute({ category, section })}
-                className={ENTRY}
-              >
-                <Icon size={14} aria-hidden className="shrink-0 text-muted" />
-                <span className="truncate">{t(titleKey)}</span>
-              </button>
-            );
-          })}
+          {group.sections.map((section) => (
+            <Entry key={section.section} section={section} isCurrent={section === current} />
+          ))}
         </div>
       ))}
       <SignOutButton />
     </nav>
   );
+}
+
+function Entry({ section: entry, isCurrent }: { section: SettingsSection; isCurrent: boolean }) {
+  const { t } = useTranslation("settings");
+  const setRoute = useSettingsSpaceStore((state) => state.setRoute);
+  const isOffered = useIsOffered(entry);
+  const { category, section, titleKey, icon: Icon, Panel, tourTarget } = entry;
+  const preload = () => void Panel.preload().catch(() => undefined);
+  if (isOffered === false) return null;
+  return (
+    <button
+      type="button"
+      aria-current={isCurrent ? "page" : undefined}
+      data-onboarding-target={tourTarget}
+      onPointerEnter={preload}
+      onFocus={preload}
+      onClick={() => setRoute({ category, section })}
+      // keeps its place while nobody knows
+      className={cx(ENTRY, isOffered === undefined && "invisible")}
+    >
+      <Icon size={14} aria-hidden className="shrink-0 text-muted" />
+      <span className="truncate">{t(titleKey)}</span>
+    </button>
+  );
+}
+
+/** Nothing while it is not known yet. */
+function useIsOffered({ service }: SettingsSection): boolean | undefined {
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
+  const isServiceOffered = useIsServiceOffered(service ?? "", organizationId);
+  return service === undefined || isServiceOffered;
 }
 
 function SignOutButton() {

@@ -1,5 +1,5 @@
 import { type LucideIcon, MonitorSmartphone, Palette, UserRound, UsersRound } from "lucide-react";
-import { type ComponentType, lazy } from "react";
+import { type Preloadable, preloadable } from "#src/shell/preloadable.tsx";
 import type { SettingsRoute } from "../useSettingsSpaceStore.ts";
 
 export interface SettingsSection {
@@ -7,7 +7,9 @@ export interface SettingsSection {
   section: string;
   titleKey: string;
   icon: LucideIcon;
-  Panel: ComponentType;
+  Panel: Preloadable;
+  /** Without it in the organisation there is no such entry. */
+  service?: string;
   /** By which the tour for new users finds the entry. */
   tourTarget?: string;
 }
@@ -27,21 +29,22 @@ export const SETTINGS_GROUPS: SettingsGroup[] = [
         section: "profile",
         titleKey: "settings:sections.profile",
         icon: UserRound,
-        Panel: lazy(() => import("./profilePanel.tsx")),
+        Panel: preloadable(() => import("./profilePanel.tsx")),
       },
       {
         category: "profile",
         section: "accountDevices",
         titleKey: "settings:sections.accountDevices",
         icon: MonitorSmartphone,
-        Panel: lazy(() => import("#src/accounts/devicesPanel.tsx")),
+        Panel: preloadable(() => import("#src/accounts/devicesPanel.tsx")),
+        service: "daemon_control",
       },
       {
         category: "profile",
         section: "language",
         titleKey: "settings:sections.language",
         icon: Palette,
-        Panel: lazy(() => import("./languagePanel.tsx")),
+        Panel: preloadable(() => import("./languagePanel.tsx")),
       },
     ],
   },
@@ -53,17 +56,19 @@ export const SETTINGS_GROUPS: SettingsGroup[] = [
         section: "teamMembers",
         titleKey: "settings:sections.teamMembers",
         icon: UsersRound,
-        Panel: lazy(() => import("#src/organization/membersPanel.tsx")),
+        Panel: preloadable(() => import("#src/organization/membersPanel.tsx")),
         tourTarget: "new-user-organization-members-entry",
       },
     ],
   },
 ];
 
-/** The page of a route; the first one when there is none such. */
+/** Where every way leads that leads nowhere else. */
+export const FIRST_SECTION = SETTINGS_GROUPS[0]!.sections[0]!;
+
 export function findSection(route: SettingsRoute | null): SettingsSection {
   const sections = SETTINGS_GROUPS.flatMap((group) => group.sections);
   const isWanted = ({ category, section }: SettingsSection) =>
     category === route?.category && section === route.section;
-  return sections.find(isWanted) ?? sections[0]!;
+  return sections.find(isWanted) ?? FIRST_SECTION;
 }
