@@ -21,7 +21,7 @@ test("sends the trimmed texts once, however often the button is pressed", async 
   fireEvent.click(screen.getByRole("button", { name: "关闭" }));
   expect(onClose).not.toHaveBeenCalled();
   finish();
-  await vi.waitFor(() => expect(nameField().disabled).toBe(false));
+  await vi.waitFor(() => expect(nameField().readOnly).toBe(false));
   fireEvent.click(screen.getByRole("button", { name: "取消" }));
   expect(onClose).toHaveBeenCalledOnce();
 });

@@ -137,7 +137,8 @@ function OrganizationForm({
             ref={nameInput}
             value={name}
             maxLength={NAME_LENGTH}
-            disabled={isBusy}
+            // disabled it would lose the focus, and whoever has to choose another name their place
+            readOnly={isBusy}
             // our own message asks for it, in the kit's language
             required={false}
             aria-required
@@ -157,7 +158,7 @@ function OrganizationForm({
             rows={3}
             value={description}
             maxLength={DESCRIPTION_LENGTH}
-            disabled={isBusy}
+            readOnly={isBusy}
             placeholder={t("organizationDialog.descriptionPlaceholder")}
             onChange={(event) => setDescription(event.target.value)}
           />
@@ -168,7 +169,7 @@ function OrganizationForm({
         <Button disabled={isBusy} onClick={onCancel}>
           {t("common.cancel")}
         </Button>
-        <Button type="submit" form={formId} variant="primary" disabled={isBusy || !name.trim()}>
+        <Button type="submit" form={formId} variant="primary" loading={isBusy} disabled={!name.trim()}>
           {t(isBusy ? "organizationDialog.creating" : "organizationDialog.create")}
         </Button>
       </DialogFooter>

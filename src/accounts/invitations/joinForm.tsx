@@ -1,4 +1,4 @@
-import { type FormEvent, useId } from "react";
+import { type FormEvent, useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { JoinRequest } from "#protocol/api/organization.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -23,10 +23,12 @@ export interface JoinFormProps {
 export function JoinForm({ organizationId, answer, accept, refusal, onDone }: JoinFormProps) {
   const { t } = useTranslation("workspace");
   const kitTexts = useKitTexts();
+  const form = useRef<HTMLFormElement>(null);
   const inputId = useId();
   const nickname = useInvitationNickname();
   const { running, error } = answer;
   const isOver = isInvitationOver(error);
+  useEffect(() => takeFocusOfDialog(form.current), []);
 
   const join = (event: FormEvent) => {
     event.preventDefault();
@@ -39,7 +41,7 @@ export function JoinForm({ organizationId, answer, accept, refusal, onDone }: Jo
   };
 
   return (
-    <form onSubmit={join} className="flex flex-col gap-4">
+    <form ref={form} onSubmit={join} className="flex flex-col gap-4">
       {!isOver && (
         <InvitationNicknameInput inputId={inputId} {...nickname.input} disabled={Boolean(running)} />
       )}
@@ -71,4 +73,12 @@ export function JoinForm({ organizationId, answer, accept, refusal, onDone }: Jo
       </DialogFooter>
     </form>
   );
+}
+
+/** Of one that was open before there was anything to fill in. */
+function takeFocusOfDialog(form: HTMLFormElement | null): void {
+  if (!document.activeElement?.matches("[role=dialog]")) return;
+  const field = form?.querySelector("input");
+  field?.focus();
+  field?.select();
 }

@@ -71,7 +71,8 @@ export function InvitationNicknameInput({
       <Input
         id={inputId}
         value={value}
-        disabled={disabled}
+        // a disabled field would lose the focus, and whoever has to mend the name their place
+        readOnly={disabled}
         invalid={Boolean(error)}
         autoComplete="nickname"
         placeholder={t("invitation.nickname.placeholder")}

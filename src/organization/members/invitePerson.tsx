@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { authErrorMessage } from "#src/accounts/authStore.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
@@ -33,16 +33,23 @@ export function InvitePerson({
 }: InvitePersonProps) {
   const { t } = useTranslation("settings");
   const { labelKey, placeholderKey, hintKey, problemOf, invite, tidy, input } = WAYS[way];
+  const field = useRef<HTMLInputElement>(null);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState("");
   const [invited, setInvited] = useState("");
 
+  /** There it is to be mended. */
+  const refuse = (text: string) => {
+    setProblem(text);
+    field.current?.focus();
+  };
   const send = async (event: FormEvent) => {
     event.preventDefault();
-    const wrongKey = problemOf(value);
-    setProblem(wrongKey ? t(wrongKey) : "");
+    if (isSending) return;
     setInvited("");
-    if (wrongKey || isSending) return;
+    const wrongKey = problemOf(value);
+    if (wrongKey) return refuse(t(wrongKey));
+    setProblem("");
     setIsSending(true);
     try {
       await invite(organizationId, value.trim(), roleField.role);
@@ -50,7 +57,7 @@ export function InvitePerson({
       onChange("");
       onInvited();
     } catch (error) {
-      setProblem(
+      refuse(
         codeOf(error) === "ALREADY_MEMBER"
           ? t("invite.alreadyMember", "对方已经是组织成员")
           : authErrorMessage(error, t("invite.sendFailed")),
@@ -63,10 +70,12 @@ export function InvitePerson({
     <form noValidate onSubmit={(event) => void send(event)} className="flex flex-col gap-4">
       <Field label={t(labelKey)} hint={t(hintKey)} error={problem}>
         <Input
+          ref={field}
           {...input}
           autoComplete="off"
           spellCheck={false}
           value={value}
+          readOnly={isSending}
           placeholder={placeholderKey && t(placeholderKey)}
           onChange={({ target }) => {
             onChange(tidy(target.value));

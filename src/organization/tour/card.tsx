@@ -1,8 +1,9 @@
 import { Check } from "lucide-react";
-import { useId } from "react";
+import { useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { OnboardingStep } from "#src/accounts/onboardingStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 
 /** The steps that the card counts. */
 const NUMBERED: readonly OnboardingStep[] = [
@@ -24,6 +25,11 @@ export interface OnboardingStepCardProps {
 export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepCardProps) {
   const { t } = useTranslation("organization");
   const titleId = useId();
+  const continueButton = useRef<HTMLButtonElement>(null);
+  // a menu or a field that somebody is in keeps the focus
+  useEffect(() => {
+    if (isFocusLost()) continueButton.current?.focus();
+  }, [step]);
   const number = NUMBERED.indexOf(step) + 1;
   return (
     <section
@@ -50,6 +56,7 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
           {t("onboarding.skip", "跳过")}
         </Button>
         <Button
+          ref={continueButton}
           variant="primary"
           icon={step === "agent_chat" ? <Check size={14} /> : undefined}
           onClick={onContinue}

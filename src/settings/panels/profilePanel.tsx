@@ -32,7 +32,7 @@ export default function ProfilePanel() {
         onUploadComplete={saveAvatar}
         onRemove={() => saveAvatar("")}
       />
-      <ProfileForm key={user.revision} user={user} />
+      <ProfileForm user={user} />
     </section>
   );
 }
@@ -40,8 +40,9 @@ export default function ProfilePanel() {
 function ProfileForm({ user }: { user: AccountUser }) {
   const { t } = useTranslation("profile");
   const { updateProfile, error, setError } = useAuthStore();
-  const [nickname, setNickname] = useState(user.nickname);
-  const [username, setUsername] = useState(user.username);
+  // apart from the profile, which may change meanwhile: with a new picture, or in another window
+  const [typed, setTyped] = useState<Partial<Record<"nickname" | "username", string>>>({});
+  const { nickname, username } = { ...user, ...typed };
   const [isSaving, setIsSaving] = useState(false);
   const isChanged = nickname !== user.nickname || username !== user.username;
   const problems = {
@@ -57,6 +58,7 @@ function ProfileForm({ user }: { user: AccountUser }) {
     setIsSaving(true);
     try {
       await updateProfile({ nickname: nickname.trim(), ...(username !== user.username && { username }) });
+      setTyped({});
       toast.success(t("saved", "个人资料已更新"));
     } catch {
       // the store holds the reason, which shows below
@@ -70,7 +72,7 @@ function ProfileForm({ user }: { user: AccountUser }) {
           value={nickname}
           autoComplete="nickname"
           placeholder={t("placeholders.nickname", "请输入昵称")}
-          onChange={(event) => setNickname(event.target.value)}
+          onChange={({ target }) => setTyped({ ...typed, nickname: target.value })}
         />
       </Field>
       <Field label={t("labels.username", "用户名")} error={problems.username}>
@@ -79,7 +81,7 @@ function ProfileForm({ user }: { user: AccountUser }) {
           spellCheck={false}
           autoComplete="off"
           placeholder={t("placeholders.username", "请输入用户名")}
-          onChange={(event) => setUsername(event.target.value)}
+          onChange={({ target }) => setTyped({ ...typed, username: target.value })}
         />
       </Field>
       <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1">
