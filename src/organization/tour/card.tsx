@@ -25,11 +25,6 @@ export interface OnboardingStepCardProps {
 export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepCardProps) {
   const { t } = useTranslation("organization");
   const titleId = useId();
-  const continueButton = useRef<HTMLButtonElement>(null);
-  // a menu or a field that somebody is in keeps the focus
-  useEffect(() => {
-    if (isFocusLost()) continueButton.current?.focus();
-  }, [step]);
   const number = NUMBERED.indexOf(step) + 1;
   return (
     <section
@@ -55,15 +50,22 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
         <Button variant="ghost" onClick={onSkip}>
           {t("onboarding.skip", "跳过")}
         </Button>
-        <Button
-          ref={continueButton}
-          variant="primary"
-          icon={step === "agent_chat" ? <Check size={14} /> : undefined}
-          onClick={onContinue}
-        >
-          {t("onboarding.continue", "继续")}
-        </Button>
+        <ContinueButton key={step} isLast={step === "agent_chat"} onClick={onContinue} />
       </footer>
     </section>
+  );
+}
+
+/** A new one with each step, so that the keyboard finds the way on. A menu or a field in use keeps the focus. */
+function ContinueButton({ isLast, onClick }: { isLast: boolean; onClick: () => void }) {
+  const { t } = useTranslation("organization");
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isFocusLost()) button.current?.focus();
+  }, []);
+  return (
+    <Button ref={button} variant="primary" icon={isLast ? <Check size={14} /> : undefined} onClick={onClick}>
+      {t("onboarding.continue", "继续")}
+    </Button>
   );
 }
