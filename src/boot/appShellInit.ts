@@ -6,6 +6,8 @@ import { followGateway } from "#src/chat/runtime/gatewayFollower.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { followMessages } from "#src/im/followMessages.ts";
 import { useIMStore } from "#src/im/useIMStore.ts";
+// a sign-out finds the copies of documents also when this window has opened none
+import "#src/realtime/collabCopies.ts";
 import { followInvitationNotices } from "#src/notifications/invitationNotices.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";

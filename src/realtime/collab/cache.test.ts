@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import { Doc } from "yjs";
-import { DocumentCache, deleteDocumentCache, hasContent } from "./cache.ts";
+import { DocumentCache, deleteCopy, hasContent } from "./cache.ts";
 
 async function open(name: string) {
   const document = new Doc();
@@ -16,7 +16,7 @@ async function open(name: string) {
 
 function countRecords(name: string): Promise<number> {
   return new Promise((resolve) => {
-    const opening = indexedDB.open(`collab:${name}`);
+    const opening = indexedDB.open(name);
     opening.addEventListener("success", () => {
       const count = opening.result.transaction("updates").objectStore("updates").count();
       count.addEventListener("success", () => {
@@ -54,7 +54,7 @@ it("is gone once deleted", async () => {
   const { text, cache } = await open("old");
   text.insert(0, "past");
   await cache.close();
-  await deleteDocumentCache("old");
+  await deleteCopy("old");
   const { document } = await open("old");
   expect(hasContent(document)).toBe(false);
 });

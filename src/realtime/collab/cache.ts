@@ -1,5 +1,15 @@
 import { IndexeddbPersistence } from "y-indexeddb";
-import { type Doc, applyUpdate, encodeStateAsUpdate, transact } from "yjs";
+import {
+  type Doc,
+  applyUpdate,
+  decodeSnapshot,
+  emptySnapshot,
+  encodeSnapshot,
+  encodeStateAsUpdate,
+  snapshot,
+  snapshotContainsUpdate,
+  transact,
+} from "yjs";
 import { createLogger } from "#src/services/log.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
@@ -7,7 +17,9 @@ import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
 const log = createLogger("CollabProvider");
 
 const UPDATES = "updates";
-const databaseName = (documentName: string) => `collab:${documentName}`;
+/** Beside the updates: single values by their keys. */
+const NOTES = "custom";
+const ON_SERVER = "on-server";
 
 interface CacheReports {
   onLoaded(): void;
@@ -17,16 +29,16 @@ interface CacheReports {
 
 /** The copy of a document on this machine, which keeps what was edited while the server was away. */
 export class DocumentCache {
-  private readonly documentName: string;
+  private readonly name: string;
   private readonly store: IndexeddbPersistence;
   /** Settles when the copy is in the document, or can't be. */
   private readonly loaded: Promise<unknown>;
 
   /** Throws when there is no place for a copy. */
-  constructor(documentName: string, document: Doc, reports: CacheReports) {
+  constructor(name: string, document: Doc, reports: CacheReports) {
     if (typeof indexedDB === "undefined") throw new Error("there is no IndexedDB here");
-    this.documentName = documentName;
-    this.store = new IndexeddbPersistence(databaseName(documentName), document);
+    this.name = name;
+    this.store = new IndexeddbPersistence(name, document);
     const opened = this.store._db.then(
       (database) => watch(database, reports),
       (error: unknown) => {
@@ -55,6 +67,18 @@ export class DocumentCache {
     }
   }
 
+  /** Notes that the server has the document as it is at this moment. */
+  async noteOnServer(): Promise<void> {
+    const { db, doc, synced } = this.store;
+    if (!db || !synced) return;
+    const state = encodeSnapshot(snapshot(doc));
+    try {
+      await answerTo(db.transaction(NOTES, "readwrite").objectStore(NOTES).put(state, ON_SERVER));
+    } catch (error) {
+      log.warn("the copy goes on as if the server lacked some of it:", error);
+    }
+  }
+
   /** Ends copying. What was edited before the copy had loaded still gets into it. */
   async close(): Promise<void> {
     if (!this.store.synced) await this.loaded;
@@ -78,9 +102,7 @@ export class DocumentCache {
       records.add(state);
       await completed(transaction);
       this.store._dbsize = 1;
-      log.info(
-        `IndexedDB compacted for ${this.documentName}: ${keys.length} updates → 1 (${state.length} bytes)`,
-      );
+      log.info(`IndexedDB compacted for ${this.name}: ${keys.length} updates → 1 (${state.length} bytes)`);
     } catch (error) {
       log.warn("IndexedDB compaction failed:", error);
     }
@@ -94,11 +116,30 @@ export function hasContent(document: Doc): boolean {
   );
 }
 
-/** Deletes the local copy, or leaves it to the browser when another window keeps it open for too long. */
-export async function deleteDocumentCache(documentName: string): Promise<void> {
+/** Whether the server has all that a copy holds, as far as the copy knows. */
+export async function isOnServer(name: string): Promise<boolean> {
+  const database = await answerTo(indexedDB.open(name));
+  try {
+    const stores = database.transaction([UPDATES, NOTES]);
+    const [updates, note] = await Promise.all([
+      answerTo<Uint8Array[]>(stores.objectStore(UPDATES).getAll()),
+      answerTo<Uint8Array | undefined>(stores.objectStore(NOTES).get(ON_SERVER)),
+    ]);
+    const known = note ? decodeSnapshot(note) : emptySnapshot;
+    return updates.every((update) => snapshotContainsUpdate(known, update));
+  } catch (error) {
+    log.warn("a copy that can't be read stays:", error);
+    return false;
+  } finally {
+    database.close();
+  }
+}
+
+/** Deletes a copy, or leaves it to the browser when another window keeps it open for too long. */
+export async function deleteCopy(name: string): Promise<void> {
   if (typeof indexedDB === "undefined") return;
   const deletion = new Promise<string>((resolve) => {
-    const request = indexedDB.deleteDatabase(databaseName(documentName));
+    const request = indexedDB.deleteDatabase(name);
     request.addEventListener("success", () => resolve("deleted"));
     request.addEventListener("error", () => {
       log.error("Failed to delete IndexedDB:", request.error);

@@ -7,6 +7,9 @@ export const COMPACT_FROM = 300;
 /** Another window may hold the local copy open while it is to be deleted. */
 export const BLOCKED_DELETION_MS = 3_000;
 
+/** Noting what the server has reads the whole document: once a pause is enough. */
+export const CONFIRMED_NOTE_DELAY_MS = 2_000;
+
 /** With one token: another refusal of the same token says nothing new. */
 export const AUTH_REBUILD_LIMIT = 1;
 export const SHUTDOWN_NOTICE_MS = 10_000;

@@ -1,6 +1,7 @@
 import { HocuspocusProvider } from "@hocuspocus/provider";
 import { Doc } from "yjs";
 import { DocumentCache, hasContent } from "./cache.ts";
+import { CONFIRMED_NOTE_DELAY_MS } from "./constants.ts";
 
 interface CopyReports {
   /** The copy is in the document, or there is none to wait for. */
@@ -17,16 +18,28 @@ export class LocalDocument {
   /** Whether changes survive this page. */
   isKept = false;
   private copy: DocumentCache | undefined;
+  /** Whether the server has all of it, from here or from others. */
+  private isOnServer = false;
+  private noteTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
     this.ydoc.on("update", (_update: Uint8Array, origin: unknown) => {
-      if (!(origin instanceof HocuspocusProvider)) this.hasUnsyncedEdits = true;
+      if (origin instanceof HocuspocusProvider) return this.noteSoon();
+      this.hasUnsyncedEdits = true;
+      this.isOnServer = false;
     });
   }
 
+  /** The server has every change made until now. */
+  confirm(): void {
+    this.hasUnsyncedEdits = false;
+    this.isOnServer = true;
+    this.noteSoon();
+  }
+
   /** Once. Throws when there is no place for a copy. */
-  keepCopy(documentName: string, { onReady, onProblem }: CopyReports): void {
-    this.copy ??= new DocumentCache(documentName, this.ydoc, {
+  keepCopy(name: string, { onReady, onProblem }: CopyReports): void {
+    this.copy ??= new DocumentCache(name, this.ydoc, {
       onLoaded: () => {
         if (this.isOver) return;
         this.isKept = true;
@@ -44,11 +57,26 @@ export class LocalDocument {
     await this.copy?.flush();
   }
 
-  end(): void {
+  /** Settles once the copy is complete. */
+  async end(): Promise<void> {
     if (this.isOver) return;
     this.isOver = true;
-    const { copy, ydoc } = this;
-    if (copy) void copy.close().finally(() => ydoc.destroy());
-    else ydoc.destroy();
+    clearTimeout(this.noteTimer);
+    try {
+      await this.noteOnServer();
+      await this.copy?.close();
+    } finally {
+      this.ydoc.destroy();
+    }
+  }
+
+  /** While somebody types, each letter is confirmed on its own. */
+  private noteSoon(): void {
+    clearTimeout(this.noteTimer);
+    this.noteTimer = setTimeout(() => void this.noteOnServer(), CONFIRMED_NOTE_DELAY_MS);
+  }
+
+  private async noteOnServer(): Promise<void> {
+    if (this.isOnServer) await this.copy?.noteOnServer();
   }
 }

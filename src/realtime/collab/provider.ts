@@ -9,7 +9,8 @@ import {
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isCollabCloseCode, isPermissionDeniedText } from "../collabCloseCodes.ts";
-import { deleteDocumentCache } from "./cache.ts";
+import { nameOfCopy } from "../collabCopies.ts";
+import { deleteCopy } from "./cache.ts";
 import { LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS } from "./constants.ts";
 import { Credentials } from "./credentials.ts";
 import { DocumentLink } from "./link.ts";
@@ -134,13 +135,17 @@ export class CollabProvider {
     if (this.attachProvider()) this.setupIndexedDB();
   }
 
-  /** Ends the connection. Changes that the server has not confirmed stay in the local copy. */
-  disconnect(): void {
+  /**
+   * Ends the connection. Changes that the server has not confirmed stay in the local copy; settles once they are
+   * there.
+   */
+  disconnect(): Promise<void> {
     this.endWaiting();
     this.destroyProviderOnly();
-    this.document.end();
+    const copied = this.document.end();
     this.offlineSince = 0;
     this.publish(initialState(this.document.ydoc, this.generation));
+    return copied;
   }
 
   /** Goes on after a disconnection, with the content of the local copy. */
@@ -170,12 +175,12 @@ export class CollabProvider {
     this.endWaiting();
     const isLatest = this.reloads.start();
     this.destroyProviderOnly();
-    this.document.end();
+    void this.document.end();
     this.offlineSince = 0;
     this.generation += 1;
     this.openNewDocument();
     this.showReconnecting();
-    await deleteDocumentCache(this.options.documentName);
+    await deleteCopy(this.nameOfCopy);
     if (!isLatest()) return;
     this.connect();
     if (this.link) this.showReconnecting();
@@ -190,7 +195,7 @@ export class CollabProvider {
       this.updateState({ status: CollabStatus.DISCONNECTED, forceCloseMessage: undefined });
       return this.forceRebuildProvider("manual");
     }
-    this.disconnect();
+    void this.disconnect();
     this.reconnect();
   }
 
@@ -347,7 +352,7 @@ export class CollabProvider {
         onAccepted: (scope) => this.handleAccepted(scope),
         onRefused: (reason) => this.handleRefusal(reason),
         onSynced: () => this.updateState({ status: CollabStatus.SYNCED }),
-        onConfirmed: () => void (this.document.hasUnsyncedEdits = false),
+        onConfirmed: () => this.document.confirm(),
         onLost: (closeCode) => this.handleLoss(closeCode),
         onStuck: () => this.recoverConnection("watchdog"),
         onMessage: (text) => this.handleStatelessMessage(text),
@@ -437,10 +442,9 @@ export class CollabProvider {
   }
 
   private setupIndexedDB(): void {
-    const { documentName, enableIndexedDB } = this.options;
-    if (enableIndexedDB === false) return this.updateState({ isCacheReady: true });
+    if (this.options.enableIndexedDB === false) return this.updateState({ isCacheReady: true });
     try {
-      this.document.keepCopy(documentName, {
+      this.document.keepCopy(this.nameOfCopy, {
         onReady: (hasCachedContent) => this.updateState({ isCacheReady: true, hasCachedContent }),
         onProblem: (idbError) => this.updateState({ idbError }),
       });
@@ -448,6 +452,10 @@ export class CollabProvider {
       log.warn("IndexedDB init failed, proceeding without cache:", error);
       this.updateState({ idbError: `IndexedDB init failed: ${describe(error)}`, isCacheReady: true });
     }
+  }
+
+  private get nameOfCopy(): string {
+    return nameOfCopy(this.options.documentName, this.options.user.id);
   }
 
   private showReconnecting(): void {

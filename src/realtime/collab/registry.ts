@@ -1,7 +1,7 @@
 import { apiService } from "#src/services/api.ts";
 import { delay, latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
-import { registerResetAction } from "#src/services/resets.ts";
+import { setDocumentCloser } from "../collabCopies.ts";
 import { describeCollabService, reportCollabService } from "../collabServices.ts";
 import { RELEASE_DELAY_MS, TOKEN_RETRY_MS } from "./constants.ts";
 import { CollabProvider } from "./provider.ts";
@@ -94,19 +94,19 @@ function closeSoon(key: string, entry: SharedCollabEntry): void {
   entry.releaseTimer = setTimeout(() => {
     if (entry.leases.size > 0 || entries.get(key) !== entry) return;
     if (entry.provider.mustStayOpen()) closeSoon(key, entry);
-    else close(key, entry);
+    else void close(key, entry);
   }, RELEASE_DELAY_MS);
 }
 
-function close(key: string, entry: SharedCollabEntry): void {
+function close(key: string, entry: SharedCollabEntry): Promise<void> {
   clearTimeout(entry.releaseTimer);
   entries.delete(key);
   for (const end of entry.endings) end();
-  entry.provider.disconnect();
   reportCollabService(key, null);
+  return entry.provider.disconnect();
 }
 
-registerResetAction("collab-documents", "reset", () => entries.forEach((entry, key) => close(key, entry)));
+setDocumentCloser(() => Promise.all([...entries].map(([key, entry]) => close(key, entry))));
 
 function handToken(entry: SharedCollabEntry, token: string): void {
   entry.token = token;

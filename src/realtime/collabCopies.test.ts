@@ -1,0 +1,33 @@
+import "fake-indexeddb/auto";
+import { expect, it } from "vitest";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { LocalDocument } from "./collab/localDocument.ts";
+import { nameOfCopy, setDocumentCloser } from "./collabCopies.ts";
+
+async function open(documentName: string, userId: string) {
+  const document = new LocalDocument();
+  await new Promise<void>((resolve) =>
+    document.keepCopy(nameOfCopy(documentName, userId), {
+      onReady: () => resolve(),
+      onProblem: (text) => expect.fail(text),
+    }),
+  );
+  return { document, text: document.ydoc.getText("body") };
+}
+
+it("keeps what a signed-out person has not sent, for them alone, and nothing else", async () => {
+  const sent = await open("sent", "ann");
+  sent.text.insert(0, "everybody has this");
+  sent.document.confirm();
+  const notes = await open("notes", "ann");
+  notes.text.insert(0, "known to the server");
+  notes.document.confirm();
+  notes.text.delete(0, 5); // a deletion alone is an edit, too
+  setDocumentCloser(() => Promise.all([sent.document.end(), notes.document.end()]));
+  await runAllResetActions("logout");
+  expect((await indexedDB.databases()).map(({ name }) => name)).toEqual([nameOfCopy("notes", "ann")]);
+
+  const others = await open("notes", "bob");
+  expect(others.text.toString()).toBe("");
+  expect((await open("notes", "ann")).text.toString()).toBe(" to the server");
+});

@@ -1,0 +1,37 @@
+import { registerResetAction } from "#src/services/resets.ts";
+
+/**
+ * The copies of collaborative documents on this machine, each in a database of its own. Part of every window from
+ * the start, and therefore without the document library.
+ */
+
+const PREFIX = "collab:";
+
+/** Each person has copies of their own: what one has not sent yet must never reach another's documents. */
+export const nameOfCopy = (documentName: string, userId: string): string =>
+  `${PREFIX}${documentName}@${userId}`;
+
+let closeDocuments: () => Promise<unknown> = async () => undefined;
+
+/** The documents say how those that are open are closed. */
+export function setDocumentCloser(close: typeof closeDocuments): void {
+  closeDocuments = close;
+}
+
+/** A copy that the server has goes with its user; one with edits that it lacks waits until they come back. */
+async function dropCopiesOnServer(): Promise<void> {
+  await closeDocuments();
+  const names = await listCopies();
+  if (names.length === 0) return;
+  const { deleteCopy, isOnServer } = await import("./collab/cache.ts");
+  const dropIfSent = async (name: string) => ((await isOnServer(name)) ? deleteCopy(name) : undefined);
+  await Promise.all(names.map(dropIfSent));
+}
+
+async function listCopies(): Promise<string[]> {
+  if (typeof indexedDB === "undefined") return [];
+  const databases = await indexedDB.databases();
+  return databases.flatMap(({ name }) => (name?.startsWith(PREFIX) ? [name] : []));
+}
+
+registerResetAction("collab-documents", "reset", dropCopiesOnServer);
