@@ -8,7 +8,7 @@ import {
 } from "#protocol/host/operations.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
-import type { Answer } from "./pages.ts";
+import { type Answer, NoHandlerError } from "./pages.ts";
 
 const CLASSES = { ...OPERATIONS, ...SCRIPT_OPERATIONS };
 
@@ -18,7 +18,7 @@ type Operation = (...args: unknown[]) => unknown;
 export function createAnswer(operations: HostOperations, log: Log): Answer {
   return async (channel, args) => {
     const found = findOperation(operations, channel);
-    if (!found) throw new Error(`The host has no handler for "${channel}".`);
+    if (!found) throw new NoHandlerError(channel);
     if (found.kind === "raw") return found.run(...args);
 
     const trace_id = randomBytes(6).toString("hex");

@@ -14,6 +14,12 @@ export interface Page {
 /** Answers a page's call with whatever the bridge's script expects for that channel. */
 export type Answer = (channel: string, args: unknown[]) => Promise<unknown>;
 
+export class NoHandlerError extends Error {
+  constructor(channel: string) {
+    super(`The host has no handler for "${channel}".`);
+  }
+}
+
 interface ConnectedPage extends Page {
   socket: WebSocket;
   channels: Set<string>;
@@ -66,9 +72,10 @@ function receive(page: ConnectedPage, answer: Answer, message: PageMessage) {
       page.channels.delete(message.channel);
       return;
     case "send":
-      answer(message.channel, message.args).catch((error) =>
-        console.warn(`[bridge] ${message.channel}`, error),
-      );
+      answer(message.channel, message.args).catch((error) => {
+        // a message is for whoever listens, and that may be nobody; a call wants an answer
+        if (!(error instanceof NoHandlerError)) console.warn(`[bridge] ${message.channel}`, error);
+      });
       return;
     case "call": {
       const { id } = message;
