@@ -5,7 +5,7 @@ const DURATION_MS = 2_000;
 /** How many operations of the host a page can call. */
 const measureBridge: Measure = async ({ norvane, browser }) => {
   const page = await browser.newPage();
-  await page.goto(norvane.newAddress());
+  await page.goto(norvane.address());
   const countCalls = (atOnce: number) =>
     page.evaluate(
       async ({ atOnce, duration }) => {

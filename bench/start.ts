@@ -22,7 +22,7 @@ async function openWindow({ norvane, browser }: Bench): Promise<{ time: number; 
   const startedAt = performance.now();
   const page = await context.newPage();
   page.on("request", (request) => request.resourceType() === "script" && scripts.push(request));
-  await page.goto(norvane.newAddress(), { waitUntil: "commit" });
+  await page.goto(norvane.address(), { waitUntil: "commit" });
   await firstScreen(page);
   const time = performance.now() - startedAt;
 

@@ -5,11 +5,10 @@ import { globSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, chromium } from "@playwright/test";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
-import { startTestInstance, type TestInstance } from "../host/testing.ts";
+import { type Norvane, startNorvane } from "../tests/startNorvane.ts";
 
 export interface Bench {
-  /** Host and backend as processes of their own, as in daily use. */
-  norvane: TestInstance;
+  norvane: Norvane;
   browser: Browser;
 }
 
@@ -19,7 +18,7 @@ export type Measure = (bench: Bench) => Promise<Record<string, string>>;
 const root = join(import.meta.dirname, "..");
 
 build();
-const norvane = await startTestInstance();
+const norvane = await startNorvane();
 const browser = await chromium.launch({ executablePath: findBrowser(process.env) ?? undefined });
 try {
   for (const file of globSync("bench/*.ts", { cwd: root }).sort()) {
@@ -29,7 +28,7 @@ try {
   }
 } finally {
   await browser.close();
-  await norvane.stop();
+  await norvane.close();
 }
 
 function build(): void {

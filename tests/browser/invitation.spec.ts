@@ -3,7 +3,7 @@ import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organizatio
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import type { TestPerson } from "../../backend/testing.ts";
 import { expect, test } from "./norvane.ts";
-import { type Norvane, startNorvane } from "./startNorvane.ts";
+import { type Norvane, startNorvane } from "../startNorvane.ts";
 
 type Window = { Norvane: NorvaneBridge };
 

@@ -1,5 +1,5 @@
 import { test as base } from "@playwright/test";
-import { type Norvane, startNorvane } from "./startNorvane.ts";
+import { type Norvane, startNorvane } from "../startNorvane.ts";
 
 export { expect } from "@playwright/test";
 
