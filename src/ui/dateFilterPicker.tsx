@@ -71,6 +71,7 @@ export function DateFilterPicker({ value, onChange, disabled = false, className 
       onChange={(event) => change({ [name]: event.target.value })}
       disabled={disabled}
       boxClassName="w-36"
+      className="[&::-webkit-calendar-picker-indicator]:opacity-60"
     />
   );
 

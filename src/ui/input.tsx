@@ -40,7 +40,7 @@ export function Input({
     <span
       className={cx(
         CONTROL_BOX,
-        "inline-flex w-full items-center gap-1.5 px-2 has-[input:disabled]:opacity-50",
+        "inline-flex w-full items-center gap-1.5 px-2 has-[input:disabled]:border-line-strong has-[input:disabled]:opacity-50",
         INPUT_SIZES[size],
         boxClassName,
       )}
@@ -96,7 +96,7 @@ export function Textarea({
 /** The box of everything that takes a value: the look of rest, hover, focus and error. */
 export const CONTROL_BOX =
   "rounded-control border border-line-strong bg-control text-foreground transition-[border-color,outline-color] duration-(--motion-fast) " +
-  "outline-2 -outline-offset-1 outline-transparent hover:border-muted " +
+  "outline-2 -outline-offset-1 outline-transparent hover:border-muted disabled:border-line-strong " +
   "focus-within:border-ring focus-within:outline-ring has-aria-invalid:border-danger aria-invalid:border-danger " +
   "has-aria-invalid:focus-within:outline-danger aria-invalid:focus-within:outline-danger";
 

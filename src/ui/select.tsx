@@ -78,7 +78,7 @@ export function Select<Value extends string>({
           "disabled:opacity-50 data-placeholder:text-faint",
           SIZES[size],
           quiet &&
-            "border-transparent bg-transparent not-disabled:hover:border-transparent not-disabled:hover:bg-hover",
+            "border-transparent bg-transparent disabled:border-transparent not-disabled:hover:border-transparent not-disabled:hover:bg-hover",
           className,
         )}
       >

@@ -43,8 +43,9 @@ export function Switch({
       disabled={disabled}
       onClick={toggle}
       className={cx(
-        "inline-flex shrink-0 items-center rounded-full p-0.5 transition-colors duration-(--motion-fast) disabled:opacity-50",
-        isOn ? "bg-primary" : "bg-line-strong",
+        "inline-flex shrink-0 items-center rounded-full p-0.5 transition-[background-color,filter] duration-(--motion-fast) disabled:opacity-50",
+        "not-disabled:hover:brightness-94 dark:not-disabled:hover:brightness-108",
+        isOn ? "bg-primary" : "bg-faint/75",
         size === "sm" ? "h-4 w-7" : "h-5 w-9",
         className,
       )}
