@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerResetAction } from "#src/services/resets.ts";
 import { readOnboardingRecord, removeOnboardingRecord, writeOnboardingRecord } from "./onboarding/record.ts";
 import type { OnboardingStep } from "./onboarding/steps.ts";
 
@@ -88,6 +89,10 @@ export const useNewUserOrganizationOnboardingStore = create<OnboardingState>()((
     clearRuntime: () => set(NOBODY),
   };
 });
+
+registerResetAction("onboarding", "reset", () =>
+  useNewUserOrganizationOnboardingStore.getState().clearRuntime(),
+);
 
 function normalizeUserId(userId: UserId): string | null {
   return userId === null || userId === undefined ? null : String(userId).trim() || null;

@@ -55,25 +55,13 @@ export function SidebarAuthInline() {
 
 /** Whoever didn't sign out themselves wonders why they are here. */
 function EndedSession() {
-  const { t } = useTranslation("common");
+  const { t } = useTranslation(["common", "organization"]);
   const reason = useAuthStore((state) => state.logoutReason);
-  if (!reason || !UNEXPECTED.has(reason)) return null;
-  return (
-    <StatusNotice
-      size="sm"
-      description={
-        reason === "session_revoked"
-          ? t("apiErrors.SESSION_REVOKED", "此设备已被退出登录，请重新登录")
-          : t("apiErrors.TOKEN_EXPIRED", "登录已过期，请重新登录")
-      }
-    />
-  );
+  if (!reason || reason === "manual") return null;
+  return <StatusNotice size="sm" description={t(REASONS[reason] ?? "apiErrors.TOKEN_EXPIRED")} />;
 }
 
-const UNEXPECTED = new Set<LogoutReason>([
-  "token_expired",
-  "session_revoked",
-  "token_refresh_failed",
-  "centrifugo_auth_failed",
-  "ws_auth_failed",
-]);
+const REASONS: Partial<Record<LogoutReason, string>> = {
+  session_revoked: "apiErrors.SESSION_REVOKED",
+  organization_removed_from_all: "organization:membership.removedFromAllTitle",
+};

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 import { type PaneStatus, terminalHost } from "./terminalHost.ts";
 
 interface PaneStatusRecord {
@@ -10,6 +11,8 @@ interface PaneStatusRecord {
 export const useTerminalPaneStatusStore = create<{ statuses: Readonly<Record<string, PaneStatusRecord>> }>()(
   () => ({ statuses: {} }),
 );
+
+registerStoreReset("terminal-pane-status", useTerminalPaneStatusStore);
 
 let isListening = false;
 

@@ -1,5 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
+import { message as messages } from "#src/ui/toast.tsx";
+import { registerResetAction } from "./resets.ts";
 
 /**
  * Messages for the overlay, which lies above every pane. While no overlay listens, messages are dropped and
@@ -48,3 +50,9 @@ function newRequestId(): string {
   if (typeof crypto?.randomUUID === "function") return crypto.randomUUID();
   return `confirm-${Date.now()}-${Math.random().toString(36).slice(2, 9).padEnd(7, "0")}`;
 }
+
+// they speak of the user's affairs, and their buttons lead there
+registerResetAction("messages", "reset", () => {
+  messages.destroy();
+  push({ type: "toast-control", action: "destroy-all" });
+});

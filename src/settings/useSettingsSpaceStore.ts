@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 
 export type SettingsRoute =
@@ -25,3 +26,5 @@ export const useSettingsSpaceStore = create<SettingsSpaceState>()((set) => ({
     useMainNavStore.getState().setCurrentTab("agent");
   },
 }));
+
+registerStoreReset("settings-route", useSettingsSpaceStore);

@@ -1,9 +1,11 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { accounts } from "#src/services/accountsPort.ts";
 import { withPersistSafety } from "#src/services/persist.ts";
 
 interface SpaceViewPrefsState {
-  lastUsedWorkspaceIdByOrganization: Readonly<Record<string, string>>;
+  /** By user and organisation: colleagues who share this computer each come back to their own. */
+  lastUsedWorkspaceIds: Readonly<Record<string, string>>;
   getLastUsedWorkspaceId(organizationId: string | null | undefined): string | undefined;
   rememberWorkspace(organizationId: string, workspaceId: string): void;
 }
@@ -12,20 +14,19 @@ interface SpaceViewPrefsState {
 export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
   persist(
     (set, get) => ({
-      lastUsedWorkspaceIdByOrganization: {},
+      lastUsedWorkspaceIds: {},
       getLastUsedWorkspaceId: (organizationId) =>
-        organizationId ? get().lastUsedWorkspaceIdByOrganization[organizationId] : undefined,
+        organizationId ? get().lastUsedWorkspaceIds[keyOf(organizationId)] : undefined,
       rememberWorkspace: (organizationId, workspaceId) =>
         set((state) => ({
-          lastUsedWorkspaceIdByOrganization: {
-            ...state.lastUsedWorkspaceIdByOrganization,
-            [organizationId]: workspaceId,
-          },
+          lastUsedWorkspaceIds: { ...state.lastUsedWorkspaceIds, [keyOf(organizationId)]: workspaceId },
         })),
     }),
     withPersistSafety<SpaceViewPrefsState, Partial<SpaceViewPrefsState>>({
       name: "norvane-space-view-prefs",
-      partialize: ({ lastUsedWorkspaceIdByOrganization }) => ({ lastUsedWorkspaceIdByOrganization }),
+      partialize: ({ lastUsedWorkspaceIds }) => ({ lastUsedWorkspaceIds }),
     }),
   ),
 );
+
+const keyOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;

@@ -1,4 +1,5 @@
 import type { ErrorBreadcrumb } from "#protocol/api/clientErrors.ts";
+import { registerResetAction } from "../resets.ts";
 import { redactDeep, withoutQuery } from "./redactDeep.ts";
 
 /**
@@ -26,6 +27,9 @@ export function addErrorBreadcrumb(
   });
   if (trail.length > TRAIL_LENGTH) trail.shift();
 }
+
+// the next user's reports tell nothing of the last one
+registerResetAction("error-breadcrumbs", "reset", () => void trail.splice(0));
 
 export const getBreadcrumbsSnapshot = (): ErrorBreadcrumb[] => [...trail];
 
