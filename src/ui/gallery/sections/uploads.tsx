@@ -37,7 +37,7 @@ export default function Uploads() {
             isOpen={isOpen}
             error="已存在同名组织"
             onClose={() => setIsOpen(false)}
-            onSubmit={() => undefined}
+            onSubmit={() => new Promise((resolve) => setTimeout(resolve, 1000))}
           />
         </Suspense>
       </Example>
