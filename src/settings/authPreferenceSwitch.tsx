@@ -1,14 +1,13 @@
 import { Monitor, Moon, Sun } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { resolveUiLanguage, type UiLanguage } from "#src/services/uiLanguage.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { useLanguagePreferenceStore } from "./useLanguagePreferenceStore.ts";
 
-const LANGUAGES = [
-  { id: "zh-CN", name: "简体中文" },
-  { id: "en-US", name: "English" },
-] as const;
+/** Two that most people read. Whoever works in another one finds that, too. */
+const LANGUAGES: UiLanguage[] = ["zh-CN", "en-US"];
 
 /** Language and appearance for people who are not signed in yet. */
 export default function AuthPreferenceSwitch() {
@@ -16,6 +15,8 @@ export default function AuthPreferenceSwitch() {
   const { preference, resolvedLanguage, setPreference } = useLanguagePreferenceStore();
   const { theme, setTheme } = useUIStore();
   const language = preference === "system" ? resolvedLanguage : preference;
+  const [own] = useState([resolveUiLanguage(language), resolveUiLanguage("system")]);
+  const languages = [...new Set([...LANGUAGES, ...own])];
   const themes = [
     { id: "light", name: t("sidebar.theme.light", "浅色"), icon: <Sun size={14} /> },
     { id: "dark", name: t("sidebar.theme.dark", "深色"), icon: <Moon size={14} /> },
@@ -24,9 +25,9 @@ export default function AuthPreferenceSwitch() {
   return (
     <div className="flex items-center gap-3">
       <div role="group" aria-label={t("sidebar.languageSwitch", "切换语言")} className="flex">
-        {LANGUAGES.map(({ id, name }) => (
+        {languages.map((id) => (
           <Toggle key={id} isPressed={id === language} onClick={() => void setPreference(id)}>
-            <span lang={id}>{name}</span>
+            <span lang={id}>{t(`sidebar.language.${id.replace("-", "")}`)}</span>
           </Toggle>
         ))}
       </div>
