@@ -123,7 +123,7 @@ export const PAGE_TEXTS: Record<Language, PageTexts> = {
     askAgain: "초대한 사람에게 다시 보내 달라고 요청하세요.",
   },
   de: {
-    invites: (inviter, organization) => `${inviter} lädt Sie in die Organisation „${organization}“ ein`,
+    invites: (inviter, organization) => `${inviter} lädt Sie zu „${organization}“ ein`,
     role: (role) => `Ihre Rolle: ${role}`,
     roles: { owner: "Inhaber", admin: "Administrator", editor: "Bearbeiter", viewer: "Betrachter" },
     expires: (date) => `Gültig bis ${date}`,
