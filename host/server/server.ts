@@ -8,18 +8,21 @@ export interface Answers {
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 }
 
+/** An upload lasts as long as the storage takes to receive it; by default a request would end after five minutes. */
+const TIME_LIMITS = { requestTimeout: 0, headersTimeout: 60_000 };
+
 /**
  * Listens on this machine alone, under both of its addresses: browsers try either for the pages' name, and
  * another program on the second one would be handed our cookie.
  */
 export async function listenOnLoopback(wantedPort: number, answersFor: (port: number) => Answers) {
-  const first = createServer();
+  const first = createServer(TIME_LIMITS);
   await listen(first, wantedPort, "127.0.0.1");
   const { port } = first.address() as AddressInfo;
   const answers = answersFor(port);
   attach(first, answers);
 
-  const second = createServer();
+  const second = createServer(TIME_LIMITS);
   attach(second, answers);
   await listen(second, port, "::1").catch((error) => {
     const hasNoSuchAddress = errorCode(error) !== "EADDRINUSE";
