@@ -3,7 +3,6 @@ import { useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { OnboardingStep } from "#src/accounts/onboardingStore.ts";
 import { Button } from "#src/ui/button.tsx";
-import { isFocusLost } from "#src/ui/focus.ts";
 
 /** The steps that the card counts. */
 const NUMBERED: readonly OnboardingStep[] = [
@@ -56,12 +55,15 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
   );
 }
 
-/** A new one with each step, so that the keyboard finds the way on. A menu or a field in use keeps the focus. */
+/** Where the focus stays: somebody types there, or is choosing. */
+const IN_USE = "input, textarea, [role=menu], [role=dialog]";
+
+/** A new one with each step, so that the keyboard finds the way on. */
 function ContinueButton({ isLast, onClick }: { isLast: boolean; onClick: () => void }) {
   const { t } = useTranslation("organization");
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (isFocusLost()) button.current?.focus();
+    if (!document.activeElement?.closest(IN_USE)) button.current?.focus();
   }, []);
   return (
     <Button ref={button} variant="primary" icon={isLast ? <Check size={14} /> : undefined} onClick={onClick}>
