@@ -60,7 +60,7 @@ function Toggle({ isPressed, label, onClick, children }: ToggleProps) {
       onClick={onClick}
       className={cx(
         "flex h-6 items-center rounded-control px-2 text-sm transition-colors",
-        isPressed ? "text-foreground" : "text-faint hover:text-foreground",
+        isPressed ? "text-foreground" : "text-faint hover:text-muted",
       )}
     >
       {children}
