@@ -110,7 +110,7 @@ export const UploadTaskRow = memo(function UploadTaskRow({ task }: { task: Uploa
             {task.fileName}
           </span>
           {task.instant && (
-            <span title="秒传" className="shrink-0 text-warning">
+            <span title={t("upload.instant", "秒传")} className="shrink-0 text-warning">
               <Zap size={12} />
             </span>
           )}
