@@ -1,7 +1,8 @@
 import i18n from "#src/services/i18n.ts";
-import { toast } from "#src/ui/toast.tsx";
+import { message, toast } from "#src/ui/toast.tsx";
 import type { Organization } from "../organization/normalize.ts";
 import { findOrganization } from "../organization/rules.ts";
+import { shownNameOf } from "../organizationName.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 import { log } from "./log.ts";
 
@@ -22,7 +23,7 @@ export function tellRemovedFromAll(): void {
 
 export function tellSwitch(kind: LossKind, lost: LostOrganization, fallback: Organization): void {
   const title = lossTitle(kind, lost.name);
-  const { name } = fallback;
+  const name = shownNameOf(i18n.t, fallback);
   const description =
     kind === "access_denied"
       ? i18n.t("organization:membership.accessDeniedAutoSwitch", "正在切换到「{{name}}」", { name })
@@ -36,6 +37,8 @@ export function tellSwitch(kind: LossKind, lost: LostOrganization, fallback: Org
     description,
     organizationId: lost.id,
   });
+  // it may still say that the user can go there
+  message.destroy(`membership-added-${lost.id}`);
   toast.warning(description, {
     id: `membership-removed-${lost.id}`,
     title,
@@ -59,7 +62,8 @@ export function recordBlocked(kind: LossKind, lost: LostOrganization): void {
   });
 }
 
-export function tellSwitchFailed({ id, name }: Organization): void {
+export function tellSwitchFailed(organization: Organization): void {
+  const name = shownNameOf(i18n.t, organization);
   const title = i18n.t("organization:membership.switchFailedTitle", "切换组织失败");
   const description = i18n.t(
     "organization:membership.switchFailedDesc",
@@ -67,7 +71,7 @@ export function tellSwitchFailed({ id, name }: Organization): void {
     { name },
   );
   toast.error(description, {
-    id: `membership-switch-failed-${id}`,
+    id: `membership-switch-failed-${organization.id}`,
     title,
     duration: DURATION_MS.switchFailed,
   });

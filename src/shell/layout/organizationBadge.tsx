@@ -1,9 +1,10 @@
 import { UserRound } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { shownNameOf } from "#src/accounts/organizationName.ts";
 import type { Organization } from "#src/accounts/organizationStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 
-/** An organisation's logo and name. The personal one goes by what it is to its owner, not by its stored name. */
+/** An organisation's logo and name. */
 export function OrganizationBadge({ organization }: { organization: Organization }) {
   const { t } = useTranslation("settings");
   const { id, name, type, icon, settings } = organization;
@@ -16,7 +17,7 @@ export function OrganizationBadge({ organization }: { organization: Organization
       ) : (
         <UserAvatar name={name} avatarUrl={logo} seed={id} size={18} className="rounded-sm text-2xs" />
       )}
-      <span className="truncate">{isPersonal ? t("teamSwitcher.personalLabel", "个人账号") : name}</span>
+      <span className="truncate">{shownNameOf(t, organization)}</span>
     </span>
   );
 }
