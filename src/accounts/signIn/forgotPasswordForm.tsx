@@ -2,6 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { authErrorMessage, useAuthStore } from "../authStore.ts";
+import { CODE_NOTICE_ID } from "../codeNotice.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";
@@ -24,7 +25,9 @@ export function ForgotPasswordForm({ onSwitchToLogin, onResetSuccess }: ForgotPa
     translate: t,
     extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
     onResetSuccess() {
-      toast.success(t("forgotForm.success.resetSuccess", "密码重置成功，请使用新密码登录"));
+      toast.success(t("forgotForm.success.resetSuccess", "密码重置成功，请使用新密码登录"), {
+        id: CODE_NOTICE_ID,
+      });
       onResetSuccess?.();
     },
     emailLoginEnabled: true,

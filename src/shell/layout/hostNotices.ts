@@ -1,11 +1,10 @@
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { CODE_NOTICE_ID } from "#src/accounts/codeNotice.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { message, toast } from "#src/ui/toast.tsx";
-
-const CODE_TOAST = "verification-code";
 
 /**
  * Shows what the host has to say, such as a verification code that the local backend cannot send by mail. It stays
@@ -14,7 +13,7 @@ const CODE_TOAST = "verification-code";
 export function followHostNotices(): () => void {
   const endNotices = norvane()?.notification?.onNotice?.(showNotice);
   const endAuth = useAuthStore.subscribe(({ authPhase }, before) => {
-    if (authPhase === "authenticated" && before.authPhase !== authPhase) message.destroy(CODE_TOAST);
+    if (authPhase === "authenticated" && before.authPhase !== authPhase) message.destroy(CODE_NOTICE_ID);
   });
   return () => {
     endNotices?.();
@@ -25,7 +24,7 @@ export function followHostNotices(): () => void {
 function showNotice({ title, body, code, invitation }: LocalNotice): void {
   if (invitation) return useInvitationLinkStore.getState().open(invitation);
   toast({
-    id: code && CODE_TOAST,
+    id: code && CODE_NOTICE_ID,
     title,
     description: body,
     duration: 0,
