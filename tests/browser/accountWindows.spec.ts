@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import { AUTH } from "#protocol/api/auth.ts";
-import { expect, test } from "./norvane.ts";
+import { expect, hasStarted, saveSession, test } from "./norvane.ts";
 
 type Window = { Norvane: NorvaneBridge };
 
@@ -19,29 +19,24 @@ test("a session reaches every window, outlives a restart and ends everywhere", a
   page,
   context,
 }) => {
-  const hasStarted = () => page.waitForFunction(() => !document.querySelector(".boot-screen"));
   await page.goto(norvane.address());
-  await hasStarted();
+  await hasStarted(page);
   const other = await context.newPage();
   await other.goto(new URL("/", page.url()).href);
 
-  const { access_token, refresh_token, user } = await norvane.backend.signUp();
-  await other.evaluate(
-    ([access, refresh, user]) =>
-      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
-    [access_token, refresh_token, user] as const,
-  );
+  const ada = await norvane.backend.signUp();
+  await saveSession(other, ada);
   await expect.poll(() => keptOrganizations(page)).toBe(1);
   await page.reload();
-  await hasStarted();
+  await hasStarted(page);
   await other.reload();
   expect(await isSignedIn(page)).toBe(true);
 
   // as from another device
-  await norvane.backend.request("POST", AUTH.LOGOUT, { token: access_token });
+  await norvane.backend.request("POST", AUTH.LOGOUT, { token: ada.token });
   await expect.poll(() => isSignedIn(other)).toBe(false);
   await expect.poll(() => keptOrganizations(page)).toBe(0);
   await page.reload();
-  await hasStarted();
+  await hasStarted(page);
   expect(await keptOrganizations(page)).toBe(0);
 });

@@ -1,11 +1,8 @@
 import type { Page } from "@playwright/test";
-import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import { expect, test } from "./norvane.ts";
+import { expect, openAs, test } from "./norvane.ts";
 
 /** The longest wait between two attempts, after a short interruption. */
 const COMES_BACK_MS = 15_000;
-
-type Window = { Norvane: NorvaneBridge };
 
 test("a window says when it is cut off, and comes back by itself with what it missed", async ({
   norvane,
@@ -13,14 +10,7 @@ test("a window says when it is cut off, and comes back by itself with what it mi
 }) => {
   const { backend, link } = norvane;
   const ada = await backend.signUp();
-  await page.goto(norvane.address());
-  await page.waitForFunction(() => !document.querySelector(".boot-screen"));
-  await page.evaluate(
-    ([access, refresh, user]) =>
-      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
-    [ada.access_token, ada.refresh_token, ada.user] as const,
-  );
-  await page.reload();
+  await openAs(ada, norvane, page);
 
   const indicator = page.getByRole("button", { name: /^连接状态/ });
   await indicator.click();

@@ -1,10 +1,7 @@
 import type { Page } from "@playwright/test";
 import { DEVICE_CONTROL_LIST, type AccountDeviceRecord } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
-import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import { expect, test } from "./norvane.ts";
-
-type Window = { Norvane: NorvaneBridge };
+import { expect, hasStarted, saveSession, test } from "./norvane.ts";
 
 test("a signed-in window makes a device with a workspace of it, which is gone with the last window", async ({
   norvane,
@@ -27,12 +24,8 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
 
   const first = await open();
   const second = await open();
-  await first.waitForFunction(() => !document.querySelector(".boot-screen"));
-  await second.evaluate(
-    ([access, refresh, user]) =>
-      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
-    [ada.access_token, ada.refresh_token, ada.user] as const,
-  );
+  await hasStarted(first);
+  await saveSession(second, ada);
   await second.reload();
   await expect.poll(presence).toEqual(["online"]);
   await expect.poll(workspaces).toEqual([true]);

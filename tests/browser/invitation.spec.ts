@@ -1,26 +1,11 @@
 import type { Page } from "@playwright/test";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
-import type { NorvaneBridge } from "#protocol/host/bridge.ts";
-import type { TestPerson } from "../../backend/testing.ts";
-import { expect, test } from "./norvane.ts";
-import { type Norvane, startNorvane } from "../startNorvane.ts";
-
-type Window = { Norvane: NorvaneBridge };
+import { startNorvane } from "../startNorvane.ts";
+import { expect, openAs, test } from "./norvane.ts";
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const tourTarget = (page: Page, name: string) =>
   page.locator(`[data-onboarding-target=new-user-organization-${name}]`);
-
-async function openAs({ access_token, refresh_token, user }: TestPerson, norvane: Norvane, page: Page) {
-  await page.goto(norvane.address());
-  await page.waitForFunction(() => !document.querySelector(".boot-screen"));
-  await page.evaluate(
-    ([access, refresh, user]) =>
-      (window as unknown as Window).Norvane.auth.save(access, refresh, { ...user }),
-    [access_token, refresh_token, user] as const,
-  );
-  await page.reload();
-}
 
 async function openMembers(page: Page, organization: string) {
   await tourTarget(page, "team-switcher").click();

@@ -1,4 +1,6 @@
-import { test as base } from "@playwright/test";
+import { type Page, test as base } from "@playwright/test";
+import type { NorvaneBridge } from "#protocol/host/bridge.ts";
+import type { TestPerson } from "../../backend/testing.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
 
 export { expect } from "@playwright/test";
@@ -12,3 +14,21 @@ export const test = base.extend<{ norvane: Norvane }>({
     await norvane.close();
   },
 });
+
+export const hasStarted = (page: Page) => page.waitForFunction(() => !document.querySelector(".boot-screen"));
+
+/** Gives the host the session of somebody who has signed in elsewhere. It tells its other windows. */
+export const saveSession = (page: Page, { access_token, refresh_token, user }: TestPerson) =>
+  page.evaluate(
+    ([access, refresh, user]) =>
+      (window as unknown as { Norvane: NorvaneBridge }).Norvane.auth.save(access, refresh, { ...user }),
+    [access_token, refresh_token, user] as const,
+  );
+
+/** The person's window, without the way through the sign-in. */
+export async function openAs(person: TestPerson, norvane: Norvane, page: Page): Promise<void> {
+  await page.goto(norvane.address());
+  await hasStarted(page);
+  await saveSession(page, person);
+  await page.reload();
+}
