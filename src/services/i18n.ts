@@ -32,6 +32,8 @@ const WORKBENCH_NAMESPACES = [
   "space",
   "kivdoc",
   "settings",
+  "profile",
+  "theme",
   "workspace",
   // messages that may come before any screen with these texts
   "chat",
