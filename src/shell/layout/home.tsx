@@ -56,8 +56,9 @@ function Workspace() {
       {workspace ? (
         <div className="min-w-0">
           <h2 className="truncate font-medium">{workspace.name}</h2>
-          <p className="truncate text-sm text-muted" title={workspace.working_dir}>
-            {workspace.working_dir}
+          {/* a long path loses its beginning: the folder's own name comes last */}
+          <p dir="rtl" className="truncate text-left text-sm text-muted" title={workspace.working_dir}>
+            <bdi dir="ltr">{workspace.working_dir}</bdi>
           </p>
         </div>
       ) : (
