@@ -13,9 +13,9 @@ export const REVIEW_EVERY = 2 * SECOND;
 /** Clients are asked for a renewed token this long before theirs runs out, and have as long to send it. */
 export const RENEWAL_TIME = MINUTE;
 
-/** Windows in the background speak rarely, but their browser answers pings. */
+/** Windows in the background speak rarely, but their browser answers pings, if need be after a large document. */
 export const PING_EVERY = 20 * SECOND;
-export const SILENCE_TIME = MINUTE;
+export const SILENCE_TIME = 2 * MINUTE;
 
 /** Open documents get this long to be put away when the server stops. */
 export const FAREWELL_TIME = SECOND / 2;

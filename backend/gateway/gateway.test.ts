@@ -254,6 +254,12 @@ describe("bad input", () => {
     expect(answerTo("new")?.type).toBe("presence.update.ok");
   });
 
+  it("goes on answering when a clock is set back", async () => {
+    const { client } = await connect(await backend.signUp());
+    backend.skip(-3_600_000);
+    expect((await client.request("presence.update", { session_id: null })).ok).toBe(true);
+  });
+
   it("answers what it doesn't know, and slows down who asks too much", async () => {
     const { client } = await connect(await backend.signUp());
     expect(await client.request("unheard.of")).toMatchObject({ error: { code: GATEWAY_ERROR.UNKNOWN_TYPE } });

@@ -6,9 +6,12 @@ export const KEPT_TIME = 7 * DAY;
 /** Events of a topic after which it is worth looking for old ones to drop. */
 export const TRIM_EVERY = 1_000;
 
-/** One page of a replay: the next request leaves room for other clients in between. */
+/**
+ * One page of a replay: the next request leaves room for other clients in between, and a slow link carries it
+ * before the client gives up waiting.
+ */
 export const PAGE_EVENTS = 2_000;
-export const PAGE_BYTES = 4 * 1024 * 1024;
+export const PAGE_BYTES = 1024 * 1024;
 
 /** Long enough to renew an expired token in between. */
 export const AUTH_TIME = 30 * SECOND;

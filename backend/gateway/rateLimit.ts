@@ -7,7 +7,8 @@ export function createRateLimit(now: () => number): () => boolean {
   let countedAt = now();
   return () => {
     const time = now();
-    const earned = ((time - countedAt) / SECOND) * MESSAGES_PER_SECOND;
+    // a clock that was set back takes nothing away
+    const earned = (Math.max(0, time - countedAt) / SECOND) * MESSAGES_PER_SECOND;
     allowance = Math.min(MESSAGE_BURST, allowance + earned);
     countedAt = time;
     if (allowance < 1) return false;

@@ -18,6 +18,11 @@ export const LONG_OFFLINE_MS = 30 * 60_000;
 /** An attempt that neither succeeds nor fails for this long is stuck. */
 export const WATCHDOG_MS = 15_000;
 
+/** A server that says nothing for so long is gone: everybody's presence is told more often than that. */
+export const SERVER_SILENCE_MS = 30_000;
+/** Until both sides have level documents: a large one is a single message, and slow links take long over it. */
+export const SERVER_SILENCE_AT_FIRST_MS = 120_000;
+
 /** Between the attempts to come back. A backend on the same machine is up again soon. */
 export const RECONNECTION = { delay: 500, minDelay: 500, factor: 1.5, maxDelay: 10_000, jitter: true };
 

@@ -1,7 +1,7 @@
 import { HocuspocusProvider } from "@hocuspocus/provider";
 import type { Doc } from "yjs";
 import { COLLAB_LANGUAGE } from "#protocol/collab.ts";
-import { RECONNECTION, WATCHDOG_MS } from "./constants.ts";
+import { RECONNECTION, SERVER_SILENCE_AT_FIRST_MS, SERVER_SILENCE_MS, WATCHDOG_MS } from "./constants.ts";
 import { type AwarenessState, type CollabPeer, type OwnPresence, parseAwarenessStates } from "./presence.ts";
 
 interface LinkOptions {
@@ -69,6 +69,7 @@ export class DocumentLink {
     });
     this.on<{ scope: string }>("authenticated", ({ scope }) => {
       this.stopWatchdog();
+      this.allowSilence(SERVER_SILENCE_AT_FIRST_MS);
       this.presence.startHeartbeat();
       events.onAccepted(scope);
     });
@@ -80,7 +81,9 @@ export class DocumentLink {
     this.on<{ reason: string }>("authenticationFailed", ({ reason }) => events.onRefused(reason));
     this.on("synced", () => events.onSynced());
     this.on<{ number: number }>("unsyncedChanges", ({ number }) => {
-      if (number === 0) events.onConfirmed();
+      if (number > 0) return;
+      this.allowSilence(SERVER_SILENCE_MS);
+      events.onConfirmed();
     });
     this.on<{ payload: string }>("stateless", ({ payload }) => events.onMessage(payload));
     this.on<{ states: AwarenessState[] }>("awarenessChange", ({ states }) =>
@@ -92,6 +95,11 @@ export class DocumentLink {
     this.provider.on(event, (data: Data) => {
       if (!this.isOver) react(data);
     });
+  }
+
+  /** After which the connection counts as dead. */
+  private allowSilence(messageReconnectTimeout: number): void {
+    this.provider.configuration.websocketProvider.setConfiguration({ messageReconnectTimeout });
   }
 
   private startWatchdog(): void {

@@ -92,6 +92,23 @@ describe("signing in", () => {
     expect(onAuthFailed).not.toHaveBeenCalled();
   });
 
+  it("takes the refusal of one organisation for nothing against the next", async () => {
+    let organizationId = "left";
+    server.answers["auth"] = ({ payload }) => {
+      if (payload["organization_id"] !== "left") return ok("auth");
+      organizationId = "entered";
+      void client.connect();
+      return refusal(GATEWAY_ERROR.ORGANIZATION_ACCESS_DENIED);
+    };
+    const onOrganizationAccessDenied = vi.fn();
+    const getAuth = () => ({ token: "token-1", organizationId });
+    const { client } = connect({ getAuth, onOrganizationAccessDenied });
+    await client.connect();
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(client.isConnected()).toBe(true);
+    expect(onOrganizationAccessDenied).not.toHaveBeenCalled();
+  });
+
   it("stays away after a revocation until there is another sign-in", async () => {
     let token = "token-1";
     const onAuthFailed = vi.fn();
@@ -137,10 +154,23 @@ describe("the link", () => {
     const onReconnected = vi.fn();
     client.onReconnectedEvent(onReconnected);
     await client.connect();
+    await vi.advanceTimersByTimeAsync(5_000);
     server.answers["ping"] = silence;
+    vi.setSystemTime(Date.now() - 3_600_000);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(server.sockets.length).toBeGreaterThan(1);
     expect(onReconnected).toHaveBeenCalled();
+  });
+
+  it("is kept while it delivers, however late the answer to a ping comes", async () => {
+    const { client } = connect();
+    await client.connect();
+    server.answers["ping"] = silence;
+    for (let count = 0; count < 10; count++) {
+      await vi.advanceTimersByTimeAsync(10_000);
+      server.event("t", `${count}-0`);
+    }
+    expect(server.sockets).toHaveLength(1);
   });
 
   it("is tried again when it never opens", async () => {
@@ -208,6 +238,15 @@ describe("answers", () => {
     for (const frame of ["{", "null", "[]", '"text"', '{"payload":{}}', new Uint8Array([1, 255]).buffer])
       server.socket.deliver(frame);
     expect(errors).toEqual(Array(6).fill("WS message parse failed"));
+
+    const request = client.request("do");
+    server.answers["do"] = ({ request_id }) => {
+      server.push({ type: "odd", event_id: 7, _topic: [], payload: null });
+      server.push({ type: "do.nak", request_id, payload: "no" });
+      return undefined;
+    };
+    expect(await request).toMatchObject({ ok: false, error: { code: "NAK" } });
+    expect(events.splice(0)).toEqual([{ type: "odd" }]);
 
     for (const id of ["2-0", "2-0", "1-0", "2-0"]) server.event("any", id);
     server.push({ type: "tick" });

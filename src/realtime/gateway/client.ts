@@ -110,7 +110,7 @@ export class WsGatewayClient {
     return this.engine?.sendResume(cursor) ?? notReadyResult();
   }
 
-  /** Where a first `sendResume` begins: the owner may have kept it over a reload of the page. */
+  /** From where the first connection catches up: the owner may have kept it since the window was last open. */
   setInitialLastEventId(id: string): void {
     this.initialLastEventId = id;
     this.engine?.setInitialLastEventId(id);

@@ -122,6 +122,7 @@ export class GatewayConnection {
 
   private async connect(): Promise<boolean> {
     this.needs.signIn.update();
+    if (!this.needs.signIn.context) return false;
     const epoch = ++this.epoch;
     this.needs.onStart();
     this.health.healthy = false;
@@ -191,6 +192,7 @@ export class GatewayConnection {
       const error = { code: "WS_NO_AUTH_CONTEXT", message: "No auth context provided" };
       return Promise.resolve(failure("req_no_auth", error));
     }
+    signIn.presented = signIn.given;
     const { token, organizationId, deviceCredential, device } = signIn.given;
     signIn.connectionKey = token;
     return channel.send(GATEWAY_MESSAGE.AUTH, {
@@ -203,6 +205,7 @@ export class GatewayConnection {
   }
 
   private handleRefusal(reply: GatewayResult): void {
+    if (this.needs.signIn.hasMovedOn) return this.lose("signed in anew meanwhile");
     const error = reply.ok ? { code: "WS_AUTH_FAILED", message: "Authentication failed" } : reply.error;
     switch (classifyAuthRefusal(error)) {
       case "authentication":

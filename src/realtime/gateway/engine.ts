@@ -94,6 +94,8 @@ export class GatewayEngine {
     const first = await this.channel.send(type, payload, options);
     if (!isStaleTimestamp(first)) return first;
     log.info("retrying request with fresh envelope after stale ts rejection: type=%s", type);
+    // perhaps it isn't the message that is old: after this the server goes by the clock as it was set
+    this.connection.health.probe();
     return this.channel.send(type, payload, options);
   }
 
@@ -107,7 +109,7 @@ export class GatewayEngine {
     return this.subscriptions.unsubscribe(topics, holder);
   }
 
-  async sendResume(cursor = this.ledger.lastEventId): Promise<GatewayResult> {
+  async sendResume(cursor = this.ledger.newest): Promise<GatewayResult> {
     if (!this.isConnected()) return notReadyResult();
     if (cursor === undefined)
       return { ok: true, type: GATEWAY_MESSAGE.RESUME_OK, requestId: "", payload: { replayed: 0 } };
@@ -120,7 +122,8 @@ export class GatewayEngine {
   }
 
   setInitialLastEventId(id: string): void {
-    this.ledger.lastEventId = id;
+    this.ledger.newest = id;
+    for (const topic of this.options.initialTopics ?? []) this.ledger.advance(topic, id);
   }
 
   // ---- What arrives
@@ -139,8 +142,8 @@ export class GatewayEngine {
     const json = readFrame(frame);
     if (json === undefined) return undefined;
     try {
-      const message: unknown = JSON.parse(json);
-      if (isRecord(message) && text(message["type"])) return message as unknown as GatewayMessage;
+      const message = readMessage(JSON.parse(json));
+      if (message) return message;
     } catch {
       // reported like every other frame that is no message
     }
@@ -170,7 +173,7 @@ export class GatewayEngine {
   }
 
   private async followResumeHint(): Promise<void> {
-    if (this.ledger.lastEventId === undefined) return;
+    if (this.ledger.newest === undefined) return;
     await delay(Math.random() * RESUME_HINT_SPREAD_MS);
     await this.sendResume();
   }
@@ -243,6 +246,14 @@ export class GatewayEngine {
       },
     };
   }
+}
+
+function readMessage(content: unknown): GatewayMessage | undefined {
+  if (!isRecord(content) || !text(content["type"])) return undefined;
+  for (const field of ["request_id", "event_id", "_topic"])
+    if (content[field] !== undefined && !text(content[field])) delete content[field];
+  if (content["payload"] !== undefined && !isRecord(content["payload"])) delete content["payload"];
+  return content as unknown as GatewayMessage;
 }
 
 function revocationError(payload: GatewayPayload = {}): GatewayError {

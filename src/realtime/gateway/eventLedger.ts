@@ -14,15 +14,11 @@ export class EventLedger {
   /** By topic: events that the application has yet to acknowledge. */
   private readonly unacknowledged = new Map<string, Set<string>>();
   private readonly recent = new RecentIds(RECENT_EVENT_ID_LIMIT);
-  private newest: string | undefined;
+  newest: string | undefined;
 
-  /** From where to resume everything that the connection hears. */
+  /** From where a connection without topics goes on. */
   get lastEventId(): string | undefined {
     return this.unacknowledged.size > 0 ? FIRST_EVENT_ID : this.newest;
-  }
-
-  set lastEventId(id: string | undefined) {
-    this.newest = id;
   }
 
   /** From where to catch a topic up; none before it was first subscribed. */

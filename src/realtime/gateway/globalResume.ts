@@ -1,11 +1,12 @@
-import { GATEWAY_ERROR, GATEWAY_MESSAGE } from "#protocol/gateway.ts";
+import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
 import { delay } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { logTelemetry } from "../telemetry.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
 import { RESUME_PAGE_DELAY_MS, RESUME_PAGE_LIMIT } from "./constants.ts";
+import { isLostPlace } from "./refusals.ts";
 import { readReplayedCount } from "./topicRecovery.ts";
-import type { GatewayError, GatewayResult } from "./types.ts";
+import type { GatewayResult } from "./types.ts";
 
 const log = createLogger("WsGatewayClient");
 
@@ -26,7 +27,11 @@ async function followPages(link: ConnectionLink, epoch: number, startedAt: numbe
   let reply = first;
   for (let page = 0; ; page++) {
     if (!link.isOpen(epoch)) return;
-    if (!reply.ok) return reportRefusal(link, reply.error);
+    if (!reply.ok) {
+      link.report(reply.error);
+      if (isLostPlace(reply)) link.options().onReplayGap?.(reply.error);
+      return;
+    }
     eventsReplayed += readReplayedCount(reply.payload);
     const next = reply.payload["next_cursor"];
     if (typeof next !== "string" || next === "") break;
@@ -39,11 +44,6 @@ async function followPages(link: ConnectionLink, epoch: number, startedAt: numbe
     reply = await link.send(GATEWAY_MESSAGE.RESUME, { cursor: next });
   }
   logTelemetry("gateway", "resume", { eventsReplayed, latencyMs: Date.now() - startedAt });
-}
-
-function reportRefusal(link: ConnectionLink, error: GatewayError): void {
-  link.report(error);
-  if (error.code === GATEWAY_ERROR.REPLAY_GAP) link.options().onReplayGap?.(error);
 }
 
 function reportOverflow(link: ConnectionLink): void {

@@ -16,7 +16,8 @@ interface HealthActions {
 
 /**
  * Notices a link that died without saying so, and keeps a quiet one open. A ping goes out when either side has
- * been silent for a while; its pong must come in time.
+ * been silent for a while; its pong must come in time, or at least something else. Times are those since the
+ * page opened, which no change of the clock moves.
  */
 export class HealthMonitor {
   /** A ping of this connection has been answered. */
@@ -33,7 +34,7 @@ export class HealthMonitor {
 
   start(): void {
     if (this.timer !== undefined) return;
-    this.lastInboundAt = this.lastOutboundAt = Date.now();
+    this.lastInboundAt = this.lastOutboundAt = performance.now();
     this.ping = undefined;
     this.timer = setInterval(() => this.check(), this.actions.options().healthCheckIntervalMs);
   }
@@ -45,11 +46,11 @@ export class HealthMonitor {
   }
 
   noteInbound(): void {
-    this.lastInboundAt = Date.now();
+    this.lastInboundAt = performance.now();
   }
 
   noteOutbound(): void {
-    this.lastOutboundAt = Date.now();
+    this.lastOutboundAt = performance.now();
   }
 
   /** True when the message answers the ping that is out. */
@@ -62,20 +63,24 @@ export class HealthMonitor {
 
   private check(): void {
     const { idleTimeoutMs, outboundPingIntervalMs } = this.actions.options();
-    const now = Date.now();
+    const now = performance.now();
     if (this.ping) {
-      if (now - this.ping.sentAt > idleTimeoutMs) this.actions.onDead("WS pong timeout, reconnecting");
+      // on a slow link the pong waits behind all that is on its way already
+      const heardAt = Math.max(this.ping.sentAt, this.lastInboundAt);
+      if (now - heardAt > idleTimeoutMs) this.actions.onDead("WS pong timeout, reconnecting");
       return;
     }
     const silentTowardsServer = now - this.lastOutboundAt >= outboundPingIntervalMs;
     const silentServer = now - this.lastInboundAt > idleTimeoutMs / 2;
     // a new connection is asked at once: only an answered ping lets the next interruption end quickly
-    if (!this.healthy || silentTowardsServer || silentServer) this.probe(now);
+    if (!this.healthy || silentTowardsServer || silentServer) this.probe();
   }
 
-  private probe(now: number): void {
+  /** Sends a ping now, unless one is out. The server also learns from it what this machine's clock says. */
+  probe(): void {
+    if (this.ping) return;
     const requestId = createId("ping");
-    this.ping = { requestId, sentAt: now };
+    this.ping = { requestId, sentAt: performance.now() };
     try {
       this.actions.sendPing(requestId);
       this.noteOutbound();

@@ -54,6 +54,11 @@ export function isDefinitiveRefusal({ error }: Failure): boolean {
   return DEFINITIVE_SUBSCRIBE_CODES.has(error.code);
 }
 
+/** What was missed can't be replayed, and would not be at the next connection either. */
+export function isLostPlace({ error }: Failure): boolean {
+  return error.code === GATEWAY_ERROR.REPLAY_GAP || error.code === GATEWAY_ERROR.CURSOR_INVALID;
+}
+
 export function isWorthRetrying(failure: Failure): boolean {
   return !isDefinitiveRefusal(failure) && failure.error.code !== GATEWAY_ERROR.SCHEMA_INVALID;
 }

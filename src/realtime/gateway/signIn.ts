@@ -11,6 +11,8 @@ export class SignIn {
   given: GatewayAuthContext | undefined;
   /** With what the server has said since. */
   context: GatewayAuthContext | undefined;
+  /** As whom the current connection asked to be let in. */
+  presented: GatewayAuthContext | undefined;
   /** The token that the current connection was made for. */
   connectionKey: string | undefined;
   /** Refused for good: the same sign-in would be refused again. */
@@ -38,6 +40,11 @@ export class SignIn {
     } catch {
       return "unavailable";
     }
+  }
+
+  /** Somebody else, or another organisation, since the server was asked: its refusal is not about them. */
+  get hasMovedOn(): boolean {
+    return !isSame(this.given, this.presented);
   }
 
   /** Notes the token for the connection that comes next. True when the present one was made for another. */
@@ -75,8 +82,7 @@ export class SignIn {
   }
 
   private adopt(next: GatewayAuthContext): void {
-    const isOther = next.token !== this.given?.token || next.organizationId !== this.given.organizationId;
-    if (isOther) this.failed = false;
+    if (!isSame(next, this.given)) this.failed = false;
     this.given = next;
     this.context = { ...this.context, ...next };
   }
@@ -86,4 +92,8 @@ export class SignIn {
     this.context.organizationIds = strings(ids);
     this.options().onOrganizationsChange?.(this.context.organizationIds);
   }
+}
+
+function isSame(one: GatewayAuthContext | undefined, other: GatewayAuthContext | undefined): boolean {
+  return one?.token === other?.token && one?.organizationId === other?.organizationId;
 }

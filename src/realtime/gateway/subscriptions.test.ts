@@ -223,6 +223,26 @@ it("resumes from the newest event where there are no topics, page after page", a
   expect(client.isConnected()).toBe(true);
 });
 
+it("goes on where the window stopped when it was last open, unless nobody knows that place", async () => {
+  server.answers["subscribe"] = () => ok("subscribe", { boundary_cursors: { own: "9-0" } });
+  server.answers["resume"] = ({ payload }) => {
+    if (!(payload["cursors"] as Record<string, string>)["own"]!.startsWith("5"))
+      return refusal(GATEWAY_ERROR.CURSOR_INVALID);
+    server.event("own", "6-0", { _delivery: "replay" });
+    return ok("resume", { replayed: 1 });
+  };
+  const onReplayGap = vi.fn();
+  for (const kept of ["5-0", "elsewhere"]) {
+    const client = server.connectClient({ initialTopics: ["own"], onReplayGap });
+    const heard = vi.fn();
+    client.addListener(heard);
+    client.setInitialLastEventId(kept);
+    expect(await client.connect()).toBe(true);
+    expect(heard).toHaveBeenCalledTimes(kept === "5-0" ? 1 : 0);
+  }
+  expect(onReplayGap).toHaveBeenCalledOnce();
+});
+
 it("follows the membership: topics that the server ended can be subscribed again", async () => {
   const { client } = await connect();
   await client.subscribe(["t"]);

@@ -1,16 +1,11 @@
-import {
-  GATEWAY_ERROR,
-  GATEWAY_MESSAGE,
-  type GatewayMessage,
-  type GatewayPayload,
-} from "#protocol/gateway.ts";
+import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
 import { delay } from "#src/services/flow.ts";
 import { logTelemetry } from "../telemetry.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
 import { CATCHUP_DEDUP_WINDOW, RELEASE_SLICE_MS, RESUME_PAGE_LIMIT } from "./constants.ts";
 import { compareEventIds } from "./eventIds.ts";
 import type { EventLedger } from "./eventLedger.ts";
-import { isTeardown, refusedTopics } from "./refusals.ts";
+import { isLostPlace, isTeardown, refusedTopics } from "./refusals.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
 import { isRecord } from "./values.ts";
 
@@ -175,7 +170,7 @@ export class TopicRecovery {
   ): Promise<string[] | "failed"> {
     const { code, message, details } = reply.error;
     logTelemetry("gateway", "cursor_catchup_failure", { code, topics: topics.length });
-    if (code === GATEWAY_ERROR.REPLAY_GAP) {
+    if (isLostPlace(reply)) {
       const named = refusedTopics(reply, topics);
       const lost = named.length > 0 ? named : topics;
       await this.skipGap(lost, {
