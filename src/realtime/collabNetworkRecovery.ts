@@ -37,7 +37,7 @@ async function requestRecovery(detail: Partial<StuckConnectingDetail>): Promise<
     const result = await network.recoverStack({
       reason: `collab_stuck_connecting:${documentName}:${watchdogTriggerCount}`,
     });
-    log.warn("recover-stack requested", { ...detail, ...result });
+    log.warn("recover-stack requested", { documentName, watchdogTriggerCount, ...result });
   } catch (error) {
     log.error("recover-stack failed:", error);
   }

@@ -99,6 +99,7 @@ class PresenceHeartbeat {
 
   private async send(target: string | null, reason: string): Promise<void> {
     const session = mask(target);
+    const action = target ? "set" : "clear";
     try {
       const gateway = this.sources.gateway();
       if (!gateway.isConnected()) {
@@ -106,10 +107,10 @@ class PresenceHeartbeat {
         return this.probeLater();
       }
       const result = await gateway.request(GATEWAY_MESSAGE.PRESENCE, { session_id: target });
-      if (result.ok) log.info(target ? "presence set" : "presence clear", { reason, session });
-      else log.warn("presence failed", { reason, session, error: result.error.code || result.type });
+      if (result.ok) log.info(`presence ${action}`, { reason, session });
+      else log.warn("presence failed", { reason, action, session, error: result.error.code || result.type });
     } catch (error) {
-      log.warn("presence request threw", { reason, session }, error);
+      log.warn("presence request threw", { reason, action, session }, error);
     }
   }
 

@@ -16,7 +16,8 @@ export function followGatewayRecovery(): () => void {
   async function recover(previous: ConnectionPhase): Promise<void> {
     const organizationId = accounts().organizationId();
     if (!organizationId || isRunning) return;
-    if (Date.now() - recoveredAt < RECOVERY_COOLDOWN_MS)
+    // a clock that was set back tells nothing of how long ago it was
+    if (Math.abs(Date.now() - recoveredAt) < RECOVERY_COOLDOWN_MS)
       return log.debug("skipping recovery (cooldown after successful recovery)");
 
     log.info(`Agent Gateway recovered (${previous} → ready), starting recovery`);

@@ -11,14 +11,14 @@ export function followFileDialogs() {
   const onBack = () => {
     if (!isOpen || document.visibilityState !== "visible") return;
     isOpen = false;
-    closedAt = Date.now();
+    closedAt = performance.now();
   };
   document.addEventListener("click", onClick, true);
   document.addEventListener("visibilitychange", onBack);
   window.addEventListener("focus", onBack);
   return {
     /** How long the return still takes; 0 when there is none. */
-    returnMs: () => Math.max(0, closedAt + FILE_DIALOG_RETURN_MS - Date.now()),
+    returnMs: () => Math.max(0, closedAt + FILE_DIALOG_RETURN_MS - performance.now()),
     end() {
       document.removeEventListener("click", onClick, true);
       document.removeEventListener("visibilitychange", onBack);
