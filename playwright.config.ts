@@ -9,6 +9,7 @@ export default defineConfig({
   reporter: "list",
   use: {
     launchOptions: { executablePath: findBrowser(process.env) ?? undefined },
+    locale: "zh-CN",
     viewport: { width: 1360, height: 880 },
     screenshot: "only-on-failure",
   },

@@ -5,3 +5,6 @@ afterEach(() => {
   cleanup();
   localStorage.clear();
 });
+
+// the texts that the tests look for
+Object.defineProperty(navigator, "languages", { value: ["zh-CN"], configurable: true });

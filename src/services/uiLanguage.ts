@@ -52,11 +52,12 @@ export function startLanguage(): UiLanguage {
   return normalizeUiLanguage(buildEnvironment.BUILD_UI_LANGUAGE) ?? resolveUiLanguage(readStoredPreference());
 }
 
-export function readStoredPreference(): string | null {
+/** Follows the computer until somebody chooses. */
+export function readStoredPreference(): string {
   try {
-    return globalThis.localStorage?.getItem(PERSIST_KEYS.i18n) ?? null;
+    return globalThis.localStorage?.getItem(PERSIST_KEYS.i18n) ?? "system";
   } catch {
-    return null;
+    return "system";
   }
 }
 
