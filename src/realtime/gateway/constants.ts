@@ -3,8 +3,8 @@ export const CLIENT_DEFAULTS = {
   connectTimeoutMs: 10_000,
   requestTimeoutMs: 30_000,
   /** Half of it without a word from the server makes the client ask; as long without an answer ends the link. */
-  idleTimeoutMs: 15_000,
-  healthCheckIntervalMs: 3_000,
+  idleTimeoutMs: 10_000,
+  healthCheckIntervalMs: 2_000,
   /** Below what proxies and routers allow a silent connection. */
   outboundPingIntervalMs: 20_000,
   reconnectMinDelayMs: 500,
