@@ -153,6 +153,32 @@ it("has on disk whatever it confirmed", async () => {
   expect(later.text()).toBe("confirmed");
 });
 
+it("confirms what was written offline once all of it is on disk, not the first of it", async () => {
+  const { owner, documentName } = await team();
+  const window = open(owner, documentName);
+  await synced(window);
+  const connection = window.provider.getProvider()!;
+  connection.disconnect();
+  await eventually(() => expect(window.state().status).toBe("disconnected"));
+  window.write("short");
+  window.write("long".repeat(1_000_000));
+  const crashed = new Promise<void>((resolve) =>
+    connection.on("unsyncedChanges", function confirm({ number }: { number: number }) {
+      if (number > 0) return;
+      connection.off("unsyncedChanges", confirm);
+      resolve(backend.crash());
+    }),
+  );
+  window.provider.reconnect();
+  await crashed;
+  const written = window.text();
+  await window.provider.disconnect();
+
+  const later = open(owner, documentName);
+  await synced(later);
+  expect(later.text().length).toBe(written.length);
+});
+
 it("renews tokens that run out, time and again, without ending the connection", async () => {
   const { owner, documentName } = await team();
   const { provider, state } = open(owner, documentName);

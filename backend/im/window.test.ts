@@ -62,7 +62,7 @@ test("the window hears its conversations and sees its people, also after an inte
   expect(people()).toEqual({ [ann.id]: 1 });
 
   im.unsubscribeSpace("s");
-  expect(people()).toEqual({});
+  await vi.waitFor(() => expect(people()).toEqual({}));
 
   // the next user of the window is none of them
   await runAllResetActions("logout");

@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { deleteCopy } from "./collab/cache.ts";
 import { LocalDocument } from "./collab/localDocument.ts";
 import { nameOfCopy, setDocumentCloser } from "./collabCopies.ts";
 
@@ -30,4 +31,16 @@ it("keeps what a signed-out person has not sent, for them alone, and nothing els
   const others = await open("notes", "bob");
   expect(others.text.toString()).toBe("");
   expect((await open("notes", "ann")).text.toString()).toBe(" to the server");
+});
+
+it("goes on in a new copy when another window deletes it", async () => {
+  const { document, text } = await open("shared", "ann");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  await deleteCopy(nameOfCopy("shared", "ann"));
+  text.insert(0, "typed since");
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(document.isKept).toBe(true));
+  await document.end();
+  expect((await open("shared", "ann")).text.toString()).toBe("typed since");
 });

@@ -9,6 +9,7 @@ async function open(name: string) {
   const cache = new DocumentCache(name, document, {
     onLoaded: resolve,
     onProblem: (text) => expect.fail(text),
+    onDeleted: () => expect.fail("deleted"),
   });
   await promise;
   return { document, cache, text: document.getText("body") };
@@ -44,7 +45,7 @@ it("puts many updates together without losing what another window adds meanwhile
 
 it("still takes what was typed before it had loaded, though it closes at once", async () => {
   const document = new Doc();
-  const cache = new DocumentCache("hasty", document, { onLoaded() {}, onProblem() {} });
+  const cache = new DocumentCache("hasty", document, { onLoaded() {}, onProblem() {}, onDeleted() {} });
   document.getText("body").insert(0, "typed");
   await cache.close();
   expect((await open("hasty")).text.toString()).toBe("typed");

@@ -25,6 +25,8 @@ interface CacheReports {
   onLoaded(): void;
   /** Without its local copy a document works on, but edits made offline live in the page alone. */
   onProblem(text: string): void;
+  /** Another window has deleted the copy. */
+  onDeleted(): void;
 }
 
 /** The copy of a document on this machine, which keeps what was edited while the server was away. */
@@ -40,7 +42,7 @@ export class DocumentCache {
     this.name = name;
     this.store = new IndexeddbPersistence(name, document);
     const opened = this.store._db.then(
-      (database) => watch(database, reports),
+      (database) => this.watch(database, reports),
       (error: unknown) => {
         log.error("IndexedDB sync failed:", error);
         reports.onLoaded();
@@ -107,6 +109,21 @@ export class DocumentCache {
       log.warn("IndexedDB compaction failed:", error);
     }
   }
+
+  private watch(database: IDBDatabase, { onProblem, onDeleted }: CacheReports): void {
+    database.addEventListener("error", (event) => {
+      log.error("IndexedDB write error:", event);
+      onProblem("IndexedDB write failed, local cache may be unavailable");
+    });
+    database.addEventListener("abort", (event) => {
+      log.error("IndexedDB transaction aborted:", event);
+      onProblem("IndexedDB transaction aborted, local cache may be unavailable");
+    });
+    database.addEventListener("versionchange", () => {
+      void this.store.destroy();
+      onDeleted();
+    });
+  }
 }
 
 /** Whether any of the document's lists, maps or texts holds something, also while no editor has asked for them. */
@@ -151,17 +168,6 @@ export async function deleteCopy(name: string): Promise<void> {
   });
   if ((await withTimeout(deletion, BLOCKED_DELETION_MS, "blocked")) === "blocked")
     log.warn("IndexedDB delete still blocked after 3s, proceeding anyway");
-}
-
-function watch(database: IDBDatabase, { onProblem }: CacheReports): void {
-  database.addEventListener("error", (event) => {
-    log.error("IndexedDB write error:", event);
-    onProblem("IndexedDB write failed, local cache may be unavailable");
-  });
-  database.addEventListener("abort", (event) => {
-    log.error("IndexedDB transaction aborted:", event);
-    onProblem("IndexedDB transaction aborted, local cache may be unavailable");
-  });
 }
 
 function answerTo<Result>(request: IDBRequest<Result>): Promise<Result> {

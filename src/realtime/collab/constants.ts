@@ -7,6 +7,12 @@ export const COMPACT_FROM = 300;
 /** Another window may hold the local copy open while it is to be deleted. */
 export const BLOCKED_DELETION_MS = 3_000;
 
+/**
+ * A window that starts a document over deletes the copy of all windows. By then the others know whether their
+ * own content is to be dropped, too.
+ */
+export const NEW_COPY_DELAY_MS = 5_000;
+
 /** Noting what the server has reads the whole document: once a pause is enough. */
 export const CONFIRMED_NOTE_DELAY_MS = 2_000;
 

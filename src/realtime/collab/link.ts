@@ -29,6 +29,8 @@ interface LinkEvents {
 
 /** How a socket ends that broke. */
 const ABNORMAL_CLOSURE = 1006;
+/** Of a socket that carries messages. */
+const OPEN = 1;
 
 /** One connection of a document to the server, which comes back by itself until it is ended. */
 export class DocumentLink {
@@ -44,6 +46,7 @@ export class DocumentLink {
     this.provider = new HocuspocusProvider({ ...RECONNECTION, ...connection });
     this.presence = presence;
     this.events = events;
+    this.leaveOfflineEditsToSynchronization();
     this.follow(document.clientID);
     presence.showOn(this.provider);
     this.startWatchdog();
@@ -60,6 +63,19 @@ export class DocumentLink {
     this.presence.hide();
     this.provider.disconnect();
     this.provider.destroy();
+  }
+
+  /**
+   * The library would also keep each edit made offline and send it again beside the synchronisation. The first
+   * answer to one of them would then look as if the server had everything.
+   */
+  private leaveOfflineEditsToSynchronization(): void {
+    const { provider } = this;
+    const send = provider.send.bind(provider);
+    provider.send = (message, content) => {
+      const isOpen = provider.configuration.websocketProvider.webSocket?.readyState === OPEN;
+      if (isOpen || !("update" in content)) send(message, content);
+    };
   }
 
   private follow(ownClientId: number): void {

@@ -1,7 +1,7 @@
 import { HocuspocusProvider } from "@hocuspocus/provider";
 import { Doc } from "yjs";
 import { DocumentCache, hasContent } from "./cache.ts";
-import { CONFIRMED_NOTE_DELAY_MS } from "./constants.ts";
+import { CONFIRMED_NOTE_DELAY_MS, NEW_COPY_DELAY_MS } from "./constants.ts";
 
 interface CopyReports {
   /** The copy is in the document, or there is none to wait for. */
@@ -38,7 +38,8 @@ export class LocalDocument {
   }
 
   /** Once. Throws when there is no place for a copy. */
-  keepCopy(name: string, { onReady, onProblem }: CopyReports): void {
+  keepCopy(name: string, reports: CopyReports): void {
+    const { onReady, onProblem } = reports;
     this.copy ??= new DocumentCache(name, this.ydoc, {
       onLoaded: () => {
         if (this.isOver) return;
@@ -49,6 +50,11 @@ export class LocalDocument {
         if (this.isOver) return;
         this.isKept = false;
         onProblem(text);
+      },
+      onDeleted: () => {
+        this.copy = undefined;
+        this.isKept = false;
+        setTimeout(() => void (this.isOver || this.keepCopy(name, reports)), NEW_COPY_DELAY_MS);
       },
     });
   }

@@ -14,10 +14,10 @@ it("still shows who is there while a member list subscribes anew, and nobody onc
   useSpacePresenceStore.getState().addSpaceConnection("s", "ann");
   spaces.release("s");
   spaces.acquire("s");
-  vi.advanceTimersByTime(10_000);
+  vi.runAllTimers();
   expect(online()).toEqual(["ann"]);
   spaces.release("s");
-  vi.advanceTimersByTime(10_000);
+  vi.runAllTimers();
   expect(online()).toEqual([]);
   vi.useRealTimers();
 });

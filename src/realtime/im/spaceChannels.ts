@@ -1,6 +1,5 @@
 import type { Centrifuge, Subscription } from "centrifuge";
 import { IM_CHANNEL } from "#protocol/im.ts";
-import { PRESENCE_RESET_MS } from "./constants.ts";
 import { log } from "./log.ts";
 import { followRefusals } from "./refusals.ts";
 import { useSpacePresenceStore } from "./spacePresence.ts";
@@ -26,10 +25,10 @@ export class SpaceChannels {
     if (!entry || --entry.count > 0) return;
     this.entries.delete(spaceId);
     this.client.removeSubscription(entry.subscription);
-    // Nobody keeps it up to date any more, unless a member list only subscribes anew, as after an interruption.
+    // nobody keeps it up to date any more, unless a member list only subscribes anew, as after an interruption
     setTimeout(() => {
       if (!this.entries.has(spaceId)) useSpacePresenceStore.getState().setSpacePresenceBulk(spaceId, {});
-    }, PRESENCE_RESET_MS);
+    });
   }
 
   private create(spaceId: string): Subscription {
