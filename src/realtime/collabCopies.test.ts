@@ -19,14 +19,20 @@ async function open(documentName: string, userId: string) {
 it("keeps what a signed-out person has not sent, for them alone, and nothing else", async () => {
   const sent = await open("sent", "ann");
   sent.text.insert(0, "everybody has this");
-  sent.document.confirm();
+  sent.document.confirm({ isStored: true });
   const notes = await open("notes", "ann");
   notes.text.insert(0, "known to the server");
-  notes.document.confirm();
+  notes.document.confirm({ isStored: true });
   notes.text.delete(0, 5); // a deletion alone is an edit, too
-  setDocumentCloser(() => Promise.all([sent.document.end(), notes.document.end()]));
+  const unstored = await open("unstored", "ann");
+  unstored.text.insert(0, "the server's disk is full");
+  unstored.document.confirm({ isStored: false });
+  setDocumentCloser(() => Promise.all([sent, notes, unstored].map(({ document }) => document.end())));
   await runAllResetActions("logout");
-  expect((await indexedDB.databases()).map(({ name }) => name)).toEqual([nameOfCopy("notes", "ann")]);
+  expect((await indexedDB.databases()).map(({ name }) => name)).toEqual([
+    nameOfCopy("notes", "ann"),
+    nameOfCopy("unstored", "ann"),
+  ]);
 
   const others = await open("notes", "bob");
   expect(others.text.toString()).toBe("");

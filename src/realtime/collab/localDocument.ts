@@ -30,10 +30,10 @@ export class LocalDocument {
     });
   }
 
-  /** The server has every change made until now. */
-  confirm(): void {
+  /** The server has every change made until now, though perhaps on no disk. */
+  confirm({ isStored }: { isStored: boolean }): void {
     this.hasUnsyncedEdits = false;
-    this.isOnServer = true;
+    this.isOnServer = isStored;
     this.noteSoon();
   }
 

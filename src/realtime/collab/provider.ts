@@ -296,14 +296,19 @@ export class CollabProvider {
         this.noteStoreFailed(message.message);
         break;
       case COLLAB_MESSAGE.STORE_RECOVERED:
-        this.updateState({ storeFailed: false });
+        this.noteStored(true);
         break;
     }
     this.statelessListeners.tell(message);
   }
 
+  private noteStored(isStored: boolean): void {
+    this.updateState({ storeFailed: !isStored });
+    if (!this.document.hasUnsyncedEdits) this.document.confirm({ isStored });
+  }
+
   private noteStoreFailed(text: unknown): void {
-    this.updateState({ storeFailed: true });
+    this.noteStored(false);
     if (typeof text !== "string" || !text) return;
     tellOwner("onStoreFailed callback error:", () => this.options.onStoreFailed?.(text));
   }
@@ -352,7 +357,7 @@ export class CollabProvider {
         onAccepted: (scope) => this.handleAccepted(scope),
         onRefused: (reason) => this.handleRefusal(reason),
         onSynced: () => this.updateState({ status: CollabStatus.SYNCED }),
-        onConfirmed: () => this.document.confirm(),
+        onConfirmed: () => this.document.confirm({ isStored: !this.state.storeFailed }),
         onLost: (closeCode) => this.handleLoss(closeCode),
         onStuck: () => this.recoverConnection("watchdog"),
         onMessage: (text) => this.handleStatelessMessage(text),
