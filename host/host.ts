@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { WebSocketServer } from "ws";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { createAnswer } from "./bridge/answer.ts";
-import { createConnectedPages } from "./bridge/pages.ts";
+import { createConnectedPages } from "./bridge/connectedPages.ts";
 import { createLog } from "./core/log.ts";
 import { createOperations } from "./operations.ts";
 import { createGuard, type Guard } from "./server/guard.ts";

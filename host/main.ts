@@ -4,7 +4,7 @@ import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
-import type { HostRequest } from "./launcher/services.ts";
+import type { HostRequest } from "./launcher/programs.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 
 const root = join(import.meta.dirname, "..");

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { HostOperations } from "#protocol/host/operations.ts";
-import type { Page } from "./bridge/pages.ts";
+import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
 import { safeName } from "./files/safeName.ts";

@@ -5,7 +5,7 @@ import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
-import type { ConnectedPages } from "./bridge/pages.ts";
+import type { ConnectedPages } from "./bridge/connectedPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";

@@ -5,15 +5,15 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
+import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
 import { dataFolder } from "../host/launcher/dataFolder.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
-import { buildPagesWhenNeeded } from "../host/launcher/pages.ts";
+import { type HostRequest, type Programs, startPrograms } from "../host/launcher/programs.ts";
 import {
   announceInstance,
   showRunningInstance,
   showStartingInstance,
 } from "../host/launcher/runningInstance.ts";
-import { type HostRequest, type Services, startServices } from "../host/launcher/services.ts";
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
@@ -30,15 +30,15 @@ try {
   const running = await showRunningInstance(dataDir);
   if (running) leaveTo(running);
   if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
-  await run(await startServicesOrLeave());
+  await run(await startProgramsOrLeave());
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);
 }
 
-async function startServicesOrLeave(): Promise<Services> {
+async function startProgramsOrLeave(): Promise<Programs> {
   try {
-    return await startServices({
+    return await startPrograms({
       dataDir,
       port: Number(settings.NORVANE_PORT || SETTINGS.NORVANE_PORT),
       backendPort: settings.NORVANE_API_BASE_URL
@@ -54,29 +54,29 @@ async function startServicesOrLeave(): Promise<Services> {
   }
 }
 
-async function run(services: Services) {
-  const withdraw = await announceInstance(dataDir, { ...services, hasWindow: browser !== null });
+async function run(programs: Programs) {
+  const withdraw = await announceInstance(dataDir, { ...programs, hasWindow: browser !== null });
   let isEnding = false;
   const end = async (code: number) => {
     if (isEnding) return;
     isEnding = true;
     await withdraw();
     await windows?.close();
-    await services.stop();
+    await programs.stop();
     process.exit(code);
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
-  services.failed.catch((error: Error) => {
+  programs.failed.catch((error: Error) => {
     console.error(error.message);
     return end(1);
   });
 
   if (browser) {
-    const { origin, secret } = services;
+    const { origin, secret } = programs;
     const profile = join(dataDir, "browser");
     windows = await openWindows({ browser, origin, secret, profile, onAllClosed: () => end(0) });
   } else {
-    console.log(`Norvane is open at ${launchAddress(services.secret, services.port)}`);
+    console.log(`Norvane is open at ${launchAddress(programs.secret, programs.port)}`);
   }
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ConnectedPages, Page } from "../bridge/pages.ts";
+import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { createAuth } from "./auth.ts";
 import { createCredentials, type Credentials } from "./credentials.ts";
 import { createRefreshSession } from "./refresh.ts";

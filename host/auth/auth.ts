@@ -1,5 +1,5 @@
 import type { AuthChange, AuthOperations, SaveResult } from "#protocol/host/auth.ts";
-import type { ConnectedPages, Page } from "../bridge/pages.ts";
+import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Credentials, CredentialStore } from "./credentials.ts";
 import type { RefreshSession } from "./refresh.ts";

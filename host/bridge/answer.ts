@@ -8,7 +8,7 @@ import {
 } from "#protocol/host/operations.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
-import { type Answer, NoHandlerError } from "./pages.ts";
+import { type Answer, NoHandlerError } from "./connectedPages.ts";
 
 const CLASSES = { ...OPERATIONS, ...SCRIPT_OPERATIONS };
 

@@ -28,7 +28,7 @@ export async function openWindows({ browser, origin, secret, profile, onAllClose
   const devtools = createDevtools(main.stdio[3] as Writable, main.stdio[4] as Readable);
 
   await Promise.race([handOverCookie(devtools, origin, secret), failed(main)]);
-  await watchPages(devtools, () => main.kill());
+  await endWithLastPage(devtools, () => main.kill());
   void ended.then(onAllClosed);
   const open = (path: string) => openInRunningBrowser(browser, [...flags, `--app=${origin}${path}`]);
   open("/");
@@ -98,7 +98,7 @@ async function openPages(devtools: Devtools): Promise<PageTarget[]> {
 }
 
 /** A browser that was started without a window does not end with its last one by itself. */
-async function watchPages(devtools: Devtools, end: () => void) {
+async function endWithLastPage(devtools: Devtools, end: () => void) {
   devtools.on("Target.targetDestroyed", () => {
     openPages(devtools).then(
       (pages) => pages.length === 0 && end(),

@@ -8,7 +8,7 @@ import { errorCode } from "../core/failure.ts";
 import { newSecret } from "../server/guard.ts";
 import { supervise } from "./supervisor.ts";
 
-export interface ServicesOptions {
+export interface ProgramsOptions {
   dataDir: string;
   port: number;
   /** Nothing when the pages use a backend that runs elsewhere. */
@@ -26,7 +26,7 @@ const ROOT = join(import.meta.dirname, "../..");
 const START_TIME_LIMIT_MS = 30_000;
 
 /** Starts backend and host side by side and resolves once both answer. */
-export async function startServices({ dataDir, port, backendPort, environment, onRequest }: ServicesOptions) {
+export async function startPrograms({ dataDir, port, backendPort, environment, onRequest }: ProgramsOptions) {
   await needFreePort(port, "NORVANE_PORT");
   if (backendPort !== null) await needFreePort(backendPort, "NORVANE_BACKEND_PORT");
 
@@ -71,7 +71,7 @@ export async function startServices({ dataDir, port, backendPort, environment, o
   return { origin: `http://${PAGES_HOST}:${port}`, port, secret, failed, stop };
 }
 
-export type Services = Awaited<ReturnType<typeof startServices>>;
+export type Programs = Awaited<ReturnType<typeof startPrograms>>;
 
 async function needFreePort(port: number, setting: string) {
   const probe = createServer();
