@@ -1,6 +1,7 @@
 import { rm } from "node:fs/promises";
 import type { StoredUser } from "#protocol/host/auth.ts";
 import { readJson, writePrivately } from "../core/files.ts";
+import { createQueues } from "../core/queue.ts";
 
 export interface Credentials {
   accessToken: string;
@@ -17,7 +18,7 @@ const MAX_RETIRED = 50;
  */
 export function createCredentials(file: string) {
   let held: Promise<Credentials | null> | undefined;
-  let queue: Promise<unknown> = Promise.resolve();
+  const enqueue = createQueues();
   const retired = new Map<string, Retirement>();
 
   const read = () => (held ??= readJson<Credentials>(file));
@@ -27,11 +28,7 @@ export function createCredentials(file: string) {
     whyRetired: (accessToken: string) => retired.get(accessToken),
 
     /** Runs one change after the other, so that each decides on what the last one left. */
-    exclusively<Result>(change: () => Promise<Result>): Promise<Result> {
-      const result = queue.then(change);
-      queue = result.catch(() => undefined);
-      return result;
-    },
+    exclusively: <Result>(change: () => Promise<Result>) => enqueue(file, change),
 
     /** What counts from now on, whatever is on disk. */
     async hold(next: Credentials | null) {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { readdir, realpath, rm, stat } from "node:fs/promises";
 import { join, posix, relative, resolve, sep } from "node:path";
 import type { CheckpointCommit, CheckpointOperations, CheckpointPolicy } from "#protocol/host/checkpoint.ts";
-import { messageOf } from "../core/failure.ts";
+import { attempt } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import { readDifferences, summarizeDifferences } from "./differences.ts";
 import { type Git, type GitFolders, lines, list, text } from "./git.ts";
@@ -22,19 +22,12 @@ const KEEP_LOOSE_STATES = "90.days.ago";
 export function createCheckpoints(root: string, dataDir: string): CheckpointOperations {
   const enqueue = createQueues();
 
-  /** Runs a task on the folder's repository; the answer says itself whether it succeeded. */
-  async function on<Result extends object>(
-    folder: string,
-    task: (git: Git, at: GitFolders) => Promise<Result>,
-  ) {
-    try {
+  /** Runs a task on the folder's repository. */
+  const on = <Result extends object>(folder: string, task: (git: Git, at: GitFolders) => Promise<Result>) =>
+    attempt(async () => {
       const at = await locate(folder);
-      const result = await enqueue(at.repository, async () => task(await openRepository(at), at));
-      return { success: true, ...result };
-    } catch (error) {
-      return { success: false, error: messageOf(error) };
-    }
-  }
+      return enqueue(at.repository, async () => task(await openRepository(at), at));
+    });
 
   async function locate(folder: string): Promise<GitFolders> {
     const real = await realpath(folder);

@@ -11,6 +11,15 @@ export class HostFailure extends Error {
   }
 }
 
+/** For operations whose answer says itself whether they succeeded. */
+export async function attempt<Result extends object>(task: () => Promise<Result>) {
+  try {
+    return { success: true, ...(await task()) };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
 export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The system's word for what went wrong, such as "ENOENT". */

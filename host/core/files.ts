@@ -10,6 +10,13 @@ export function isInside(folder: string, path: string): boolean {
   return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === path);
 }
 
+export async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
 const draftName = (mark: string) => `.norvane-${mark}.tmp`;
 
 /** Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. */
@@ -52,7 +59,7 @@ export async function writePrivately(path: string, value: unknown) {
   await writeAtomically(path, JSON.stringify(value), 0o600);
 }
 
-export async function makePrivateFolder(folder: string) {
+async function makePrivateFolder(folder: string) {
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await chmod(folder, 0o700);
 }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { AgentEngineOperations, HostTurnState } from "#protocol/host/agentEngine.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
-import { messageOf } from "../core/failure.ts";
+import { attempt } from "../core/failure.ts";
 import { removeFolder } from "../core/files.ts";
 import { safeName } from "../files/safeName.ts";
 
@@ -44,14 +44,10 @@ export function createAgentEngine(folder: string) {
     // nothing is cached without an engine
     invalidateAgentConfigCache: async () => ({ success: true }),
 
-    async resetAccountSync({ userId, organizationId }) {
-      try {
-        const clearedFiles = await removeFolder(join(folder, safeName(userId), safeName(organizationId)));
-        return { success: true, clearedFiles };
-      } catch (error) {
-        return { success: false, error: messageOf(error) };
-      }
-    },
+    resetAccountSync: ({ userId, organizationId }) =>
+      attempt(async () => ({
+        clearedFiles: await removeFolder(join(folder, safeName(userId), safeName(organizationId))),
+      })),
   };
 
   return {

@@ -1,4 +1,4 @@
-import { access, mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, parse, sep } from "node:path";
 import type {
@@ -9,6 +9,7 @@ import type {
   FolderListing,
 } from "#protocol/host/fileDialog.ts";
 import { HostFailure } from "../core/failure.ts";
+import { isFolder } from "../core/files.ts";
 import type { Grants } from "./grants.ts";
 import { userFolder } from "./userFolders.ts";
 
@@ -16,11 +17,7 @@ import { userFolder } from "./userFolders.ts";
 export function createFileDialog(grants: Grants, agentFolders: string): FileDialogOperations {
   return {
     async open({ directory = "home", path = "" }): Promise<DialogStart> {
-      const wanted = isAbsolute(path)
-        ? dirname(path)
-        : directory === "home"
-          ? homedir()
-          : userFolder(directory);
+      const wanted = isAbsolute(path) ? dirname(path) : userFolder(directory);
       const places = await findPlaces(agentFolders);
       return {
         folder: (await isFolder(wanted)) ? wanted : homedir(),
@@ -82,10 +79,8 @@ async function describe(folder: string, name: string): Promise<FolderEntry | nul
 }
 
 async function findPlaces(agentFolders: string): Promise<DialogPlace[]> {
-  const home = homedir();
   const places: DialogPlace[] = [
-    { kind: "home", name: basename(home), path: home },
-    ...(["desktop", "documents", "downloads"] as const).map((kind) => {
+    ...(["home", "desktop", "documents", "downloads"] as const).map((kind) => {
       const path = userFolder(kind);
       return { kind, name: basename(path), path };
     }),
@@ -99,24 +94,9 @@ async function findPlaces(agentFolders: string): Promise<DialogPlace[]> {
 async function findDrives(): Promise<DialogPlace[]> {
   const drive = (path: string): DialogPlace => ({ kind: "drive", name: basename(path) || path, path });
   if (process.platform === "win32") {
-    const letters = Array.from("ABCDEFGHIJKLMNOPQRSTUVWXYZ", (letter) => `${letter}:\\`);
-    const exist = await Promise.all(letters.map(canReach));
-    return letters.filter((_, index) => exist[index]).map(drive);
+    return Array.from("ABCDEFGHIJKLMNOPQRSTUVWXYZ", (letter) => drive(`${letter}:\\`));
   }
   const mounts = process.platform === "darwin" ? "/Volumes" : join("/media", basename(homedir()));
   const names = await readdir(mounts).catch(() => []);
   return [drive("/"), ...names.map((name) => drive(join(mounts, name)))];
 }
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );
-}
-
-const canReach = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );

@@ -1,7 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
-import { messageOf } from "../core/failure.ts";
+import { attempt, messageOf } from "../core/failure.ts";
 import { writeAtomically } from "../core/files.ts";
 import { applyEdits } from "./edits.ts";
 import type { Grants } from "./grants.ts";
@@ -42,14 +42,6 @@ export function createFileSystem(grants: Grants, agentFolders: string): FileSyst
       };
     },
   };
-}
-
-async function attempt<Result extends object>(task: () => Promise<Result>) {
-  try {
-    return { success: true, ...(await task()) };
-  } catch (error) {
-    return { success: false, error: messageOf(error) };
-  }
 }
 
 type FileResult = ReplaceInFilesResult["files"][number];

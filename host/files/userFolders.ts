@@ -2,12 +2,13 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
-type UserFolder = "desktop" | "documents" | "downloads";
-
 const USUAL_NAMES = { desktop: "Desktop", documents: "Documents", downloads: "Downloads" };
 
+type UserFolder = keyof typeof USUAL_NAMES;
+
 /** The user's own folder of that kind; Linux names them in the user's language, in a file of its own. */
-export function userFolder(kind: UserFolder): string {
+export function userFolder(kind: UserFolder | "home"): string {
+  if (kind === "home") return homedir();
   return (process.platform === "linux" && readLinuxFolder(kind)) || join(homedir(), USUAL_NAMES[kind]);
 }
 

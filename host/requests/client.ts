@@ -1,5 +1,5 @@
 import { Agent, type Dispatcher, interceptors, request } from "undici";
-import { HostFailure, messageOf } from "../core/failure.ts";
+import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 
 export interface HttpRequest {
   url: string;
@@ -60,8 +60,6 @@ export function createHttpClient(userAgent: string) {
   };
 }
 
-export type HttpClient = ReturnType<typeof createHttpClient>;
-
 function newAgent(): Dispatcher {
   const agent = new Agent({
     connect: { timeout: CONNECT_TIMEOUT_MS },
@@ -74,7 +72,7 @@ function newAgent(): Dispatcher {
 
 /** The pages tell network trouble by words such as "timeout" and "ECONNREFUSED" in the message. */
 export function networkFailure(error: unknown): HostFailure {
-  const reason = (error as { code?: string }).code ?? "NETWORK_ERROR";
+  const reason = errorCode(error) ?? "NETWORK_ERROR";
   const detail = /TIMEOUT/.test(reason) ? "request timeout" : messageOf(error) || reason;
   return new HostFailure("NETWORK_ERROR", `Network error: ${detail} (${reason})`, { reason });
 }
