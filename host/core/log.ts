@@ -1,5 +1,5 @@
 import { appendFile, mkdir, readFile, rename, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 
 const MAX_BYTES = 4 * 1024 * 1024;
 const MAX_RECENT_CHARACTERS = 64 * 1024;
@@ -12,15 +12,20 @@ export type Level = "info" | "warn" | "error";
  */
 export function createLog(folder: string) {
   const file = join(folder, "host.log");
-  let writing: Promise<void> = mkdir(folder, { recursive: true }).then(() => startAfresh(file));
+  let writing = Promise.resolve();
+  /** The host works on without its log, as on a full disk. */
+  const enqueue = (task: () => Promise<void>) => {
+    writing = writing
+      .then(task)
+      .catch((error) => console.error("[host] the log file can't be written:", error));
+  };
+  enqueue(() => startAfresh(file));
 
   function write(level: Level, tag: string, message: string, fields: Record<string, unknown> = {}) {
     const more = Object.entries(fields).map(([name, value]) => ` ${name}=${JSON.stringify(value)}`);
     const line = `${new Date().toISOString()} ${level} [${tag}] ${message}${more.join("")}\n`;
     if (level === "error") process.stderr.write(line);
-    writing = writing
-      .then(() => appendFile(file, line, { mode: 0o600 }))
-      .catch((error) => console.error("[host] the log file can't be written:", error));
+    enqueue(() => appendFile(file, line, { mode: 0o600 }));
   }
 
   return {
@@ -39,6 +44,7 @@ export type Log = ReturnType<typeof createLog>;
 
 /** Keeps one older file, so that the log never grows without end. */
 async function startAfresh(file: string) {
+  await mkdir(dirname(file), { recursive: true });
   const size = await stat(file).then(
     (found) => found.size,
     () => 0,
