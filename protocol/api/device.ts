@@ -1,20 +1,18 @@
 import type { LoginResult } from "./auth.ts";
+import { path } from "./path.ts";
 
 /** Devices: the installations on which an account works. */
-const DEVICES = "/devices";
-const one = (deviceId: string) => `${DEVICES}/${encodeURIComponent(deviceId)}`;
-
 export const DEVICE = {
   /** GET, with `organization_id` to leave out devices that belong to other organisations. */
-  LIST: DEVICES,
+  LIST: "/devices",
   /** Answers the `DeviceRecord`; registering the same installation again updates it. */
-  REGISTER: `${DEVICES}/register`,
-  HEARTBEAT: `${DEVICES}/heartbeat`,
-  OFFLINE: `${DEVICES}/offline`,
-  INSTALL_TOKEN: `${DEVICES}/install-token`,
-  UPDATE: one,
-  DELETE: one,
-  BIND_SPACE: (spaceId: string) => `/spaces/${encodeURIComponent(spaceId)}/device`,
+  REGISTER: "/devices/register",
+  HEARTBEAT: "/devices/heartbeat",
+  OFFLINE: "/devices/offline",
+  INSTALL_TOKEN: "/devices/install-token",
+  UPDATE: (deviceId: string) => path`/devices/${deviceId}`,
+  DELETE: (deviceId: string) => path`/devices/${deviceId}`,
+  BIND_SPACE: (spaceId: string) => path`/spaces/${spaceId}/device`,
 } as const;
 
 /** Gateway messages about devices. */

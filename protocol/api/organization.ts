@@ -1,71 +1,73 @@
+import { path } from "./path.ts";
+
 /** Organisations, their members and invitations. */
 export type OrganizationRole = "owner" | "admin" | "editor" | "viewer";
 
-const ORGANIZATIONS = "/context/organizations";
-const one = (organizationId: string) => `${ORGANIZATIONS}/${encodeURIComponent(organizationId)}`;
-
 export const ORGANIZATION = {
-  LIST: ORGANIZATIONS,
-  CREATE: ORGANIZATIONS,
-  CREATE_POLICY: `${ORGANIZATIONS}/create-policy`,
-  DEFAULT: `${ORGANIZATIONS}/default`,
-  HEALTH: `${ORGANIZATIONS}/health`,
-  DETAIL: one,
+  LIST: "/context/organizations",
+  CREATE: "/context/organizations",
+  CREATE_POLICY: "/context/organizations/create-policy",
+  DEFAULT: "/context/organizations/default",
+  HEALTH: "/context/organizations/health",
+  DETAIL: (organizationId: string) => path`/context/organizations/${organizationId}`,
   /** PATCH with an `UpdateOrganizationRequest`. */
-  UPDATE: one,
-  DELETE: one,
-  LEAVE: (organizationId: string) => `${one(organizationId)}/leave`,
+  UPDATE: (organizationId: string) => path`/context/organizations/${organizationId}`,
+  DELETE: (organizationId: string) => path`/context/organizations/${organizationId}`,
+  LEAVE: (organizationId: string) => path`/context/organizations/${organizationId}/leave`,
   /** POST with the `user_id` of the new owner. */
-  TRANSFER: (organizationId: string) => `${one(organizationId)}/transfer`,
+  TRANSFER: (organizationId: string) => path`/context/organizations/${organizationId}/transfer`,
   /** Display profiles of people: POST with `user_ids`, answers `profiles`. */
-  PROFILES: (organizationId: string) => `${one(organizationId)}/profiles`,
+  PROFILES: (organizationId: string) => path`/context/organizations/${organizationId}/profiles`,
   /** Which services the organisation can use: an `OrganizationServices`. */
-  SERVICES: (organizationId: string) => `${one(organizationId)}/services`,
+  SERVICES: (organizationId: string) => path`/context/organizations/${organizationId}/services`,
 
-  SEARCH: (organizationId: string) => `${one(organizationId)}/search`,
-  CONTEXT_ITEMS: (organizationId: string) => `${one(organizationId)}/items`,
-  KNOWLEDGE_TREE: (organizationId: string) => `${one(organizationId)}/knowledge-tree`,
+  SEARCH: (organizationId: string) => path`/context/organizations/${organizationId}/search`,
+  CONTEXT_ITEMS: (organizationId: string) => path`/context/organizations/${organizationId}/items`,
+  KNOWLEDGE_TREE: (organizationId: string) => path`/context/organizations/${organizationId}/knowledge-tree`,
   KNOWLEDGE_TREE_CHILDREN: (organizationId: string, nodeId: string) =>
-    `${one(organizationId)}/knowledge-tree/${encodeURIComponent(nodeId)}/children`,
+    path`/context/organizations/${organizationId}/knowledge-tree/${nodeId}/children`,
   KNOWLEDGE_TREE_REORDER_SIBLINGS: (organizationId: string) =>
-    `${one(organizationId)}/knowledge-tree/reorder`,
-  FILE_UPLOAD: (organizationId: string) => `${one(organizationId)}/files`,
+    path`/context/organizations/${organizationId}/knowledge-tree/reorder`,
+  FILE_UPLOAD: (organizationId: string) => path`/context/organizations/${organizationId}/files`,
   FILE_DOWNLOAD_URL: (organizationId: string, itemId: string) =>
-    `${one(organizationId)}/files/${encodeURIComponent(itemId)}/download-url`,
+    path`/context/organizations/${organizationId}/files/${itemId}/download-url`,
   FILE_TRASH: (organizationId: string, itemId: string) =>
-    `${one(organizationId)}/files/${encodeURIComponent(itemId)}/trash`,
-  TRASH: (organizationId: string) => `${one(organizationId)}/trash`,
-  TRASH_EMPTY: (organizationId: string) => `${one(organizationId)}/trash/empty`,
-  TRASHED_PROJECTS: (organizationId: string) => `${one(organizationId)}/trash/projects`,
-  DEACTIVATED_AGENTS: (organizationId: string) => `${one(organizationId)}/agents/deactivated`,
+    path`/context/organizations/${organizationId}/files/${itemId}/trash`,
+  TRASH: (organizationId: string) => path`/context/organizations/${organizationId}/trash`,
+  TRASH_EMPTY: (organizationId: string) => path`/context/organizations/${organizationId}/trash/empty`,
+  TRASHED_PROJECTS: (organizationId: string) => path`/context/organizations/${organizationId}/trash/projects`,
+  DEACTIVATED_AGENTS: (organizationId: string) =>
+    path`/context/organizations/${organizationId}/agents/deactivated`,
 } as const;
 
 export const ORGANIZATION_MEMBER = {
-  LIST: (organizationId: string) => `${one(organizationId)}/members`,
-  IDENTITY_SNAPSHOTS: (organizationId: string) => `${one(organizationId)}/members/identity-snapshots`,
-  ADD: (organizationId: string) => `${one(organizationId)}/members`,
+  LIST: (organizationId: string) => path`/context/organizations/${organizationId}/members`,
+  IDENTITY_SNAPSHOTS: (organizationId: string) =>
+    path`/context/organizations/${organizationId}/members/identity-snapshots`,
+  ADD: (organizationId: string) => path`/context/organizations/${organizationId}/members`,
   UPDATE: (organizationId: string, userId: string) =>
-    `${one(organizationId)}/members/${encodeURIComponent(userId)}`,
+    path`/context/organizations/${organizationId}/members/${userId}`,
   REMOVE: (organizationId: string, userId: string) =>
-    `${one(organizationId)}/members/${encodeURIComponent(userId)}`,
+    path`/context/organizations/${organizationId}/members/${userId}`,
 } as const;
 
 export const ORGANIZATION_INVITATION = {
-  CREATE_EMAIL: (organizationId: string) => `${one(organizationId)}/invitations/email`,
-  CREATE_LINK: (organizationId: string) => `${one(organizationId)}/invitations/link`,
-  CREATE_DIRECT: (organizationId: string) => `${one(organizationId)}/invitations/direct`,
-  CREATE_PHONE: (organizationId: string) => `${one(organizationId)}/invitations/phone`,
-  LIST: (organizationId: string) => `${one(organizationId)}/invitations`,
+  CREATE_EMAIL: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/email`,
+  CREATE_LINK: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/link`,
+  CREATE_DIRECT: (organizationId: string) =>
+    path`/context/organizations/${organizationId}/invitations/direct`,
+  CREATE_PHONE: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/phone`,
+  LIST: (organizationId: string) => path`/context/organizations/${organizationId}/invitations`,
   CANCEL: (organizationId: string, invitationId: string) =>
-    `${one(organizationId)}/invitations/${encodeURIComponent(invitationId)}`,
-  INFO: (token: string) => `/invitations/link/${encodeURIComponent(token)}`,
-  ACCEPT: (token: string) => `/invitations/link/${encodeURIComponent(token)}/accept`,
-  RESPOND: (invitationId: string) => `/invitations/${encodeURIComponent(invitationId)}/respond`,
+    path`/context/organizations/${organizationId}/invitations/${invitationId}`,
+  INFO: (token: string) => path`/invitations/link/${token}`,
+  ACCEPT: (token: string) => path`/invitations/link/${token}/accept`,
+  RESPOND: (invitationId: string) => path`/invitations/${invitationId}/respond`,
   MY_PENDING: "/invitations/pending",
 } as const;
 
 /** The web page of an invitation link, beside the API. */
-export const INVITATION_PAGE = (token: string) => `/invite/${encodeURIComponent(token)}`;
+export const INVITATION_PAGE = (token: string) => path`/invite/${token}`;
 
 export interface OrganizationRecord {
   id: string;

@@ -1,3 +1,5 @@
+import { path } from "./path.ts";
+
 /** Object storage: files go there by presigned addresses. */
 export const STORAGE = {
   /** GET, also before signing in: an `UploadConfig`. */
@@ -5,7 +7,7 @@ export const STORAGE = {
   PRESIGN: "/services/oss/presign",
   CONFIRM: "/services/oss/confirm",
   /** The `StoredFileRecord` with fresh addresses: those of private files expire. */
-  FILE: (fileId: string) => `/services/oss/files/${encodeURIComponent(fileId)}`,
+  FILE: (fileId: string) => path`/services/oss/files/${fileId}`,
 } as const;
 
 /** What may be uploaded, by the kinds "IMAGE", "MEDIA" and "FILE". */

@@ -1,14 +1,12 @@
 import { path } from "./path.ts";
 
 /** Workspaces: where agents and people work. */
-const WORKSPACES = "/context/workspaces";
-
 export const WORKSPACE = {
   /** GET, with `organization_id` for one organisation: answers `workspaces`. */
-  LIST: WORKSPACES,
+  LIST: "/context/workspaces",
   /** Creates the organisation's home workspace on a device, or answers the one that stands. */
-  ENSURE_HOME: `${WORKSPACES}/ensure-home`,
-  CREATE: WORKSPACES,
+  ENSURE_HOME: "/context/workspaces/ensure-home",
+  CREATE: "/context/workspaces",
   APPROVAL_GRANT: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-grant`,
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,
