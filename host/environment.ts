@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
+import { IM_PATH } from "#protocol/im.ts";
 import { type OptionalSettings, SETTINGS } from "#protocol/settings.ts";
 
 type Settings = OptionalSettings & { NORVANE_BACKEND_PORT?: string };
@@ -19,7 +20,7 @@ export function readEnvironment(settings: Settings, root: string): PageEnvironme
     BUILD_DAEMON_CONTROL_API_BASE_URL: settings.NORVANE_DAEMON_CONTROL_API_BASE_URL || api,
     BUILD_WS_BASE_URL: sockets,
     BUILD_COLLAB_WS_BASE: settings.NORVANE_COLLAB_WS_BASE || sockets,
-    BUILD_CENTRIFUGO_WS_URL: settings.NORVANE_CENTRIFUGO_WS_URL || `${sockets}/connection/websocket`,
+    BUILD_CENTRIFUGO_WS_URL: settings.NORVANE_CENTRIFUGO_WS_URL || sockets + IM_PATH,
     BUILD_PUBLIC_WEB_BASE_URL: settings.NORVANE_PUBLIC_WEB_BASE_URL || web,
     BUILD_WEBSITE_BASE_URL: settings.NORVANE_WEBSITE_BASE_URL || web,
     BUILD_APP_VERSION: JSON.parse(readFileSync(join(root, "package.json"), "utf8")).version,

@@ -1,4 +1,6 @@
 import type { Page } from "@playwright/test";
+import { GATEWAY_PATH } from "#protocol/gateway.ts";
+import { IM_PATH } from "#protocol/im.ts";
 import { expect, openAs, test } from "./norvane.ts";
 
 /** The longest wait between two attempts, after a short interruption. */
@@ -33,7 +35,7 @@ test("a window says when it is cut off, and comes back by itself with what it mi
   await indicator.click();
   for (const interrupt of [backend.crash, () => backend.skip(31 * 60_000)]) {
     const reconnections = Promise.all(
-      ["/ws/v1/gateway", "/connection/websocket"].map((path) =>
+      [GATEWAY_PATH, IM_PATH].map((path) =>
         page.waitForEvent("websocket", (socket) => socket.url().endsWith(path)),
       ),
     );
