@@ -1,13 +1,9 @@
-import type { Page } from "@playwright/test";
 import {
   ORGANIZATION,
   ORGANIZATION_INVITATION,
   type OrganizationRecord,
 } from "#protocol/api/organization.ts";
-import { expect, openAs, test } from "./norvane.ts";
-
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
-const switcher = (page: Page) => page.locator("[data-onboarding-target=new-user-organization-team-switcher]");
+import { expect, openAs, organizationMenu, press, test } from "./norvane.ts";
 
 test.describe("on a German computer", () => {
   test.use({ locale: "de-DE" });
@@ -21,7 +17,7 @@ test.describe("on a German computer", () => {
     const folder = (organization: string) =>
       page.getByText(`/Norvane/${organization}/Standard-Arbeitsbereich`);
     const enter = async (name: string) => {
-      await switcher(page).click();
+      await organizationMenu(page).click();
       await page.getByRole("menuitemradio", { name }).click();
     };
 
@@ -39,7 +35,7 @@ test.describe("on a German computer", () => {
     await expect(workspace).toBeVisible();
     await expect(folder("Persönlich")).toBeVisible();
 
-    await switcher(page).click();
+    await organizationMenu(page).click();
     await page.getByRole("menuitem", { name: "Organisation erstellen" }).click();
     await page.getByRole("dialog").getByRole("textbox").first().fill("Werkstatt");
     await page.keyboard.press("Enter");
@@ -52,7 +48,7 @@ test.describe("on a German computer", () => {
     await norvane.restartHost();
     await page.goto(norvane.address());
     await expect(page.getByRole("heading", { name: "Hallo, lin" })).toBeVisible();
-    await expect(switcher(page)).toHaveText(/Werkstatt/);
+    await expect(organizationMenu(page)).toHaveText(/Werkstatt/);
     await expect(folder("Werkstatt")).toBeVisible();
   });
 });
@@ -65,7 +61,7 @@ test("whoever signs in next finds nothing of the last user", async ({ norvane, p
   await foundOrganization("Adas Geheimnis", ada);
   const { id } = await foundOrganization("Cleos Angebot", cleo);
   await openAs(ada, norvane, page);
-  await switcher(page).click();
+  await organizationMenu(page).click();
   await page.getByRole("menuitemradio", { name: "Adas Geheimnis" }).click();
   await backend.request("POST", ORGANIZATION_INVITATION.CREATE_DIRECT(id), {
     token: cleo.token,
@@ -82,7 +78,7 @@ test("whoever signs in next finds nothing of the last user", async ({ norvane, p
 
   await page.getByLabel("密码", { exact: true }).fill(bob.password);
   await page.keyboard.press("Enter");
-  await expect(switcher(page)).toHaveText(/个人账号/);
-  await switcher(page).click();
+  await expect(organizationMenu(page)).toHaveText(/个人账号/);
+  await organizationMenu(page).click();
   await expect(page.getByRole("menuitemradio")).toHaveCount(1);
 });

@@ -1,14 +1,10 @@
 import type { Page } from "@playwright/test";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, openAs, test } from "./norvane.ts";
-
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
-const tourTarget = (page: Page, name: string) =>
-  page.locator(`[data-onboarding-target=new-user-organization-${name}]`);
+import { expect, openAs, organizationMenu, press, test, tourTarget } from "./norvane.ts";
 
 async function openMembers(page: Page, organization: string) {
-  await tourTarget(page, "team-switcher").click();
+  await organizationMenu(page).click();
   await page.getByRole("menuitemradio", { name: organization }).click();
   await tourTarget(page, "me-entry").click();
   await tourTarget(page, "members-entry").click();
@@ -42,7 +38,7 @@ test("somebody is invited, joins, gets another role, and both windows show it at
   await theirs.getByLabel("你在组织中的昵称").fill("Bob from design");
   await press(theirs, "接受邀请");
   await press(theirs, "进入组织");
-  await expect(tourTarget(theirs, "team-switcher")).toHaveText(/Design/);
+  await expect(organizationMenu(theirs)).toHaveText(/Design/);
 
   const row = page.getByRole("listitem").filter({ hasText: "Bob from design" });
   await expect(page.getByText("待接受的邀请（1）")).toHaveCount(0);
@@ -52,6 +48,6 @@ test("somebody is invited, joins, gets another role, and both windows show it at
   await expect(theirs.getByRole("button", { name: "邀请成员" })).toBeVisible();
   await row.getByRole("button", { name: "移除" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "移除" }).click();
-  await expect(tourTarget(theirs, "team-switcher")).toHaveText(/个人账号/);
+  await expect(organizationMenu(theirs)).toHaveText(/个人账号/);
   await neighbour.close();
 });

@@ -15,6 +15,14 @@ export const test = base.extend<{ norvane: Norvane }>({
   },
 });
 
+export const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+/** The part of the window that the tour for newcomers points at under this name. */
+export const tourTarget = (page: Page, name: string) =>
+  page.locator(`[data-onboarding-target=new-user-organization-${name}]`);
+
+export const organizationMenu = (page: Page) => tourTarget(page, "team-switcher");
+
 export const hasStarted = (page: Page) => page.waitForFunction(() => !document.querySelector(".boot-screen"));
 
 /** Gives the host the session of somebody who has signed in elsewhere. It tells its other windows. */

@@ -1,9 +1,8 @@
 import type { Page } from "@playwright/test";
-import { expect, test } from "./norvane.ts";
+import { expect, press, test } from "./norvane.ts";
 
 const EMAIL = "lin@example.com";
 const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
 /** Asks for a code and takes it from the message that brings it, as people do. */
 async function enterCode(page: Page, send = "发送验证码") {
