@@ -1,4 +1,6 @@
 import { create } from "zustand";
+import { type ById, keepEntries } from "#src/services/byId.ts";
+import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** What the embedded browser keeps for a space: its own cookies, history and open pages. */
@@ -7,7 +9,7 @@ export interface Crawlspace {
 }
 
 interface CrawlTabState {
-  crawlspaceBySpace: Readonly<Record<string, Crawlspace>>;
+  crawlspaceBySpace: ById<Crawlspace>;
   getSpaceCrawlspace(spaceId: string): Crawlspace | undefined;
   purgeCrawlspaceData(crawlspaceId: string): void;
 }
@@ -16,11 +18,11 @@ export const useCrawlTabStore = create<CrawlTabState>()((set, get) => ({
   crawlspaceBySpace: {},
   getSpaceCrawlspace: (spaceId) => get().crawlspaceBySpace[spaceId],
   purgeCrawlspaceData: (crawlspaceId) =>
-    set((state) => ({
-      crawlspaceBySpace: Object.fromEntries(
-        Object.entries(state.crawlspaceBySpace).filter(([, { id }]) => id !== crawlspaceId),
-      ),
-    })),
+    set((state) =>
+      changeOnly(state, {
+        crawlspaceBySpace: keepEntries(state.crawlspaceBySpace, (_space, { id }) => id !== crawlspaceId),
+      }),
+    ),
 }));
 
 registerStoreReset("crawl-tabs", useCrawlTabStore);

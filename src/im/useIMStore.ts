@@ -1,7 +1,8 @@
 import { create } from "zustand";
+import { raised, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { raised, withConversation, without } from "./store/changes.ts";
+import { withConversation } from "./store/changes.ts";
 import { eventActions } from "./store/events.ts";
 import { forgetLoads, loadingActions, markRead } from "./store/loading.ts";
 import { EMPTY, type IMState } from "./store/state.ts";

@@ -1,9 +1,11 @@
 import { create } from "zustand";
+import { type ById, raised, without } from "#src/services/byId.ts";
+import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
 interface BackgroundEventState {
   /** How much happened in organisations that the workbench is not in. */
-  countByOrganization: Readonly<Record<string, number>>;
+  countByOrganization: ById<number>;
   record(organizationId: string): void;
   clearOrganization(organizationId: string): void;
 }
@@ -11,11 +13,11 @@ interface BackgroundEventState {
 export const useBackgroundEventStore = create<BackgroundEventState>()((set) => ({
   countByOrganization: {},
   record: (organizationId) =>
-    set(({ countByOrganization: counts }) => ({
-      countByOrganization: { ...counts, [organizationId]: (counts[organizationId] ?? 0) + 1 },
-    })),
+    set((state) => ({ countByOrganization: raised(state.countByOrganization, organizationId) })),
   clearOrganization: (organizationId) =>
-    set(({ countByOrganization: { [organizationId]: _gone, ...rest } }) => ({ countByOrganization: rest })),
+    set((state) =>
+      changeOnly(state, { countByOrganization: without(state.countByOrganization, organizationId) }),
+    ),
 }));
 
 registerResetAction("background-events", "reset", () =>

@@ -1,4 +1,6 @@
 import { create } from "zustand";
+import { type ById, keepEntries, without } from "./byId.ts";
+import { changeOnly } from "./changeOnly.ts";
 import { registerResetAction } from "./resets.ts";
 
 /**
@@ -26,7 +28,7 @@ export interface UploadTask extends NewUploadTask {
   createdAt: number;
 }
 
-type Callbacks = Record<string, () => unknown>;
+type Callbacks = ById<() => unknown>;
 
 interface UploadQueueState {
   /** The newest first. */
@@ -65,10 +67,12 @@ export const isFinished = ({ status }: Pick<UploadTask, "status">) =>
 export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
   const find = (id: string) => get().tasks.find((task) => task.id === id);
   const dropCallbacks = (id: string) =>
-    set((state) => ({
-      cancelCallbackByTaskId: without(state.cancelCallbackByTaskId, id),
-      retryCallbackByTaskId: without(state.retryCallbackByTaskId, id),
-    }));
+    set((state) =>
+      changeOnly(state, {
+        cancelCallbackByTaskId: without(state.cancelCallbackByTaskId, id),
+        retryCallbackByTaskId: without(state.retryCallbackByTaskId, id),
+      }),
+    );
 
   return {
     tasks: [],
@@ -133,10 +137,11 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
       set(({ tasks, cancelCallbackByTaskId, retryCallbackByTaskId }) => {
         const left = tasks.filter((task) => !isFinished(task));
         const ids = new Set(left.map((task) => task.id));
+        const isLeft = (id: string) => ids.has(id);
         return {
           tasks: left,
-          cancelCallbackByTaskId: onlyOf(cancelCallbackByTaskId, ids),
-          retryCallbackByTaskId: onlyOf(retryCallbackByTaskId, ids),
+          cancelCallbackByTaskId: keepEntries(cancelCallbackByTaskId, isLeft),
+          retryCallbackByTaskId: keepEntries(retryCallbackByTaskId, isLeft),
         };
       }),
 
@@ -156,12 +161,3 @@ export const useUploadQueueStore = create<UploadQueueState>()((set, get) => {
 });
 
 registerResetAction("upload-queue", "reset", () => useUploadQueueStore.getState().clearAll());
-
-function without(callbacks: Callbacks, id: string): Callbacks {
-  const { [id]: _, ...others } = callbacks;
-  return others;
-}
-
-function onlyOf(callbacks: Callbacks, ids: Set<string>): Callbacks {
-  return Object.fromEntries(Object.entries(callbacks).filter(([id]) => ids.has(id)));
-}

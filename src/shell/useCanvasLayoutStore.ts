@@ -1,7 +1,7 @@
 import { create } from "zustand";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
 /** Panes that stand together on the canvas, by their tab keys. */
 export interface PaneGroup {
@@ -10,7 +10,7 @@ export interface PaneGroup {
 }
 
 interface CanvasLayoutState {
-  groupsBySpace: PerSpace<PaneGroup[]>;
+  groupsBySpace: ById<PaneGroup[]>;
   clearSpaceLayout(spaceId: string): void;
   purgeStaleEntries(validSpaceIds: ReadonlySet<string>): void;
 }
@@ -18,10 +18,10 @@ interface CanvasLayoutState {
 export const useCanvasLayoutStore = create<CanvasLayoutState>()((set) => ({
   groupsBySpace: {},
   clearSpaceLayout: (spaceId) =>
-    set((state) => changeOnly(state, { groupsBySpace: withoutSpace(state.groupsBySpace, spaceId) })),
+    set((state) => changeOnly(state, { groupsBySpace: without(state.groupsBySpace, spaceId) })),
   purgeStaleEntries: (validSpaceIds) =>
     set((state) =>
-      changeOnly(state, { groupsBySpace: keepSpaces(state.groupsBySpace, (id) => validSpaceIds.has(id)) }),
+      changeOnly(state, { groupsBySpace: keepEntries(state.groupsBySpace, (id) => validSpaceIds.has(id)) }),
     ),
 }));
 

@@ -1,13 +1,13 @@
 import { create } from "zustand";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTab } from "./contextRegistry.ts";
-import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
 interface TabsState {
   /** By tab scope: a space id, or a kind and an id joined by a colon ("conversation:…"). */
-  activeKeyBySpace: PerSpace<string | null>;
-  itemsBySpace: PerSpace<Readonly<Record<string, ContextTab>>>;
+  activeKeyBySpace: ById<string | null>;
+  itemsBySpace: ById<Readonly<Record<string, ContextTab>>>;
   clearSpaceTabs(scopeKey: string): void;
   /** Drops what belongs to spaces that are gone; scopes of another kind stay. */
   purgeStaleEntries(validSpaceIds: ReadonlySet<string>): void;
@@ -20,16 +20,16 @@ export const useSpaceContextTabsStore = create<TabsState>()((set) => ({
   clearSpaceTabs: (scopeKey) =>
     set((state) =>
       changeOnly(state, {
-        activeKeyBySpace: withoutSpace(state.activeKeyBySpace, scopeKey),
-        itemsBySpace: withoutSpace(state.itemsBySpace, scopeKey),
+        activeKeyBySpace: without(state.activeKeyBySpace, scopeKey),
+        itemsBySpace: without(state.itemsBySpace, scopeKey),
       }),
     ),
   purgeStaleEntries(validSpaceIds) {
     const isKept = (scopeKey: string) => scopeKey.includes(":") || validSpaceIds.has(scopeKey);
     set((state) =>
       changeOnly(state, {
-        activeKeyBySpace: keepSpaces(state.activeKeyBySpace, isKept),
-        itemsBySpace: keepSpaces(state.itemsBySpace, isKept),
+        activeKeyBySpace: keepEntries(state.activeKeyBySpace, isKept),
+        itemsBySpace: keepEntries(state.itemsBySpace, isKept),
       }),
     );
   },

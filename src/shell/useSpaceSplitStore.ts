@@ -1,11 +1,11 @@
 import { create } from "zustand";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { keepSpaces, type PerSpace, withoutSpace } from "./perSpace.ts";
 
 interface SplitState {
   /** The tab that a space shows beside its active one. */
-  splitTabKeyBySpace: PerSpace<string>;
+  splitTabKeyBySpace: ById<string>;
   clearSplit(spaceId: string): void;
   purgeStaleEntries(validSpaceIds: ReadonlySet<string>): void;
 }
@@ -13,13 +13,11 @@ interface SplitState {
 export const useSpaceSplitStore = create<SplitState>()((set) => ({
   splitTabKeyBySpace: {},
   clearSplit: (spaceId) =>
-    set((state) =>
-      changeOnly(state, { splitTabKeyBySpace: withoutSpace(state.splitTabKeyBySpace, spaceId) }),
-    ),
+    set((state) => changeOnly(state, { splitTabKeyBySpace: without(state.splitTabKeyBySpace, spaceId) })),
   purgeStaleEntries: (validSpaceIds) =>
     set((state) =>
       changeOnly(state, {
-        splitTabKeyBySpace: keepSpaces(state.splitTabKeyBySpace, (id) => validSpaceIds.has(id)),
+        splitTabKeyBySpace: keepEntries(state.splitTabKeyBySpace, (id) => validSpaceIds.has(id)),
       }),
     ),
 }));

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { pushHostTurnState } from "./hostTurnPush.ts";
@@ -21,10 +22,10 @@ interface SpaceState {
   /** Every loaded space of every loaded organisation. */
   spaces: readonly SpaceRecord[];
   selectedSpace: SpaceRecord | null;
-  agentCache: Readonly<Record<string, AgentRecord>>;
+  agentCache: ById<AgentRecord>;
   selectedAgent: AgentRecord | null;
   error: string | null;
-  loadErrorByOrganizationId: Readonly<Record<string, string>>;
+  loadErrorByOrganizationId: ById<string>;
   loadedOrganizationIds: readonly string[];
   /** Never fails: a failure stands in `loadErrorByOrganizationId` and is tried again. */
   loadSpaces(organizationId: string): Promise<void>;
@@ -173,11 +174,6 @@ function tellDeleted(spaceId: string): void {
   } catch (error) {
     log.error("onSpaceDeleted hook failed:", error);
   }
-}
-
-function without(errors: Readonly<Record<string, string>>, organizationId: string) {
-  const { [organizationId]: _gone, ...rest } = errors;
-  return rest;
 }
 
 const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;

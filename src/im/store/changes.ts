@@ -1,3 +1,4 @@
+import { without } from "#src/services/byId.ts";
 import {
   type IMConversation,
   type IMMessage,
@@ -6,7 +7,7 @@ import {
   mergeMessages,
   positionOf,
 } from "../messages.ts";
-import type { ByConversation, IMData } from "./state.ts";
+import type { IMData } from "./state.ts";
 
 /** What events make of the conversations and their messages. */
 
@@ -68,7 +69,7 @@ export function withReaction(
 ): IMMessage {
   const users = (message.reactions?.[emoji] ?? []).filter((id) => id !== userId);
   if (action === "add") users.push(userId);
-  const { [emoji]: _before, ...others } = message.reactions ?? {};
+  const others = without(message.reactions ?? {}, emoji);
   return { ...message, reactions: users.length > 0 ? { ...others, [emoji]: users } : others };
 }
 
@@ -84,14 +85,4 @@ export function withReader(
     const readCount = Math.min(read_count + 1, recipient_count);
     return { ...message, read_receipt: { read_count: readCount, recipient_count } };
   });
-}
-
-export const raised = (counts: Readonly<Record<string, number>>, key: string) => ({
-  ...counts,
-  [key]: (counts[key] ?? 0) + 1,
-});
-
-export function without<Value>(map: ByConversation<Value>, conversationId: string): ByConversation<Value> {
-  const { [conversationId]: _gone, ...rest } = map;
-  return rest;
 }

@@ -1,7 +1,7 @@
 import { accounts } from "#src/services/accountsPort.ts";
+import { raised } from "#src/services/byId.ts";
 import { type IMMessage, isSameMessage, isUnderWay, mergeMessages } from "../messages.ts";
 import {
-  raised,
   replaceMessages,
   withConversation,
   withDeletion,

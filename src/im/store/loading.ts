@@ -1,9 +1,10 @@
+import { without } from "#src/services/byId.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type AgentReplyEvent, buildAgentReplyMessage } from "../agentReply.ts";
 import { type IMConversation, lastVisibleMessage, positionOf } from "../messages.ts";
 import { imServer } from "../server.ts";
-import { byLastMessage, without, withMessages } from "./changes.ts";
+import { byLastMessage, withMessages } from "./changes.ts";
 import type { IMActions, IMStoreApi } from "./state.ts";
 
 type LoadingActions = Pick<
