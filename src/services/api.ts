@@ -7,6 +7,7 @@ import { type ApiRequestConfig, readAnswer, requireHost, sendRequest } from "./a
 import { type HeadersInput, normalizeHeaders } from "./api/headers.ts";
 import { describeRefreshFailure, isNetworkError, refreshFailureOutcome } from "./api/refreshFailure.ts";
 import { apiTexts } from "./api/texts.ts";
+import { latestOnly } from "./flow.ts";
 import { createLogger } from "./log.ts";
 
 export {
@@ -73,8 +74,8 @@ export class ApiService {
   authToken: string | null = null;
   /** The renewal under way; everybody who needs a new token waits for this one. */
   refreshPromise: Promise<RenewedSession | null> | null = null;
-  /** Rises with every sign-out: a token that was asked for before it is dropped when it arrives. */
-  #epoch = 0;
+  /** Each lasts until the sign-out: a token that was asked for before it is dropped when it arrives. */
+  readonly #sessions = latestOnly();
   /** Between sign-out and sign-in the host may still hold the old token; it must not come back. */
   #signedOut = false;
 
@@ -145,10 +146,10 @@ export class ApiService {
   }
 
   async #loadStoredToken(): Promise<void> {
-    const epoch = this.#epoch;
+    const isSameSession = this.#sessions.watch();
     try {
       const stored = await norvane()?.auth?.getAccessToken?.();
-      if (epoch === this.#epoch) this.authToken = stored?.token ?? null;
+      if (isSameSession()) this.authToken = stored?.token ?? null;
     } catch (error) {
       log.error("获取存储的访问令牌失败:", error);
     }
@@ -170,13 +171,13 @@ export class ApiService {
 
   async #renewOnce(): Promise<RenewedSession | null> {
     if (this.#signedOut) return null;
-    const epoch = this.#epoch;
+    const isSameSession = this.#sessions.watch();
     try {
       const accessToken = await refreshInHost();
       const stored = await norvane()
         ?.auth?.get?.()
         .catch(() => undefined);
-      if (epoch !== this.#epoch) return null;
+      if (!isSameSession()) return null;
 
       this.setAuthToken(accessToken);
       const session = {
@@ -187,7 +188,7 @@ export class ApiService {
       announce(session);
       return session;
     } catch (error) {
-      if (epoch !== this.#epoch) return null;
+      if (!isSameSession()) return null;
       await this.handleRefreshFailure(error);
       throw error;
     }
@@ -234,7 +235,7 @@ export class ApiService {
     this.authToken = null;
     this.refreshPromise = null;
     this.#signedOut = true;
-    this.#epoch++;
+    this.#sessions.cancel();
   }
 
   normalizeHeaders(headers: HeadersInput | null | undefined): Record<string, string> {

@@ -3,7 +3,7 @@ import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
 import { type ById, without } from "#src/services/byId.ts";
-import { singleFlight } from "#src/services/flow.ts";
+import { latestOnly, singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { pushHostTurnState } from "./hostTurnPush.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
@@ -50,8 +50,8 @@ const EMPTY = {
 const log = createLogger("Space");
 const loads = singleFlight<void>();
 const retries = new Map<string, { attempt: number; timer: ReturnType<typeof setTimeout> }>();
-/** Changes when the spaces are cleared: what was asked before belongs to somebody else. */
-let owner = {};
+/** Each lasts until the spaces are cleared: what was asked before then belongs to somebody else. */
+const accountRuns = latestOnly();
 let fetchAgent: ((agentId: string) => Promise<AgentRecord>) | undefined;
 
 /** The agents' room says how an agent is read from the server. */
@@ -67,15 +67,15 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   async refreshSpace(spaceId) {
     const organizationId = get().spaces.find(({ id }) => id === spaceId)?.organization_id;
     if (organizationId) return get().loadSpaces(organizationId);
-    const askedBy = owner;
+    const isSameAccount = accountRuns.watch();
     try {
       const fresh = (await WorkspaceApiService.list()).find(({ id }) => id === spaceId);
       if (!fresh) throw new Error("Workspace not found");
-      if (askedBy === owner)
+      if (isSameAccount())
         set({ spaces: get().spaces.map((space) => (space.id === spaceId ? fresh : space)) });
     } catch (error) {
       log.error("Failed to refresh Space:", error);
-      if (askedBy === owner) set({ error: messageOf(error, "Failed to refresh space") });
+      if (isSameAccount()) set({ error: messageOf(error, "Failed to refresh space") });
     }
   },
 
@@ -91,10 +91,10 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   async loadAgent(agentId, { force = false } = {}) {
     const cached = get().agentCache[agentId];
     if ((cached && !force) || !fetchAgent) return cached ?? null;
-    const askedBy = owner;
+    const isSameAccount = accountRuns.watch();
     try {
       const agent = await fetchAgent(agentId);
-      if (askedBy !== owner) return null;
+      if (!isSameAccount()) return null;
       set((state) => ({
         agentCache: { ...state.agentCache, [agentId]: agent },
         ...(state.selectedAgent?.id === agentId && { selectedAgent: agent }),
@@ -102,14 +102,14 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
       return agent;
     } catch (error) {
       log.error("Failed to load Agent:", error);
-      if (askedBy === owner && get().selectedAgent?.id === agentId)
+      if (isSameAccount() && get().selectedAgent?.id === agentId)
         set({ error: messageOf(error, "Failed to load agent") });
       return null;
     }
   },
 
   clearSpaces() {
-    owner = {};
+    accountRuns.cancel();
     loads.forget();
     for (const { timer } of retries.values()) clearTimeout(timer);
     retries.clear();
@@ -118,12 +118,12 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
 }));
 
 async function load(organizationId: string): Promise<void> {
-  const askedBy = owner;
+  const isSameAccount = accountRuns.watch();
   try {
     const fetched = await WorkspaceApiService.list(organizationId);
-    if (askedBy === owner) applySpaces(organizationId, fetched);
+    if (isSameAccount()) applySpaces(organizationId, fetched);
   } catch (error) {
-    if (askedBy === owner) applyFailure(organizationId, error);
+    if (isSameAccount()) applyFailure(organizationId, error);
   }
 }
 

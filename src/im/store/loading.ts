@@ -1,5 +1,5 @@
 import { without } from "#src/services/byId.ts";
-import { keyedQueue } from "#src/services/flow.ts";
+import { keyedQueue, latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type AgentReplyEvent, buildAgentReplyMessage } from "../agentReply.ts";
 import { type IMConversation, lastVisibleMessage, positionOf } from "../messages.ts";
@@ -18,11 +18,11 @@ const RELOAD_DELAY_MS = 2_000;
 export const log = createLogger("IM");
 const inOrder = keyedQueue();
 const reloadTimers = new Map<string, ReturnType<typeof setTimeout>>();
-/** Changes when the state is reset: what was asked before belongs to somebody else. */
-let owner = {};
+/** Each lasts until the state is reset: what was asked before then belongs to somebody else. */
+const accountRuns = latestOnly();
 
 export function forgetLoads(): void {
-  owner = {};
+  accountRuns.cancel();
   for (const timer of reloadTimers.values()) clearTimeout(timer);
   reloadTimers.clear();
 }
@@ -31,20 +31,20 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
   async loadConversations(organizationId) {
     const server = imServer();
     if (!server) return;
-    const askedBy = owner;
+    const isSameAccount = accountRuns.watch();
     set({ isLoadingConversations: true, loadError: null });
     try {
       const fetched = await server.listConversations(organizationId);
-      if (askedBy !== owner) return;
+      if (!isSameAccount()) return;
       const isElsewhere = (held: IMConversation) => held.organization_id !== organizationId;
       set(({ conversations }) => ({
         conversations: [...conversations.filter(isElsewhere), ...fetched].sort(byLastMessage),
       }));
     } catch (error) {
       log.error("Failed to load conversations:", error);
-      if (askedBy === owner) set({ loadError: "loadConversationsFailed" });
+      if (isSameAccount()) set({ loadError: "loadConversationsFailed" });
     } finally {
-      if (askedBy === owner) set({ isLoadingConversations: false });
+      if (isSameAccount()) set({ isLoadingConversations: false });
     }
   },
 
@@ -52,21 +52,21 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
     inOrder(conversationId, async () => {
       const oldest = get().messages[conversationId]?.[0];
       if (cursor !== undefined && !force && oldest && positionOf(oldest) <= cursor) return;
-      const askedBy = owner;
+      const isSameAccount = accountRuns.watch();
       try {
         const page = await imServer()?.listMessages(conversationId, cursor);
-        if (page && askedBy === owner) set((state) => withMessages(state, conversationId, page));
+        if (page && isSameAccount()) set((state) => withMessages(state, conversationId, page));
       } catch (error) {
         log.error("Failed to load messages:", conversationId, error);
-        if (askedBy === owner) set({ loadError: "loadMessagesFailed" });
+        if (isSameAccount()) set({ loadError: "loadMessagesFailed" });
       }
     }),
 
   async loadAgentReplies(conversationId) {
-    const askedBy = owner;
+    const isSameAccount = accountRuns.watch();
     try {
       const replies = (await imServer()?.listAgentReplies(conversationId)) ?? [];
-      if (askedBy === owner) for (const reply of replies) applyReply(get, conversationId, reply);
+      if (isSameAccount()) for (const reply of replies) applyReply(get, conversationId, reply);
     } catch (error) {
       log.warn("Failed to restore Agent reply status", error);
     }
@@ -79,11 +79,11 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
     const isKnown = () => get().conversations.some((held) => held.id === id);
     if (isKnown()) return;
 
-    const askedBy = owner;
+    const isSameAccount = accountRuns.watch();
     // only the server knows under which organisation an external conversation is listed here
     const server = is_external ? imServer() : undefined;
     const record = server ? await server.getConversation(id) : (conversation as IMConversation);
-    if (askedBy !== owner || isKnown()) return;
+    if (!isSameAccount() || isKnown()) return;
     set(({ conversations }) => ({ conversations: [...conversations, record].sort(byLastMessage) }));
   },
 });
