@@ -1,3 +1,4 @@
+import { createLogger } from "#src/services/log.ts";
 import { type TerminalSnapshot, terminalHost } from "./terminalHost.ts";
 
 /** Keeps the terminals' last output with the host, so that it shows again after a restart. */
@@ -6,6 +7,7 @@ const SAVE_INTERVAL_MS = 15_000;
 /** What a closing window has time for. */
 const SAVED_AT_UNLOAD = 5;
 
+const log = createLogger("SnapshotManager");
 let takeChanged: () => TerminalSnapshot[] = () => [];
 let isRunning = false;
 
@@ -32,6 +34,6 @@ async function saveChanged(): Promise<void> {
   try {
     await save(snapshots);
   } catch (error) {
-    console.warn("[SnapshotManager] 保存快照失败:", error);
+    log.warn("保存快照失败:", error);
   }
 }

@@ -5,7 +5,7 @@ import {
   getRecentErrorsSnapshot,
 } from "#src/services/errorReporter.ts";
 import i18n from "#src/services/i18n.ts";
-import { readRendererLog } from "#src/services/log.ts";
+import { createLogger, readRendererLog } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
@@ -24,6 +24,7 @@ const texts = {
   copyFailed: () => i18n.t("common:diagnostics.copyFailed", "诊断信息复制失败"),
 };
 
+const log = createLogger("Diagnostics");
 /** Each notice takes the place of the one before. */
 const id = "diagnostics";
 let isBusy = false;
@@ -58,7 +59,7 @@ async function alone(failureText: () => string, task: () => Promise<void>): Prom
   try {
     await task();
   } catch (error) {
-    console.error("[Diagnostics]", error);
+    log.error("failed:", error);
     toast.error(failureText(), { id, description: error instanceof Error ? error.message : String(error) });
   } finally {
     isBusy = false;

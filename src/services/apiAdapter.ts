@@ -6,8 +6,11 @@ import { apiTexts } from "./api/texts.ts";
 import { API_CONFIG } from "./apiConfig.ts";
 import { bridgedFetch } from "./bridgedFetch.ts";
 import i18n from "./i18n.ts";
+import { createLogger } from "./log.ts";
 import { downloadBlob } from "./saveBlob.ts";
 import { createTableCoreAdapter, setTableCoreFetch } from "./tableCorePorts.ts";
+
+const log = createLogger("ApiAdapter");
 
 export type AdapterRequest = Omit<ApiProxyRequest, "headers"> & { headers?: Record<string, string> };
 
@@ -32,7 +35,7 @@ export async function getApiAccessToken(): Promise<string | null> {
     const answer = await norvane()?.auth?.getAccessToken?.();
     return (answer?.success && answer.token) || null;
   } catch (error) {
-    console.error("Failed to get access token:", error);
+    log.error("Failed to get access token:", error);
     return null;
   }
 }
@@ -58,7 +61,7 @@ async function requestWithRenewal(
   const answer = await request(record);
   if (answer.status !== 401) return { answer, isExpired: false };
 
-  console.info("收到 401，尝试刷新 Token 后重试...");
+  log.info("收到 401，尝试刷新 Token 后重试...");
   const token = await apiService.tryRefreshTokens();
   if (!token) return { answer, isExpired: true };
   const headers = mergeHeaders(record.headers, { Authorization: `Bearer ${token}` });
@@ -69,7 +72,7 @@ async function request(record: ApiProxyRequest): Promise<ApiProxyResponse> {
   try {
     return await requireBridge().apiRequest!(record);
   } catch (error) {
-    console.error("API request failed:", error);
+    log.error("API request failed:", error);
     throw error;
   }
 }

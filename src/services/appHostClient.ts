@@ -1,5 +1,8 @@
 import type { AppHostBridge } from "#protocol/host/appHost.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "./log.ts";
+
+const log = createLogger("AppHostClient");
 
 /** What an app sees of the workbench around it. */
 export interface AppHostContext {
@@ -132,7 +135,7 @@ export class AppHostClient {
       try {
         listener(update);
       } catch (error) {
-        console.warn("[AppHostClient] a listener of context updates failed:", error);
+        log.warn("a listener of context updates failed:", error);
       }
     }
   }

@@ -1,4 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "./log.ts";
 import { PERSIST_KEYS, UNREADABLE_RECORDS } from "./persist.ts";
 
 /**
@@ -33,13 +34,14 @@ export const PERSIST_KEY_ALIASES: Readonly<Record<string, string>> = {
   "agent-bookmarks": PERSIST_KEYS.bookmarks,
 };
 
+const log = createLogger("DeviceIdentity");
 let fingerprint: string | null = null;
 let reading: Promise<void> | undefined;
 
 /** Starts asking the host; nothing waits for it here. */
 export function initDeviceIdentity(): void {
   fingerprint = readStored();
-  whenDeviceIdentityReady().catch((error) => console.warn("[DeviceIdentity] not readable yet:", error));
+  whenDeviceIdentityReady().catch((error) => log.warn("not readable yet:", error));
 }
 
 /** Settles when the host has named this installation. After a failure the next call asks again. */

@@ -1,7 +1,10 @@
 import { norvane } from "#src/bridge/host.ts";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
 import { message as messages } from "#src/ui/toast.tsx";
+import { createLogger } from "./log.ts";
 import { registerResetAction } from "./resets.ts";
+
+const log = createLogger("notify");
 
 /**
  * Messages for the overlay, which lies above every pane. While no overlay listens, messages are dropped and
@@ -39,7 +42,7 @@ export const notify = {
 function push(message: OverlayMessage): void {
   norvane()
     ?.overlay?.push?.(message)
-    .catch((error) => console.warn(`[notify] the overlay did not take "${message.type}":`, error));
+    .catch((error) => log.warn(`the overlay did not take "${message.type}":`, error));
 }
 
 function confirmOnPage({ title, description }: ConfirmOptions): boolean {

@@ -81,7 +81,7 @@ describe("a store that moved to a new key", () => {
   test.each([false, true])(
     "takes over the first record of its older keys (asynchronous: %s)",
     async (isAsync) => {
-      vi.spyOn(console, "log").mockImplementation(() => {});
+      vi.spyOn(console, "info").mockImplementation(() => {});
       const records: Record<string, string> = { older: "record", oldest: "stale" };
       const storage = createMigratingStorage(storageWith(records, isAsync), ["old", "older", "oldest"]);
       expect(await storage.getItem("new")).toBe("record");

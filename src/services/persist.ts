@@ -1,4 +1,5 @@
 import type { PersistOptions, StateStorage } from "zustand/middleware";
+import { createLogger } from "./log.ts";
 
 /** Local-storage keys of the persisted stores. */
 export const PERSIST_KEYS = {
@@ -36,7 +37,7 @@ export function withPersistSafety<State, Persisted = State>(
   const { name, merge, migrate, onRehydrateStorage } = options;
 
   const report = (type: PersistSafetyEvent["type"], what: string, error: unknown) => {
-    console.error(`[PersistSafety:${name}] ${what}`, error);
+    safetyLog(name).error(what, error);
     onSafetyEvent?.({ type, storeName: name, error });
   };
 
@@ -101,9 +102,12 @@ function keepRecordAside(storeName: string): void {
     const record = localStorage.getItem(storeName);
     if (record != null) localStorage.setItem(`${UNREADABLE_RECORDS}:${storeName}`, record);
   } catch (error) {
-    console.error(`[PersistSafety:${storeName}] the unreadable record could not be kept aside`, error);
+    safetyLog(storeName).error("the unreadable record could not be kept aside", error);
   }
 }
+
+const safetyLog = (storeName: string) => createLogger(`PersistSafety:${storeName}`);
+const migrationLog = createLogger("PersistKeyMigration");
 
 type MaybeAsync<Value> = Value | PromiseLike<Value>;
 
@@ -148,11 +152,9 @@ export function copyFromLegacyKeys(
 
 /** Never fails: the record serves this start even when it cannot be written. */
 function copy(storage: StateStorage, from: string, to: string, value: string): MaybeAsync<void> {
-  const done = () => console.log(`[PersistKeyMigration] copied "${from}" → "${to}"`);
+  const done = () => migrationLog.info(`copied "${from}" → "${to}"`);
   const failed = () =>
-    console.warn(
-      `[PersistKeyMigration] copy failed for "${from}" → "${to}", returning data without persistence`,
-    );
+    migrationLog.warn(`copy failed for "${from}" → "${to}", returning data without persistence`);
   try {
     return whenKnown<unknown, void>(storage.setItem(to, value), done, failed);
   } catch {

@@ -1,4 +1,5 @@
 import { withTimeout } from "./flow.ts";
+import { createLogger } from "./log.ts";
 
 /**
  * What every store forgets when the account ends. Each store registers its own reset here; signing out runs
@@ -11,6 +12,7 @@ type ResetAction = (reason: ResetReason) => void | Promise<void>;
 /** A reset that hangs must not keep the sign-out from ending. */
 const RESET_TIME_LIMIT_MS = 5_000;
 
+const log = createLogger("Resets");
 const actions = new Map<string, ResetAction>();
 
 /** A second registration under the same name replaces the first. */
@@ -41,8 +43,8 @@ async function runOne(name: string, action: ResetAction, reason: ResetReason): P
       RESET_TIME_LIMIT_MS,
       late,
     );
-    if (outcome === late) console.error(`[Resets] "${name}" did not end in time`);
+    if (outcome === late) log.error(`"${name}" did not end in time`);
   } catch (error) {
-    console.error(`[Resets] "${name}" failed:`, error);
+    log.error(`"${name}" failed:`, error);
   }
 }

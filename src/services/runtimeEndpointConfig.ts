@@ -1,5 +1,6 @@
 import { buildEnvironment } from "./buildEnvironment.ts";
 import i18n from "./i18n.ts";
+import { createLogger } from "./log.ts";
 
 /** Where the backend is: found once, checked, and then the same for every request. */
 
@@ -24,6 +25,7 @@ const KEYS = {
   publicWeb: ["NORVANE_PUBLIC_WEB_BASE_URL", "BUILD_PUBLIC_WEB_BASE_URL"],
 } as const;
 
+const log = createLogger("norvane-config");
 let keyTable: KeyTable | undefined;
 let resolved: RuntimeEndpointConfig | undefined;
 
@@ -92,7 +94,7 @@ function resolvePublicBase(): string | undefined {
   try {
     return base && checkPublicBase(base);
   } catch (error) {
-    console.warn(`[norvane-config] Ignoring invalid public invite web base URL: ${(error as Error).message}`);
+    log.warn(`Ignoring invalid public invite web base URL: ${(error as Error).message}`);
   }
 }
 

@@ -1,7 +1,10 @@
 import { buildEnvironment } from "./buildEnvironment.ts";
+import { createLogger } from "./log.ts";
 import { PERSIST_KEYS } from "./persist.ts";
 
 /** The languages of the interface, and which of them a page starts in. */
+
+const log = createLogger("i18n");
 
 export const SUPPORTED_LANGUAGES = [
   "zh-CN",
@@ -65,6 +68,6 @@ export function storePreference(preference: UiLanguagePreference): void {
   try {
     localStorage.setItem(PERSIST_KEYS.i18n, preference);
   } catch (error) {
-    console.warn("[i18n] the language could not be stored; it lasts until the window closes:", error);
+    log.warn("the language could not be stored; it lasts until the window closes:", error);
   }
 }

@@ -1,3 +1,5 @@
+import { createLogger } from "#src/services/log.ts";
+
 /** Editors say here what they have not saved yet, so that nothing is thrown away behind their back. */
 
 export interface UnsavedResource {
@@ -12,6 +14,7 @@ interface Editor {
   settle(resource: UnsavedResource): Promise<void>;
 }
 
+const log = createLogger("UnsavedResources");
 const editors = new Map<string, Editor>();
 
 /** One editor a resource type; returns the function that takes it away again. */
@@ -30,7 +33,7 @@ export async function handleUnsavedResources(resources: UnsavedResource[]): Prom
     try {
       await editors.get(resource.type)?.settle(resource);
     } catch (error) {
-      console.error(`[UnsavedResources] ${resource.type} "${resource.id}" was not saved:`, error);
+      log.error(`${resource.type} "${resource.id}" was not saved:`, error);
     }
   }
 }

@@ -2,7 +2,10 @@ import type { TFunction } from "i18next";
 import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { normalizeAddressInput, type SearchEngine } from "#src/services/addressInput.ts";
+import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+
+const log = createLogger("useCreateHandlers");
 
 export interface CreateAction<Created> {
   /** Shared by the actions of one screen: only one of them runs at a time. */
@@ -108,7 +111,7 @@ export function useCreateHandlers(
 }
 
 function tellFailure(appId: string, appLabel: string, error: unknown, t: TFunction): void {
-  console.error(`[useCreateHandlers] create ${appId} failed:`, error);
+  log.error(`create ${appId} failed:`, error);
   toast({
     title: t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName: appLabel }),
     description: error instanceof Error ? error.message : undefined,

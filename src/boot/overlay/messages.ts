@@ -1,7 +1,10 @@
 import { create } from "zustand";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
 import { getMessageController, type MessageOptions } from "#src/ui/toast.tsx";
+
+const log = createLogger("Overlay");
 
 export interface Question extends ConfirmOptions {
   requestId: string;
@@ -20,7 +23,7 @@ export function receive(message: OverlayMessage): void {
     case "confirm":
       return useQuestions.setState(({ questions }) => ({ questions: [...questions, message] }));
     default:
-      console.warn(`[Overlay] nothing here shows "${message.type}"`);
+      log.warn(`nothing here shows "${message.type}"`);
   }
 }
 

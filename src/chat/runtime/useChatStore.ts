@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
 export interface ChatSession {
@@ -14,6 +15,7 @@ interface ChatState {
   purgeOrganizationSpaces(organizationId: string, spaceIds?: readonly string[]): void;
 }
 
+const log = createLogger("Chat");
 const EMPTY = { currentSessionId: null, sessionsBySpace: {} };
 
 export const useChatStore = create<ChatState>()((set, get) => ({
@@ -33,7 +35,7 @@ export const useChatStore = create<ChatState>()((set, get) => ({
       sessionsBySpace: Object.fromEntries(kept),
       ...(currentSessionId && droppedSessions.includes(currentSessionId) && { currentSessionId: null }),
     });
-    console.info("[Chat] purgeOrganizationSpaces", {
+    log.info("purgeOrganizationSpaces", {
       spaces: dropped.length,
       sessions: droppedSessions.length,
     });

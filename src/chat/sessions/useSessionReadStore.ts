@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
@@ -18,6 +19,8 @@ interface AccountsCache {
   accounts: Record<string, { lastViewedAt: ViewTimes; updatedAt: string }>;
 }
 
+const log = createLogger("SessionRead");
+
 export const useSessionReadStore = create<SessionReadState>()((set, get) => ({
   lastViewedAt: {},
   markViewed: (sessionId) =>
@@ -30,7 +33,7 @@ export const useSessionReadStore = create<SessionReadState>()((set, get) => ({
     try {
       localStorage.setItem(PERSIST_KEYS.sessionReadAccounts, JSON.stringify(cache));
     } catch (error) {
-      console.warn("[SessionRead] the read sessions could not be kept:", error);
+      log.warn("the read sessions could not be kept:", error);
     }
   },
   restoreForAccount: (accountId) =>
