@@ -1,4 +1,4 @@
-import { PERSIST_KEY_ALIASES, STORE_VERSION_KEEP_KEYS } from "#src/services/deviceIdentity.ts";
+import { PERSIST_KEY_ALIASES, STORE_VERSION_KEEP_KEYS } from "#src/services/persist.ts";
 import { createLogger } from "#src/services/log.ts";
 
 const log = createLogger("StoreVersionGuard");

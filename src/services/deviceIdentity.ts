@@ -1,38 +1,11 @@
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "./log.ts";
-import { PERSIST_KEYS, UNREADABLE_RECORDS } from "./persist.ts";
+import { PERSIST_KEYS } from "./persist.ts";
 
 /**
  * What identifies this installation to the backend. The host owns it; a copy in local storage lets the first
  * requests of the next start carry it before the host has answered.
  */
-
-const FINGERPRINT_KEY = "norvane-device-fingerprint";
-
-/**
- * Local storage that survives a change of the store version: what people wrote, chose or would have to do
- * again. Each key stands for those below it as well ("norvane:drafts" for "norvane:drafts:" and an id).
- */
-export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
-  PERSIST_KEYS.ui,
-  PERSIST_KEYS.i18n,
-  PERSIST_KEYS.organization,
-  PERSIST_KEYS.signedOut,
-  PERSIST_KEYS.sessionReadAccounts,
-  PERSIST_KEYS.bookmarks,
-  "norvane-agent-store",
-  "norvane-agent-space-store",
-  "norvane:onboarding",
-  "norvane:drafts",
-  UNREADABLE_RECORDS,
-  FINGERPRINT_KEY,
-];
-
-/** Older names of kept keys, which a store still reads when its own key is empty. */
-export const PERSIST_KEY_ALIASES: Readonly<Record<string, string>> = {
-  "norvane-ui-store": PERSIST_KEYS.ui,
-  "agent-bookmarks": PERSIST_KEYS.bookmarks,
-};
 
 const log = createLogger("DeviceIdentity");
 let fingerprint: string | null = null;
@@ -67,7 +40,7 @@ async function readFromHost(): Promise<void> {
 
 function readStored(): string | null {
   try {
-    return localStorage.getItem(FINGERPRINT_KEY);
+    return localStorage.getItem(PERSIST_KEYS.deviceFingerprint);
   } catch {
     return null;
   }
@@ -75,7 +48,7 @@ function readStored(): string | null {
 
 function store(value: string): void {
   try {
-    localStorage.setItem(FINGERPRINT_KEY, value);
+    localStorage.setItem(PERSIST_KEYS.deviceFingerprint, value);
   } catch {
     // the next start asks the host again
   }

@@ -1,7 +1,7 @@
 import type { PersistOptions, StateStorage } from "zustand/middleware";
 import { createLogger } from "./log.ts";
 
-/** Local-storage keys of the persisted stores. */
+/** Keys of local storage that more than one module reads or must know of. */
 export const PERSIST_KEYS = {
   ui: "norvane-prefs-ui",
   i18n: "norvane-prefs-language",
@@ -9,7 +9,36 @@ export const PERSIST_KEYS = {
   signedOut: "norvane-signed-out",
   sessionReadAccounts: "norvane-session-read-accounts",
   bookmarks: "norvane-bookmarks",
+  deviceFingerprint: "norvane-device-fingerprint",
 } as const;
+
+/** Where a record goes that its store could not read: the store's next write replaces the original. */
+const UNREADABLE_RECORDS = "norvane:unreadable";
+
+/**
+ * What survives a change of the store version: what people wrote, chose or would have to do again. Each key
+ * stands for those below it as well ("norvane:drafts" for "norvane:drafts:" and an id).
+ */
+export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
+  PERSIST_KEYS.ui,
+  PERSIST_KEYS.i18n,
+  PERSIST_KEYS.organization,
+  PERSIST_KEYS.signedOut,
+  PERSIST_KEYS.sessionReadAccounts,
+  PERSIST_KEYS.bookmarks,
+  PERSIST_KEYS.deviceFingerprint,
+  UNREADABLE_RECORDS,
+  "norvane-agent-store",
+  "norvane-agent-space-store",
+  "norvane:onboarding",
+  "norvane:drafts",
+];
+
+/** Older names of kept keys, which a store still reads when its own key is empty. */
+export const PERSIST_KEY_ALIASES: Readonly<Record<string, string>> = {
+  "norvane-ui-store": PERSIST_KEYS.ui,
+  "agent-bookmarks": PERSIST_KEYS.bookmarks,
+};
 
 export interface PersistSafetyEvent {
   type:
@@ -93,9 +122,6 @@ export function withPersistSafety<State, Persisted = State>(
 
   return safe;
 }
-
-/** Where a record goes that its store could not read: the store's next write replaces the original. */
-export const UNREADABLE_RECORDS = "norvane:unreadable";
 
 function keepRecordAside(storeName: string): void {
   try {
