@@ -12,7 +12,6 @@ type Link = Awaited<ReturnType<typeof openCuttableLink>>;
 
 /** Somewhat above the figure to hold, which counts from the first event to the last. */
 const PER_SECOND = 12_000;
-const PAGES_PORT = 48_610;
 
 /** One page, a real backend of its own, and a link between them that is cut on purpose. */
 export default async function measureGateway({ browser }: Pick<Bench, "browser">) {
@@ -24,7 +23,7 @@ export default async function measureGateway({ browser }: Pick<Bench, "browser">
     const { token } = await backend.signUp();
     backend.gateway.judgeTopics("bench", () => true);
     const open = async (topics: string[], options: Partial<ProbeOptions> = {}) => {
-      const page = await openProbe(await context.newPage());
+      const page = await openProbe(await context.newPage(), pages.url);
       await page.evaluate((given) => window.gatewayProbe.connect(given), {
         ...options,
         wsBaseUrl: link.url,
@@ -117,10 +116,11 @@ async function servePages() {
   const server = await preview({
     configFile: false,
     build: { outDir },
-    preview: { port: PAGES_PORT, host: "127.0.0.1" },
+    preview: { port: 0 },
     logLevel: "warn",
   });
   return {
+    url: server.resolvedUrls!.local[0]!,
     async close() {
       await server.close();
       rmSync(outDir, { recursive: true, force: true });
@@ -128,8 +128,8 @@ async function servePages() {
   };
 }
 
-async function openProbe(page: Page): Promise<Page> {
-  await page.goto(`http://127.0.0.1:${PAGES_PORT}/bench/pages/gateway.html`);
+async function openProbe(page: Page, pagesUrl: string): Promise<Page> {
+  await page.goto(`${pagesUrl}bench/pages/gateway.html`);
   await page.waitForFunction(() => "gatewayProbe" in window);
   return page;
 }

@@ -26,7 +26,7 @@ async function openWindow({ norvane, browser }: Bench): Promise<{ time: number; 
   await firstScreen(page);
   const time = performance.now() - startedAt;
 
-  const sizes = await Promise.all([...scripts].map((request) => request.sizes()));
+  const sizes = await Promise.all(scripts.map((request) => request.sizes()));
   await context.close();
   return { time, weight: sizes.reduce((sum, { responseBodySize }) => sum + responseBodySize, 0) };
 }

@@ -1,9 +1,9 @@
 // What `npm run bench` runs: measures and prints, judges nothing. A room adds its figures as a file in bench/
 // whose default export is a `Measure`.
-import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, chromium } from "@playwright/test";
+import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
 import { type Norvane, startNorvane } from "../tests/startNorvane.ts";
 
@@ -17,7 +17,7 @@ export type Measure = (bench: Bench) => Promise<Record<string, string>>;
 
 const root = join(import.meta.dirname, "..");
 
-build();
+await buildPagesWhenNeeded();
 const norvane = await startNorvane();
 const browser = await chromium.launch({ executablePath: findBrowser(process.env) ?? undefined });
 try {
@@ -29,14 +29,4 @@ try {
 } finally {
   await browser.close();
   await norvane.close();
-}
-
-function build(): void {
-  const { status, error } = spawnSync("vite", ["build", "--logLevel", "warn"], {
-    cwd: root,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  if (error) console.error(error.message);
-  if (status !== 0) process.exit(1);
 }
