@@ -1,4 +1,5 @@
 import type { AccountDeviceRecord, DeviceRecord } from "#protocol/api/device.ts";
+import type { Database } from "../core/database.ts";
 
 export interface DeviceRow {
   id: string;
@@ -16,6 +17,16 @@ export interface DeviceRow {
   last_seen_at: string;
   created_at: string;
   updated_at: string;
+}
+
+/** One of the user's own devices, by whichever name is known. */
+export function findDevice(
+  db: Database,
+  userId: string,
+  { id = "", fingerprint = "" }: { id?: string | undefined; fingerprint?: string | undefined },
+): DeviceRow | undefined {
+  return db.get<DeviceRow>`SELECT * FROM devices
+    WHERE user_id = ${userId} AND (id = ${id} OR fingerprint = ${fingerprint})`;
 }
 
 export function deviceRecordOf(row: DeviceRow): DeviceRecord {

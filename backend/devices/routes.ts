@@ -17,7 +17,7 @@ import { MINUTE, SECOND, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { deviceFailure } from "./failures.ts";
 import { createPresence } from "./presence.ts";
-import { accountDeviceOf, deviceRecordOf, type DeviceRow } from "./records.ts";
+import { accountDeviceOf, deviceRecordOf, findDevice, type DeviceRow } from "./records.ts";
 import { DEVICE_MIGRATIONS } from "./schema.ts";
 
 const fingerprint = z.string().min(1).max(200);
@@ -183,9 +183,8 @@ export const devices: BackendPart = (backend) => {
     return ownDevice(sessions.signedIn(c.req).userId, { id: pathId(c, "id") });
   }
 
-  function ownDevice(userId: string, { id = "", fingerprint = "" }): DeviceRow {
-    const device = db.get<DeviceRow>`SELECT * FROM devices
-      WHERE user_id = ${userId} AND (id = ${id} OR fingerprint = ${fingerprint})`;
+  function ownDevice(userId: string, name: { id: string } | { fingerprint: string }): DeviceRow {
+    const device = findDevice(db, userId, name);
     if (!device) throw deviceFailure("DEVICE_NOT_FOUND");
     return device;
   }

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
@@ -7,7 +6,9 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { deviceFailure } from "../devices/failures.ts";
+import { findDevice } from "../devices/records.ts";
 import { requireRole } from "../organizations/rights.ts";
+import { createWorkspace } from "./create.ts";
 import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
@@ -24,8 +25,8 @@ const requests = {
   create: z.object({
     organization_id: z.string(),
     name: z.string().trim().min(1).max(100),
-    device_id: z.string().default(""),
-    device_installation_id: z.string().default(""),
+    device_id: z.string().optional(),
+    device_installation_id: z.string().optional(),
     working_dir: z.string().trim().min(1).max(4096),
     working_dir_type: z.enum(["code", "mixed", "doc"]),
   }),
@@ -99,8 +100,8 @@ export const workspaces: BackendPart = (backend) => {
   });
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {
-    const device = db.get<{ id: string }>`SELECT id FROM devices WHERE user_id = ${userId}
-      AND (id = ${request.device_id} OR fingerprint = ${request.device_installation_id})`;
+    const { device_id: id, device_installation_id: fingerprint } = request;
+    const device = findDevice(db, userId, { id, fingerprint });
     if (!device) throw deviceFailure("DEVICE_NOT_FOUND");
     const folder = withoutTrailingSeparators(request.working_dir);
     const neighbours = db.all<{ working_dir: string }>`SELECT working_dir FROM workspaces
@@ -109,12 +110,13 @@ export const workspaces: BackendPart = (backend) => {
     if (neighbours.some(({ working_dir }) => withoutTrailingSeparators(working_dir) === folder))
       throw workspaceFailure("WORKING_DIR_CONFLICT");
 
-    const [id, time] = [randomUUID(), isoTime(now())];
-    db.run`INSERT INTO workspaces (id, organization_id, user_id, name, device_id, working_dir,
-        working_dir_type, last_activity_at, created_at, updated_at)
-      VALUES (${id}, ${request.organization_id}, ${userId}, ${request.name}, ${device.id}, ${request.working_dir},
-        ${request.working_dir_type}, ${time}, ${time}, ${time})`;
-    return id;
+    return createWorkspace(backend, userId, {
+      organizationId: request.organization_id,
+      name: request.name,
+      deviceId: device.id,
+      workingDir: request.working_dir,
+      workingDirType: request.working_dir_type,
+    });
   }
 
   function bind(userId: string, workspace: WorkspaceRow, request: z.infer<typeof requests.bind>) {
@@ -124,9 +126,9 @@ export const workspaces: BackendPart = (backend) => {
       (expected_version !== undefined && expected_version !== workspace.config_version) ||
       (expected_device_id !== undefined && expected_device_id !== last);
     if (changed) throw failure("VERSION_CONFLICT");
-    if (!statusOf(userId, device_id)) throw deviceFailure("DEVICE_NOT_FOUND");
+    if (!findDevice(db, userId, { id: device_id })) throw deviceFailure("DEVICE_NOT_FOUND");
     if (device_id === last) return;
-    if (recover_offline_binding && last && statusOf(userId, last) !== "offline")
+    if (recover_offline_binding && last && findDevice(db, userId, { id: last })?.status !== "offline")
       throw deviceFailure("DEVICE_ONLINE");
 
     // a home that moves to where the user has one already is a workspace like any other there
@@ -142,10 +144,6 @@ export const workspaces: BackendPart = (backend) => {
         organizationId: workspace.organization_id,
       });
   }
-
-  const statusOf = (userId: string, deviceId: string) =>
-    db.get<{ status: string }>`SELECT status FROM devices WHERE id = ${deviceId} AND user_id = ${userId}`
-      ?.status;
 
   function ownWorkspace(userId: string, id: string): WorkspaceRow {
     const workspace = db.get<WorkspaceRow>`SELECT * FROM workspaces
