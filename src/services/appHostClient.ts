@@ -1,6 +1,7 @@
 import type { AppHostBridge } from "#protocol/host/appHost.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "./log.ts";
+import { isRecord } from "./objects.ts";
 
 const log = createLogger("AppHostClient");
 
@@ -148,15 +149,13 @@ export class AppHostClient {
   }
 }
 
-type Envelope = Record<string, unknown>;
-
 const ENVELOPE_KEYS = ["success", "data", "message", "detail", "code"];
 /** Fields that accompany an envelope without being its content. */
 const ENVELOPE_EXTRAS = ["error_code", "trace_id", "request_id", "timestamp"];
 
-function unwrapAppHostEnvelope(body: unknown, fallback = "API request failed"): unknown {
+function unwrapAppHostEnvelope(body: unknown): unknown {
   if (!isRecord(body) || !ENVELOPE_KEYS.some((key) => key in body)) return body;
-  const failure = () => new Error(textOf(body.message) || textOf(body.detail) || fallback);
+  const failure = () => new Error(textOf(body.message) || textOf(body.detail) || "API request failed");
   if (body.success === false) throw failure();
   if (body.data != null) return body.data;
   if (body.success !== true) throw failure();
@@ -177,6 +176,3 @@ function refusal({ status, data }: TransportAnswer): Error {
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
-
-const isRecord = (value: unknown): value is Envelope =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,5 +1,6 @@
 import { API_ENDPOINTS } from "./apiConfig.ts";
 import { AppHostClient, type TransportAnswer, type TransportRequest } from "./appHostClient.ts";
+import { isRecord } from "./objects.ts";
 
 /**
  * What the data layer of the tables needs from the page around it. It knows neither host nor sign-in: whoever
@@ -80,7 +81,7 @@ export function createTableCoreAdapter(config: TableRuntimeConfig): TableApiPort
 export function configureTableCorePorts(changes: typeof ports): void {
   const merged = Object.entries(changes).map(([name, next]) => {
     const current = ports[name as keyof TableCorePorts];
-    return [name, isPlainObject(current) && isPlainObject(next) ? { ...current, ...next } : next];
+    return [name, isRecord(current) && isRecord(next) ? { ...current, ...next } : next];
   });
   ports = { ...ports, ...Object.fromEntries(merged) };
 }
@@ -120,8 +121,4 @@ export function resetTableCorePorts(): void {
   endpoints = API_ENDPOINTS;
   fetchFunction = null;
   hostClient = null;
-}
-
-function isPlainObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

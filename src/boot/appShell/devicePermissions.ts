@@ -1,6 +1,7 @@
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { isRecord } from "#src/services/objects.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 const RETRY_MS = 5_000;
@@ -70,9 +71,7 @@ export function permissionsOf(agent: unknown): DevicePermissions | null {
 
 function member(owner: unknown, name: string): Record<string, unknown> | undefined {
   const value = (owner as Record<string, unknown> | null | undefined)?.[name];
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : undefined;
+  return isRecord(value) ? value : undefined;
 }
 
 function isEqual(a: DevicePermissions | null, b: DevicePermissions | null): boolean {

@@ -1,3 +1,5 @@
+import { isRecord } from "#src/services/objects.ts";
+
 /**
  * What the agent engine takes. A wrong payload is refused here, where the stack still shows who sent it.
  * The first rule that fails names the fault.
@@ -6,7 +8,6 @@ type Payload = Record<string, unknown>;
 type Rule = [holds: (payload: Payload) => boolean, complaint: string];
 
 const isObject = (value: unknown): value is Payload => typeof value === "object" && value !== null;
-const isRecord = (value: unknown): value is Payload => isObject(value) && !Array.isArray(value);
 const isFilled = (value: unknown) => typeof value === "string" && value.length > 0;
 const isNotBlank = (value: unknown) => typeof value === "string" && value.trim().length > 0;
 const isOptionalText = (value: unknown) => value === undefined || typeof value === "string";

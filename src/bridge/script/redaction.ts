@@ -1,4 +1,4 @@
-import { isPlainObject } from "./plainObject.ts";
+import { isPlainObject } from "#src/services/objects.ts";
 
 const MAX_DEPTH = 8;
 

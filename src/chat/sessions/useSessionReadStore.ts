@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { createLogger } from "#src/services/log.ts";
+import { isRecord } from "#src/services/objects.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
@@ -57,6 +58,3 @@ function isWhole(entry: [string, unknown]): entry is [string, AccountsCache["acc
   const [accountId, kept] = entry as [string, Partial<AccountsCache["accounts"][string]> | null];
   return Boolean(accountId.trim()) && typeof kept?.updatedAt === "string" && isRecord(kept.lastViewedAt);
 }
-
-const isRecord = (value: unknown): value is Record<string, never> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,3 +1,4 @@
+import { isPlainObject } from "../objects.ts";
 import { redactDiagnosticsText } from "../redact.ts";
 
 /** A copy whose texts are redacted at any depth, and that can always be written as JSON. */
@@ -8,7 +9,7 @@ export function redactDeep(value: unknown, ancestors: readonly unknown[] = []): 
 
   const path = [...ancestors, value];
   if (Array.isArray(value)) return value.map((item) => redactDeep(item, path));
-  if (!isPlain(value)) return redactText(String(value));
+  if (!isPlainObject(value)) return redactText(String(value));
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [
       key,
@@ -31,9 +32,4 @@ function redactText(text: string): string {
 function namesSecret(key: string): boolean {
   const probe = `${key}=probe`;
   return redactDiagnosticsText(probe) !== probe;
-}
-
-function isPlain(value: object): boolean {
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null;
 }
