@@ -50,18 +50,19 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
 }
 
 export function createRawChannels(connection: HostConnection): RawChannels {
-  const subscriptions = new Map<string, Map<unknown, () => void>>();
+  /** By listener and channel: they are forgotten with the listener. */
+  const subscriptions = new WeakMap<object, Map<string, () => void>>();
   return {
     channel: {
       invoke: (channel, ...args) => connection.call(channel, args),
       send: (channel, ...args) => connection.post(channel, args),
       on(channel, listener) {
         const end = connection.listen(channel, (payload) => listener({ channel }, payload));
-        const ofChannel = subscriptions.get(channel) ?? new Map<unknown, () => void>();
-        subscriptions.set(channel, ofChannel.set(listener, end));
+        const ofListener = subscriptions.get(listener) ?? new Map<string, () => void>();
+        subscriptions.set(listener, ofListener.set(channel, end));
         return end;
       },
-      removeListener: (channel, listener) => subscriptions.get(channel)?.get(listener)?.(),
+      removeListener: (channel, listener) => subscriptions.get(listener)?.get(channel)?.(),
     },
     // browsers keep from pages where a file lies; callers read the file itself then
     files: { getPathForFile: () => "" },

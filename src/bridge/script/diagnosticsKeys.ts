@@ -5,8 +5,8 @@ import { createListeners } from "./listeners.ts";
  * E exports them, with C copies them. They work on every screen that listens, also when a pane is broken.
  */
 export function listenForDiagnosticsKeys(window: Window) {
-  const onExport = createListeners();
-  const onCopy = createListeners();
+  const onExport = createListeners("diagnostics");
+  const onCopy = createListeners("diagnostics");
   window.addEventListener(
     "keydown",
     (event) => {
@@ -15,7 +15,7 @@ export function listenForDiagnosticsKeys(window: Window) {
       const asked = { KeyE: onExport, KeyC: onCopy }[event.code];
       if (!asked) return;
       event.preventDefault();
-      asked.tell(undefined, "diagnostics");
+      asked.tell();
     },
     { capture: true },
   );

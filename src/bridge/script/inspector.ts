@@ -5,7 +5,7 @@ import { createListeners } from "./listeners.ts";
 
 /** Lets a developer watch the calls of a page. Released builds have none: calls carry what people work on. */
 export function createInspector(isEnabled: boolean, connection: Pick<HostConnection, "listen">) {
-  const ipcCalls = createListeners<InspectedIpcCall>();
+  const ipcCalls = createListeners<InspectedIpcCall>("devInspector");
   const devInspector: DevInspector = {
     subscribeIpcCalls: ipcCalls.add,
     subscribeHttpCalls: (listener) =>
@@ -14,7 +14,7 @@ export function createInspector(isEnabled: boolean, connection: Pick<HostConnect
   return {
     devInspector: isEnabled ? devInspector : null,
     inspect(call: InspectedIpcCall) {
-      if (isEnabled) ipcCalls.tell(call, "devInspector");
+      if (isEnabled) ipcCalls.tell(call);
     },
   };
 }

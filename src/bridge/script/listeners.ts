@@ -1,17 +1,14 @@
-/** Listeners of something that happens on the page itself. */
-export function createListeners<Payload = void>(onCountChange?: (count: number) => void) {
+/** Listeners of something that happens on the page itself; warnings name it. */
+export function createListeners<Payload = void>(about: string) {
   const listeners = new Map<symbol, (payload: Payload) => void>();
   return {
     add(listener: (payload: Payload) => void): () => void {
       const key = Symbol("listener");
       listeners.set(key, listener);
-      onCountChange?.(listeners.size);
-      return () => {
-        if (listeners.delete(key)) onCountChange?.(listeners.size);
-      };
+      return () => void listeners.delete(key);
     },
-    /** One that fails is named in a warning; the others still hear it. */
-    tell(payload: Payload, about: string) {
+    /** One that fails does not keep it from the others. */
+    tell(payload: Payload) {
       for (const listener of Array.from(listeners.values())) {
         try {
           listener(payload);

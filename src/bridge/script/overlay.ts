@@ -25,8 +25,8 @@ export function createOverlay(page: Window): Partial<OverlayOperations> {
 
 /** The main page's side: `push` and `onConfirmResult` exist only while an overlay listens. */
 function mainSide(page: Window): Partial<OverlayOperations> {
-  const pushed = createListeners<OverlayMessage>();
-  const results = createListeners<ConfirmResult>();
+  const pushed = createListeners<OverlayMessage>("overlay");
+  const results = createListeners<ConfirmResult>("overlay");
   const unanswered = new Set<string>();
   const operations: Partial<OverlayOperations> = {};
 
@@ -44,7 +44,7 @@ function mainSide(page: Window): Partial<OverlayOperations> {
       operations.onConfirmResult = results.add;
       operations.push = async (message) => {
         if (message.type === "confirm") unanswered.add(message.requestId);
-        pushed.tell(structuredClone(message), "overlay");
+        pushed.tell(structuredClone(message));
       };
     },
   };
@@ -53,7 +53,7 @@ function mainSide(page: Window): Partial<OverlayOperations> {
   /** A question whose dialog went away with the overlay counts as declined. */
   function declineUnanswered() {
     for (const requestId of unanswered) {
-      results.tell({ type: "confirm-result", requestId, confirmed: false }, "overlay");
+      results.tell({ type: "confirm-result", requestId, confirmed: false });
     }
   }
 }
@@ -63,7 +63,7 @@ function overlaySide(page: Window, meeting: OverlayMeeting): Partial<OverlayOper
   return {
     subscribePush: meeting.pushed.add,
     notifyReady: async () => meeting.setReady(true),
-    sendConfirmResult: async (result) => meeting.results.tell(structuredClone(result), "overlay"),
+    sendConfirmResult: async (result) => meeting.results.tell(structuredClone(result)),
   };
 }
 
