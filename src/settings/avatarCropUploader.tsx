@@ -7,10 +7,13 @@ import {
   HostUploaderUnavailableError,
 } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { CropDialog } from "./avatar/cropDialog.tsx";
+
+const log = createLogger("Avatar");
 
 const TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"];
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -79,7 +82,7 @@ export function AvatarCropUploader({
       await onUploadComplete(stored.cdnUrl || stored.accessUrl);
       setPicture(null);
     } catch (error) {
-      console.warn("[Avatar] upload failed:", error);
+      log.warn("upload failed:", error);
       toast.error(describeFailure(error));
     }
   };

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { logger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
 import {
   Dialog,
@@ -63,7 +64,7 @@ export function ConfirmDialog({
       await onConfirm();
       onOpenChange(false);
     } catch (error) {
-      console.error("操作失败:", error);
+      logger.error("操作失败:", error);
     }
     flushSync(() => setIsBusy(false));
     // disabled, the button lost the focus; after a failure the person goes on from there

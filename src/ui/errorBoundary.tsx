@@ -2,6 +2,7 @@ import { CircleAlert, FileDown, RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { reportError } from "#src/services/errorReporter.ts";
+import { createLogger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./className.ts";
 
@@ -15,6 +16,8 @@ export interface ErrorBoundaryProps {
   resetKeys?: readonly unknown[];
   onError?: (error: unknown, info: ErrorInfo) => void;
 }
+
+const log = createLogger("ErrorBoundary");
 
 /** Keeps a failure in one region from taking the window down, and reports it. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boolean }> {
@@ -36,7 +39,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boo
   }
 
   override componentDidCatch(error: unknown, info: ErrorInfo) {
-    console.error("[ErrorBoundary] Render error:", error);
+    log.error("Render error:", error);
     reportError(error, { componentStack: info.componentStack ?? "" }, "fatal");
     void tellErrorService(error);
     this.props.onError?.(error, info);
@@ -91,7 +94,7 @@ async function tellErrorService(error: unknown): Promise<void> {
     const { captureRenderError } = await import("#src/services/crashReport.ts");
     await captureRenderError(error);
   } catch (failure) {
-    console.warn("[ErrorBoundary] the error-reporting service was not told:", failure);
+    log.warn("the error-reporting service was not told:", failure);
   }
 }
 

@@ -8,8 +8,11 @@ import {
   useRef,
   useState,
 } from "react";
+import { createLogger } from "#src/services/log.ts";
 import { isFocusLost, rememberFocus } from "./focus.ts";
 import { typedKey } from "./ime.ts";
+
+const log = createLogger("useInlineEdit");
 
 /** The menu that started the edit gives the focus back first. */
 const FOCUS_DELAY_MS = 50;
@@ -77,7 +80,7 @@ export function useInlineEdit<Meta = unknown>() {
       await save(value, current.id, current.meta);
       return true;
     } catch (error) {
-      console.error("[useInlineEdit] commit failed:", error);
+      log.error("commit failed:", error);
       return false;
     }
   };

@@ -1,5 +1,6 @@
 import { Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react";
+import { createLogger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
 import { Checkbox } from "./choice.tsx";
 import { cx } from "./className.ts";
@@ -37,6 +38,8 @@ export interface LinkRecordPickerProps {
   onConfirm: (records: LinkRecord[]) => void | Promise<void>;
   onOpenRecord?: (record: LinkRecord) => void;
 }
+
+const log = createLogger("LinkRecordPicker");
 
 /** Chooses the records that a link field points at. */
 export function LinkRecordPicker({ open, onOpenChange, title, ...rest }: LinkRecordPickerProps) {
@@ -111,7 +114,7 @@ function PickerBody({
       await onConfirm([...picked.values()]);
       onClose();
     } catch (error) {
-      console.error("[LinkRecordPicker] saving failed:", error);
+      log.error("saving failed:", error);
       setIsSaving(false);
     }
   };

@@ -1,5 +1,6 @@
 import { RotateCw } from "lucide-react";
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { createLogger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
 import { CrashNotice } from "./errors/crashNotice.tsx";
 import { useKitTexts } from "./kitTexts.ts";
@@ -32,7 +33,7 @@ export class PanelErrorBoundary extends Component<PanelErrorBoundaryProps, Panel
   override componentDidCatch(error: unknown, info: ErrorInfo) {
     const { name, onError } = this.props;
     const componentStack = info.componentStack || undefined;
-    console.error(`[PanelErrorBoundary:${name}] Panel crashed:`, error, componentStack);
+    createLogger(`PanelErrorBoundary:${name}`).error("Panel crashed:", error, componentStack);
     onError?.(error, { name, componentStack });
   }
 
@@ -117,6 +118,8 @@ export class ModuleErrorBoundary extends Component<ModuleErrorBoundaryProps, Mod
     isSaving: false,
   };
 
+  private readonly log = createLogger(`ModuleErrorBoundary:${this.props.moduleName}`);
+
   static getDerivedStateFromError(error: unknown): Partial<ModuleState> {
     return { hasError: true, error, isSaving: true };
   }
@@ -124,7 +127,7 @@ export class ModuleErrorBoundary extends Component<ModuleErrorBoundaryProps, Mod
   override componentDidCatch(error: unknown, info: ErrorInfo) {
     const componentStack = info.componentStack ?? "";
     this.setState({ componentStack });
-    console.error(`[ModuleErrorBoundary:${this.props.moduleName}] Module crashed:`, error, componentStack);
+    this.log.error("Module crashed:", error, componentStack);
     void this.saveWork(error, componentStack || undefined);
   }
 
@@ -134,7 +137,7 @@ export class ModuleErrorBoundary extends Component<ModuleErrorBoundaryProps, Mod
     try {
       saveResult = await onCrash?.(error, { moduleName, componentStack });
     } catch (failure) {
-      console.error(`[ModuleErrorBoundary:${moduleName}] saving failed:`, failure);
+      this.log.error("saving failed:", failure);
       saveResult = { saved: false };
     }
     this.setState({ saveResult, isSaving: false });

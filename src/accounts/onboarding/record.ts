@@ -1,3 +1,4 @@
+import { createLogger } from "#src/services/log.ts";
 import { isPlainObject } from "../organization/normalize.ts";
 import { ONBOARDING_STEPS, type OnboardingStep } from "./steps.ts";
 
@@ -10,6 +11,7 @@ export interface OnboardingRecord {
   updatedAt: number;
 }
 
+const log = createLogger("Onboarding");
 const keyOf = (userId: string) => `norvane:onboarding:new-user-organization:${userId}`;
 
 export function readOnboardingRecord(userId: string): Partial<OnboardingRecord> | null {
@@ -34,7 +36,7 @@ export function writeOnboardingRecord(userId: string, changes: Partial<Onboardin
   try {
     localStorage.setItem(keyOf(userId), JSON.stringify(record));
   } catch (error) {
-    console.warn("[Onboarding] the progress is not kept:", error);
+    log.warn("the progress is not kept:", error);
   }
 }
 

@@ -1,4 +1,7 @@
+import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
+
+const log = createLogger("Auth");
 
 /**
  * Stands from the beginning of a sign-out until the stored credentials are gone for certain. A window that starts
@@ -10,7 +13,7 @@ export const signedOutMark = {
     try {
       localStorage.setItem(PERSIST_KEYS.signedOut, "1");
     } catch (error) {
-      console.warn("[Auth] no room for the mark of a sign-out under way:", error);
+      log.warn("no room for the mark of a sign-out under way:", error);
     }
   },
   remove: () => localStorage.removeItem(PERSIST_KEYS.signedOut),

@@ -1,5 +1,8 @@
 import { useDeferredValue, useEffect, useMemo, useState } from "react";
+import { createLogger } from "#src/services/log.ts";
 import type { PasswordStrength } from "../password.ts";
+
+const log = createLogger("SignIn");
 
 type Evaluate = (password: string) => PasswordStrength;
 
@@ -11,7 +14,7 @@ export function usePasswordStrength(password: string, isNeeded: boolean) {
     import("../passwordStrength.ts")
       .then(({ evaluatePasswordStrength }) => setEvaluate(() => evaluatePasswordStrength))
       .catch((error) => {
-        console.warn("[SignIn] passwords are not rated:", error);
+        log.warn("passwords are not rated:", error);
         setEvaluate(null);
       });
   }, [isNeeded, evaluate]);

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { latestOnly } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
 import type { LinkRecord } from "./recordRow.tsx";
 
 export interface RecordPage {
@@ -27,6 +28,8 @@ const SEARCH_DELAY_MS = 250;
 
 const NOTHING: LoadedPages = { records: [], total: 0, page: 0, status: "loading" };
 
+const log = createLogger("LinkRecordPicker");
+
 /** The records of a search, page by page; a new search replaces what came before once its first page is here. */
 export function useRecordPages(loadRecords: LoadRecords, search: string) {
   const [pages, setPages] = useState(NOTHING);
@@ -49,7 +52,7 @@ export function useRecordPages(loadRecords: LoadRecords, search: string) {
       }));
     } catch (error) {
       if (!isLatest()) return;
-      console.error("[LinkRecordPicker] loading records failed:", error);
+      log.error("loading records failed:", error);
       setPages((shown) => ({ ...(page === 1 ? NOTHING : shown), status: "failed" }));
     }
   };

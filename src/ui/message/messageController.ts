@@ -1,4 +1,5 @@
 import type { ReactElement, ReactNode } from "react";
+import { createLogger } from "#src/services/log.ts";
 
 /** The page's list of passing messages, with the timers that end them and the listeners that draw them. */
 
@@ -45,6 +46,8 @@ const DEFAULT_DURATIONS_MS: Record<string, number> = {
 
 /** Browsers run a timer at once whose delay is greater than this. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
+const log = createLogger("Messages");
 
 type Timers = Map<string, ReturnType<typeof setTimeout>>;
 
@@ -159,7 +162,7 @@ export class MessageController {
     try {
       listener(this.items);
     } catch (error) {
-      console.error("[Messages] A listener failed:", error);
+      log.error("A listener failed:", error);
     }
   }
 }

@@ -1,6 +1,10 @@
+import { createLogger } from "#src/services/log.ts";
+
 /** Remembers which sections of the panels somebody has collapsed, from one start to the next. */
 
 const KEY_PREFIX = "norvane:section:";
+
+const log = createLogger("SectionPanel");
 
 /** Nothing where the page may not store anything. */
 export function getSectionStorage(): Storage | undefined {
@@ -28,7 +32,7 @@ export function writeSectionCollapsed(
   try {
     storage?.setItem(sectionStorageKey(sectionId), collapsed ? "collapsed" : "expanded");
   } catch (error) {
-    console.warn("[SectionPanel] the section's state could not be stored:", error);
+    log.warn("the section's state could not be stored:", error);
   }
 }
 
