@@ -8,7 +8,7 @@ import { createLimiter } from "../core/limiter.ts";
 import { MINUTE } from "../core/time.ts";
 import { CODE_LIFE_MINUTES, createCodes, type CodePurpose } from "./codes.ts";
 import { accountFailure } from "./failures.ts";
-import { email, identifier, phone } from "./identifier.ts";
+import { email, identifier, isEmail, phone } from "./identifier.ts";
 import { createPasswords, isAcceptablePassword } from "./passwords.ts";
 import { ownProfile } from "./profile.ts";
 import { ACCOUNT_MIGRATIONS } from "./schema.ts";
@@ -132,9 +132,9 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const person = localized(c, NEW_PERSON);
       return users.create({
         identifier: username,
-        nickname: username.includes("@") ? username.split("@")[0]!.slice(0, 50) : person + username.slice(-4),
+        nickname: isEmail(username) ? username.split("@")[0]!.slice(0, 50) : person + username.slice(-4),
         organizationName: localized(c, PERSONAL_ORGANIZATION),
-        ...(passwordHash ? { passwordHash } : {}),
+        passwordHash,
       });
     }
   };

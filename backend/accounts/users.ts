@@ -4,7 +4,7 @@ import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { createOrganization } from "../organizations/create.ts";
 import { accountFailure } from "./failures.ts";
-import { fieldOf } from "./identifier.ts";
+import { isEmail } from "./identifier.ts";
 
 export interface UserRow {
   id: string;
@@ -20,6 +20,13 @@ export interface UserRow {
   created_at: string;
 }
 
+interface NewUser {
+  identifier: string;
+  nickname: string;
+  organizationName: string;
+  passwordHash?: string | undefined;
+}
+
 export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
   const users = {
     get(userId: string): UserRow {
@@ -32,23 +39,15 @@ export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
       db.get<UserRow>`SELECT * FROM users WHERE email = ${identifier} OR phone = ${identifier}`,
 
     /** A new account with its personal organisation. */
-    create(account: {
-      identifier: string;
-      nickname: string;
-      organizationName: string;
-      passwordHash?: string;
-    }): UserRow {
+    create({ identifier, nickname, organizationName, passwordHash }: NewUser): UserRow {
       return db.transaction(() => {
-        if (users.findByIdentifier(account.identifier)) throw accountFailure("ACCOUNT_EXISTS");
+        if (users.findByIdentifier(identifier)) throw accountFailure("ACCOUNT_EXISTS");
         const id = randomUUID();
-        const { email = null, phone = null } = fieldOf(account.identifier) as {
-          email?: string;
-          phone?: string;
-        };
+        const [email, phone] = isEmail(identifier) ? [identifier, null] : [null, identifier];
         db.run`INSERT INTO users (id, username, nickname, email, phone, password_hash, created_at)
-          VALUES (${id}, ${freeUsername()}, ${account.nickname}, ${email}, ${phone},
-            ${account.passwordHash ?? null}, ${isoTime(now())})`;
-        createOrganization({ db, now }, { ownerId: id, name: account.organizationName, type: "personal" });
+          VALUES (${id}, ${freeUsername()}, ${nickname}, ${email}, ${phone},
+            ${passwordHash ?? null}, ${isoTime(now())})`;
+        createOrganization({ db, now }, { ownerId: id, name: organizationName, type: "personal" });
         return users.get(id);
       });
     },

@@ -9,21 +9,22 @@ import {
   type InvitationRecord,
 } from "#protocol/api/organization.ts";
 import { email, phone } from "../accounts/identifier.ts";
+import { createUsers } from "../accounts/users.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
-import { invitationFailure, organizationFailure } from "./failures.ts";
+import { invitationFailure } from "./failures.ts";
 import { invitationPage } from "./invitationPage.ts";
 import { createInvitationStore, type InvitationRow, type NewInvitation } from "./invitationStore.ts";
-import { announceMembers, announceMembership, join, requireTeam } from "./membership.ts";
-import { admit, requireAbove } from "./rights.ts";
+import { announceMembers, announceMembership, join, requireStranger, requireTeam } from "./membership.ts";
+import { admit, requireAbove, role } from "./rights.ts";
 
-const role = z.enum(["owner", "admin", "editor", "viewer"]).default("editor");
+const newRole = role.default("editor");
 const expires_hours = z
   .number()
   .int()
   .min(1)
   .max(30 * 24);
-const personal = { role, expires_hours: expires_hours.default(72) };
+const personal = { role: newRole, expires_hours: expires_hours.default(72) };
 const nickname = z.string().trim().min(1).max(50).optional();
 
 const requests = {
@@ -31,7 +32,7 @@ const requests = {
   phone: z.object({ ...personal, phone }),
   direct: z.object({ ...personal, user_id: z.string().trim().min(1) }),
   link: z.object({
-    role,
+    role: newRole,
     expires_hours: expires_hours.default(168),
     max_uses: z.union([z.literal(-1), z.number().int().min(1).max(1000)]).default(-1),
   }),
@@ -41,19 +42,18 @@ const requests = {
 
 export function invitations(backend: Backend) {
   const { api, db, events, sessions } = backend;
+  const users = createUsers(backend);
   const store = createInvitationStore(backend);
   invitationPage(backend, store);
 
   api.post(route(ORGANIZATION_INVITATION.CREATE_EMAIL, "id"), async (c) => {
     const request = await readBody(c, requests.email);
-    const invited = db.get<{ id: string }>`SELECT id FROM users WHERE email = ${request.email}`;
-    return invite(c, { ...request, invite_type: "email", user_id: invited?.id ?? null });
+    return invite(c, { ...request, invite_type: "email", user_id: accountOf(request.email) });
   });
 
   api.post(route(ORGANIZATION_INVITATION.CREATE_PHONE, "id"), async (c) => {
     const request = await readBody(c, requests.phone);
-    const invited = db.get<{ id: string }>`SELECT id FROM users WHERE phone = ${request.phone}`;
-    return invite(c, { ...request, invite_type: "phone", user_id: invited?.id ?? null });
+    return invite(c, { ...request, invite_type: "phone", user_id: accountOf(request.phone) });
   });
 
   api.post(route(ORGANIZATION_INVITATION.CREATE_DIRECT, "id"), async (c) => {
@@ -95,7 +95,7 @@ export function invitations(backend: Backend) {
       invited_by_name: invitation.inviter_name,
       role: invitation.role,
       expires_at: invitation.expires_at,
-      already_member: reader !== null && isMember(invitation.organization_id, reader.userId),
+      already_member: reader !== null && sessions.roleIn(invitation.organization_id, reader.userId) !== null,
     } satisfies InvitationInfo);
   });
 
@@ -132,28 +132,22 @@ export function invitations(backend: Backend) {
     const { id, userId, role } = admit(backend, c, "admin");
     requireAbove(role, invitation.role);
     requireTeam(db, id);
-    if (invitation.user_id) requireStranger(id, invitation.user_id);
+    if (invitation.user_id) requireStranger(backend, id, invitation.user_id);
     const created = db.transaction(() => store.insert(id, userId, invitation));
     publish(created, ORGANIZATION_EVENT.INVITATION);
     return answer(c, managersRecordOf(created));
   }
 
-  function isMember(organizationId: string, userId: string): boolean {
-    return sessions.roleIn(organizationId, userId) !== null;
-  }
-
-  function requireStranger(organizationId: string, userId: string) {
-    if (!db.get`SELECT 1 FROM users WHERE id = ${userId}`) throw organizationFailure("USER_NOT_FOUND");
-    if (isMember(organizationId, userId)) throw organizationFailure("ALREADY_MEMBER");
+  function accountOf(identifier: string): string | null {
+    return users.findByIdentifier(identifier)?.id ?? null;
   }
 
   function requireInvited(invitation: InvitationRow, userId: string) {
-    const user = db.get<{ email: string | null; phone: string | null }>`
-      SELECT email, phone FROM users WHERE id = ${userId}`;
+    const { email, phone } = users.get(userId);
     const isInvited =
       invitation.user_id === userId ||
-      (invitation.email !== null && invitation.email === user?.email) ||
-      (invitation.phone !== null && invitation.phone === user?.phone);
+      (invitation.email !== null && invitation.email === email) ||
+      (invitation.phone !== null && invitation.phone === phone);
     if (!isInvited) throw invitationFailure("INVITATION_NOT_FOR_YOU");
   }
 

@@ -9,9 +9,7 @@ import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
 import { announceMembers, announceMembership, join, removeMember } from "./membership.ts";
-import { admit, requireAbove } from "./rights.ts";
-
-const role = z.enum(["owner", "admin", "editor", "viewer"]);
+import { admit, requireAbove, role } from "./rights.ts";
 
 const requests = {
   list: z.object({
@@ -62,7 +60,6 @@ export function members(backend: Backend) {
     const { user_id: newcomer, role } = await readBody(c, requests.add);
     const { id, role: ownRole } = admit(backend, c, "admin");
     requireAbove(ownRole, role);
-    if (!db.get`SELECT 1 FROM users WHERE id = ${newcomer}`) throw organizationFailure("USER_NOT_FOUND");
     db.transaction(() => join(backend, id, { userId: newcomer, role }));
     announceMembership(backend, newcomer, { added: [id], reason: "added" });
     const added = findMembers(backend, id).find((member) => member.user_id === newcomer);

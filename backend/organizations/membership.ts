@@ -18,9 +18,10 @@ interface NewMember {
 }
 
 /** Takes somebody in. Run it in a transaction with whatever allows it, then `announceMembership`. */
-export function join({ db, now, sessions }: Backend, organizationId: string, member: NewMember) {
+export function join(backend: Backend, organizationId: string, member: NewMember) {
+  const { db, now } = backend;
   requireTeam(db, organizationId);
-  if (sessions.roleIn(organizationId, member.userId)) throw organizationFailure("ALREADY_MEMBER");
+  requireStranger(backend, organizationId, member.userId);
   const { count } = db.get<{ count: number }>`SELECT count(*) AS count FROM members
     WHERE organization_id = ${organizationId}`!;
   if (count >= MAX_MEMBERS) throw organizationFailure("ORGANIZATION_FULL");
@@ -63,6 +64,12 @@ export function announceMembers({ events }: Pick<Backend, "events">, organizatio
     audience: { organizationId },
     organizationId,
   });
+}
+
+/** Only somebody with an account who doesn't belong to it yet can be taken in or invited. */
+export function requireStranger({ db, sessions }: Backend, organizationId: string, userId: string) {
+  if (!db.get`SELECT 1 FROM users WHERE id = ${userId}`) throw organizationFailure("USER_NOT_FOUND");
+  if (sessions.roleIn(organizationId, userId)) throw organizationFailure("ALREADY_MEMBER");
 }
 
 export function requireTeam(db: Backend["db"], organizationId: string) {

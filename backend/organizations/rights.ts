@@ -1,9 +1,12 @@
 import type { Context } from "hono";
+import { z } from "zod";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { pathId } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
+
+export const role = z.enum(["owner", "admin", "editor", "viewer"]);
 
 const RANK: Record<OrganizationRole, number> = { viewer: 0, editor: 1, admin: 2, owner: 3 };
 
