@@ -3,12 +3,12 @@ import { installConsoleFilter } from "#src/services/log.ts";
 import { initDeviceIdentity, whenDeviceIdentityReady } from "#src/services/deviceIdentity.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import "#src/ui/styles.css";
-import { BootScreen } from "./BootScreen.tsx";
-import { followDiagnosticsMenu } from "./diagnosticsMenu.ts";
-import { startFirstScreen } from "./firstScreen.tsx";
-import { bootLog } from "./steps.ts";
-import { guardStoreVersion } from "./storeVersionGuard.ts";
-import { applyStoredTheme } from "./storedTheme.ts";
+import { BootScreen } from "./start/bootScreen.tsx";
+import { followDiagnosticsMenu } from "./start/diagnosticsMenu.ts";
+import { startFirstScreen } from "./start/firstScreen.tsx";
+import { bootLog } from "./start/steps.ts";
+import { guardStoreVersion } from "./start/storeVersionGuard.ts";
+import { applyStoredTheme } from "./start/storedTheme.ts";
 
 declare global {
   interface Window {

@@ -3,7 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { installConsoleFilter } from "#src/services/log.ts";
 import "#src/settings/useLanguagePreferenceStore.ts";
 import "#src/ui/styles.css";
-import { Overlay } from "./overlay/Overlay.tsx";
+import { Overlay } from "./overlay/overlay.tsx";
 import { receive } from "./overlay/messages.ts";
 import { followTheme } from "./overlay/region.ts";
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { COLOR_SCHEMES } from "#src/ui/colorSchemes.ts";
 import { applyStoredLook } from "./preboot.ts";
-import { applyStoredTheme } from "./storedTheme.ts";
+import { applyStoredTheme } from "./start/storedTheme.ts";
 
 const root = document.documentElement;
 const record = (fields: object) => JSON.stringify({ state: fields, version: 0 });

@@ -20,8 +20,8 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     timedLoad("notify", () => import("#src/services/notify.ts")),
     timedLoad("errorReporter", () => import("#src/services/errorReporter.ts")),
     timedLoad("api-adapter-instance", () => import("#src/services/apiAdapter.ts")),
-    timedLoad("app-shell-init", () => import("./appShellInit.ts")),
-    timedLoad("App", () => import("#src/shell/App.tsx")),
+    timedLoad("app-shell-init", () => import("../appShell/appShellInit.ts")),
+    timedLoad("App", () => import("#src/shell/app.tsx")),
   ]);
 
   exposeGlobals({

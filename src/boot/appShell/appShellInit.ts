@@ -21,9 +21,9 @@ import { type ConversationsPort, fillConversationsPort } from "#src/spaces/conve
 import { initAppShellStores } from "#src/spaces/initAppShellStores.ts";
 import { followLocalWorkspace } from "#src/spaces/localWorkspace.ts";
 import { notifyWorkspacePathsForSpace } from "#src/spaces/workspacePaths.ts";
-import { followCapabilityIdentity } from "./appShell/capabilityIdentity.ts";
-import { followDevicePermissions } from "./appShell/devicePermissions.ts";
-import { cleanUpDeletedSpace } from "./appShell/spaceDeletion.ts";
+import { followCapabilityIdentity } from "./capabilityIdentity.ts";
+import { followDevicePermissions } from "./devicePermissions.ts";
+import { cleanUpDeletedSpace } from "./spaceDeletion.ts";
 
 const log = createLogger("AppShellBridge");
 

@@ -5,7 +5,7 @@ import { ToastHost } from "#src/ui/toast.tsx";
 import { SignedInFrame } from "./layout/frame.ts";
 import { preloadable } from "./preloadable.tsx";
 
-const Layout = preloadable(() => import("./layout/AppLayout.tsx"));
+const Layout = preloadable(() => import("./layout/appLayout.tsx"));
 
 /** Loads the layout ahead of the first render. Without it the window still opens: it loads on the spot. */
 export const warmUpLayout = Layout.preload;
