@@ -1,4 +1,4 @@
-import type { StorageErrorCode, UploadConfig, UploadPresetRecord } from "#protocol/api/storage.ts";
+import type { UploadConfig, UploadPresetRecord } from "#protocol/api/storage.ts";
 import { storageFailure } from "./failures.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -47,7 +47,7 @@ export function checkLimits(file: { contentType: string; size: number }, used: n
   const { maxSize } = presetOf(file.contentType);
   if (file.size > maxSize)
     throw storageFailure("FILE_TOO_LARGE", { values: { megabytes: maxSize / MEGABYTE } });
-  if (used + file.size > QUOTA) throw storageFailure("STORAGE_QUOTA_EXCEEDED" satisfies StorageErrorCode);
+  if (used + file.size > QUOTA) throw storageFailure("STORAGE_QUOTA_EXCEEDED");
   const usage_percent = ((used + file.size) / QUOTA) * 100;
   const level = WARNINGS.find(({ from }) => usage_percent >= from)?.level;
   return level && { level, usage_percent };

@@ -65,10 +65,11 @@ export function createObjects(folder: string) {
     remove: (place: ObjectPlace) => rm(pathOf(place), { force: true }),
 
     /** Forgets the contents of organisations that are gone. */
-    async keepOnly(organizationIds: Set<string>) {
+    async removeUnless(isThere: (organizationId: string) => boolean) {
       const folders = await readdir(folder).catch(() => []);
+      // asked last: an organisation may be founded, and get its first file, at any moment
       for (const name of folders)
-        if (!organizationIds.has(name)) await rm(join(folder, name), { recursive: true, force: true });
+        if (!isThere(name)) await rm(join(folder, name), { recursive: true, force: true });
     },
   };
 }

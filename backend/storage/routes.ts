@@ -98,9 +98,12 @@ export const storage: BackendPart = (backend) => {
     return answer(c, recordOf(file));
   });
 
-  void clean();
-  const cleaning = setInterval(clean, CLEANING_INTERVAL);
-  return () => clearInterval(cleaning);
+  let cleaning = clean();
+  const timer = setInterval(() => (cleaning = clean()), CLEANING_INTERVAL);
+  return async () => {
+    clearInterval(timer);
+    await cleaning;
+  };
 
   function find(id: string) {
     return db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`;
@@ -155,10 +158,13 @@ export const storage: BackendPart = (backend) => {
   }
 
   async function clean() {
-    const abandoned = db.all<FileRow>`DELETE FROM files WHERE confirmed_at IS NULL
-      AND created_at < ${isoTime(now() - UNCONFIRMED_LIFE)} RETURNING *`;
-    for (const file of abandoned) await objects.remove(file);
-    const organizations = db.all<{ id: string }>`SELECT id FROM organizations`;
-    await objects.keepOnly(new Set(organizations.map(({ id }) => id)));
+    try {
+      const abandoned = db.all<FileRow>`DELETE FROM files WHERE confirmed_at IS NULL
+        AND created_at < ${isoTime(now() - UNCONFIRMED_LIFE)} RETURNING *`;
+      for (const file of abandoned) await objects.remove(file);
+      await objects.removeUnless((id) => db.get`SELECT 1 FROM organizations WHERE id = ${id}` !== undefined);
+    } catch (error) {
+      console.error("[backend] files that nobody needs could not be removed:", error);
+    }
   }
 };

@@ -1,6 +1,9 @@
 import { createHash } from "node:crypto";
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { DAY, HOUR } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -141,5 +144,29 @@ describe("uploads", () => {
     });
     ada.token = data!.access_token;
     expect((await presign(ada, "", film)).status).toBe(200);
+  });
+
+  it("go when nobody confirmed them for a week, or with their organisation, and no others do", async () => {
+    const ada = await backend.signUp();
+    const { data: team } = await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
+      token: ada.token,
+      body: { name: "Team" },
+    });
+    const kept = await upload(ada, "kept", { is_public: true });
+    const ofTeam = await upload(ada, "of the team", { organization_id: team!.id });
+    const { data: abandoned } = await presign(ada, "abandoned");
+    await put(abandoned!.presigned_url, "abandoned");
+    const stored = () =>
+      readdirSync(join(backend.dataDir, "backend", "objects"), { recursive: true, withFileTypes: true }).map(
+        ({ name }) => name,
+      );
+    expect(stored()).toEqual(expect.arrayContaining([ofTeam.file_id, abandoned!.object_key]));
+
+    await backend.request("DELETE", ORGANIZATION.DELETE(team!.id), { token: ada.token });
+    backend.skip(8 * DAY);
+    await backend.crash(); // every start cleans up
+    await expect.poll(stored).not.toContain(ofTeam.file_id);
+    expect(stored()).not.toContain(abandoned!.object_key);
+    expect(await (await fetch(kept.access_url)).text()).toBe("kept");
   });
 });
