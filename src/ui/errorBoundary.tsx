@@ -98,8 +98,8 @@ async function tellErrorService(error: unknown): Promise<void> {
   }
 }
 
-/** Loaded on demand: it lies above the kit, and only a failure needs it. */
+/** Loaded on demand: only a failure needs it. */
 async function exportDiagnostics(): Promise<void> {
-  const diagnostics = await import("#src/notifications/diagnostics.ts");
+  const diagnostics = await import("#src/services/diagnostics.ts");
   await diagnostics.exportDiagnostics({ reason: "crash" });
 }

@@ -5,7 +5,7 @@ export async function startBackgroundModules(): Promise<void> {
   try {
     mainLog.debug("开始后台加载运行时模块");
     const [, terminals, snapshots, marketplace, collaboration] = await Promise.all([
-      timedLoad("draftsAggregatedExport", () => import("#src/notifications/draftsAggregatedExport.ts")),
+      timedLoad("draftsAggregatedExport", () => import("#src/services/draftsAggregatedExport.ts")),
       timedLoad("terminalPaneStatusStore", () => import("#src/code/terminalPaneStatusStore.ts")),
       timedLoad("snapshotManager", () => import("#src/code/snapshotManager.ts")),
       timedLoad("marketplaceDiscoveryClient", () => import("#src/agents/marketplaceDiscoveryClient.ts")),

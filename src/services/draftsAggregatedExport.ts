@@ -5,7 +5,7 @@ import {
   getBucket,
   getBucketSize,
   registerBucket,
-} from "#src/services/storageBuckets.ts";
+} from "./storageBuckets.ts";
 
 const ID = "drafts:aggregated";
 

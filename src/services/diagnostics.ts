@@ -3,9 +3,9 @@ import {
   getBreadcrumbsSnapshot,
   getClientContextSnapshot,
   getRecentErrorsSnapshot,
-} from "#src/services/errorReporter.ts";
-import i18n from "#src/services/i18n.ts";
-import { createLogger, readRendererLog } from "#src/services/log.ts";
+} from "./errorReporter.ts";
+import i18n from "./i18n.ts";
+import { createLogger, readRendererLog } from "./log.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
