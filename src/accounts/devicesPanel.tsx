@@ -1,10 +1,10 @@
 import { MonitorSmartphone, RefreshCw } from "lucide-react";
-import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { type AccountDevice, useAccountDevicesQuery } from "./accountDevices.ts";
 import { DeviceRow } from "./devices/deviceRow.tsx";
@@ -16,22 +16,20 @@ export function AccountDevicesPanel() {
   const refreshLabel = t("accountDevices.refresh", "刷新");
   return (
     <section className="flex flex-col gap-4">
-      <header className="flex items-start gap-3">
-        <div className="min-w-0 flex-1">
-          <h2 className="text-lg font-semibold">{t("sections.accountDevices", "我的设备")}</h2>
-          <p className="text-muted">
-            {t("accountDevices.subtitle", "查看当前账号已登录的设备和它们此刻是否在线。")}
-          </p>
-        </div>
-        <IconButton
-          label={refreshLabel}
-          title={refreshLabel}
-          disabled={isFetching}
-          onClick={() => void refetch()}
-        >
-          <RefreshCw size={14} aria-hidden className={cx(isFetching && "animate-spin")} />
-        </IconButton>
-      </header>
+      <PageHeader
+        title={t("sections.accountDevices", "我的设备")}
+        subtitle={t("accountDevices.subtitle", "查看当前账号已登录的设备和它们此刻是否在线。")}
+        actions={
+          <IconButton
+            label={refreshLabel}
+            title={refreshLabel}
+            disabled={isFetching}
+            onClick={() => void refetch()}
+          >
+            <RefreshCw size={14} aria-hidden className={cx(isFetching && "animate-spin")} />
+          </IconButton>
+        }
+      />
       {isLoading ? (
         <Card>
           <p role="status" className="flex items-center justify-center gap-2 px-4 py-8 text-muted">
@@ -76,22 +74,13 @@ function DeviceList({ devices }: { devices: AccountDevice[] }) {
       </Card>
     );
   return (
-    <Card>
-      <div className="flex items-baseline gap-2 border-b border-line px-4 py-2.5">
-        <h3 className="font-medium">{t("accountDevices.listTitle", "已登录设备")}</h3>
-        <p className="text-sm text-muted">
-          {t("accountDevices.listCount", { count: devices.length, defaultValue: "共 {{count}} 台" })}
-        </p>
-      </div>
-      <ul className="divide-y divide-line">
-        {devices.map((device) => (
-          <DeviceRow key={device.device_id} device={device} />
-        ))}
-      </ul>
-    </Card>
+    <ListCard
+      title={t("accountDevices.listTitle", "已登录设备")}
+      aside={t("accountDevices.listCount", { count: devices.length, defaultValue: "共 {{count}} 台" })}
+    >
+      {devices.map((device) => (
+        <DeviceRow key={device.device_id} device={device} />
+      ))}
+    </ListCard>
   );
-}
-
-function Card({ children }: { children: ReactNode }) {
-  return <div className="rounded-card border border-line bg-surface">{children}</div>;
 }

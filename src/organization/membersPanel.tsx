@@ -7,12 +7,12 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { ListCard, PageHeader } from "#src/ui/page.tsx";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
 import { InviteDialog } from "./members/inviteDialog.tsx";
 import { LinkInvitationRow, PendingInvitationRow } from "./members/invitationRows.tsx";
 import { MemberList } from "./members/memberList.tsx";
 import { Membership } from "./members/membership.tsx";
-import { Card } from "./members/parts.tsx";
 import { mayManageMembers, rolesToGive } from "./members/rights.ts";
 import { useInvitations } from "./members/useInvitations.ts";
 import { leadTourThroughInviting } from "./tour/inviting.ts";
@@ -44,24 +44,22 @@ function Members({ organization }: { organization: Organization }) {
 
   return (
     <section className="flex flex-col gap-4">
-      <header className="flex items-start gap-3">
-        <div className="min-w-0 flex-1">
-          <h2 className="text-lg font-semibold">{t("members.title")}</h2>
-          <p className="truncate text-muted">
-            {t("members.subtitle", { name: organization.name, count: members.length })}
-          </p>
-        </div>
-        {mayManage && (
-          <Button
-            variant="primary"
-            icon={<UserPlus size={14} />}
-            data-onboarding-target="new-user-organization-invite-button"
-            onClick={() => setInviting(true)}
-          >
-            {t("members.actions.invite")}
-          </Button>
-        )}
-      </header>
+      <PageHeader
+        title={t("members.title")}
+        subtitle={t("members.subtitle", { name: organization.name, count: members.length })}
+        actions={
+          mayManage && (
+            <Button
+              variant="primary"
+              icon={<UserPlus size={14} />}
+              data-onboarding-target="new-user-organization-invite-button"
+              onClick={() => setInviting(true)}
+            >
+              {t("members.actions.invite")}
+            </Button>
+          )
+        }
+      />
       <MemberList organizationId={organization.id} members={members} ownId={userId} ownRole={ownRole} />
       {mayManage && members.length === 1 && invitations.length === 0 && (
         <EmptyState
@@ -83,7 +81,7 @@ function Members({ organization }: { organization: Organization }) {
         />
       )}
       {others.length > 0 && (
-        <Card title={t("members.pendingInvitations", { count: others.length })}>
+        <ListCard title={t("members.pendingInvitations", { count: others.length })}>
           {others.map((invitation) => (
             <PendingInvitationRow
               key={invitation.id}
@@ -92,10 +90,10 @@ function Members({ organization }: { organization: Organization }) {
               onCancel={cancel}
             />
           ))}
-        </Card>
+        </ListCard>
       )}
       {links.length > 0 && (
-        <Card title={t("members.linkInvitations", { count: links.length })}>
+        <ListCard title={t("members.linkInvitations", { count: links.length })}>
           {links.map((invitation) => (
             <LinkInvitationRow
               key={invitation.id}
@@ -104,7 +102,7 @@ function Members({ organization }: { organization: Organization }) {
               onCancel={cancel}
             />
           ))}
-        </Card>
+        </ListCard>
       )}
       <Membership organization={organization} members={members} ownRole={ownRole} />
       {isInviting && (
@@ -126,7 +124,7 @@ function PersonalHint() {
   const [isCreating, setIsCreating] = useState(false);
   return (
     <section className="flex flex-col gap-4">
-      <h2 className="text-lg font-semibold">{t("members.title")}</h2>
+      <PageHeader title={t("members.title")} />
       <EmptyState
         layout="card"
         className="py-8"

@@ -7,10 +7,10 @@ import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { ListCard } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { MemberRow, nameOfMember } from "./memberRow.tsx";
-import { Card } from "./parts.tsx";
 
 export interface MemberListProps {
   organizationId: string;
@@ -76,7 +76,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
           />
         </div>
       )}
-      <Card
+      <ListCard
         title={
           found.length === members.length
             ? t("members.memberSection", { count: members.length })
@@ -97,7 +97,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
         {found.length === 0 && (
           <li className="px-4 py-6 text-center text-muted">{t("members.emptyFiltered")}</li>
         )}
-      </Card>
+      </ListCard>
       <ConfirmDialog
         open={leaving !== null}
         onOpenChange={() => setLeaving(null)}

@@ -6,6 +6,7 @@ import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { Card } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { TransferOwnershipDialog } from "./transferOwnershipDialog.tsx";
 
@@ -32,7 +33,7 @@ export function Membership({ organization, members, ownRole }: MembershipProps) 
     }
   };
   return (
-    <div className="flex items-center gap-4 rounded-card border border-line bg-surface px-4 py-3">
+    <Card className="flex items-center gap-4 px-4 py-3">
       <div className="min-w-0 flex-1">
         <h3 className="font-medium">
           {isOwner ? t("settings.danger.transferTitle") : t("settings.danger.leaveTitle")}
@@ -60,6 +61,6 @@ export function Membership({ organization, members, ownRole }: MembershipProps) 
         confirmText={t("settings.actions.leave")}
         onConfirm={leave}
       />
-    </div>
+    </Card>
   );
 }

@@ -11,15 +11,6 @@ export const ROLE_ICONS: Record<OrganizationRole, LucideIcon> = {
   viewer: Eye,
 };
 
-export function Card({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section aria-label={title} className="rounded-card border border-line bg-surface">
-      <h3 className="border-b border-line px-4 py-2.5 font-medium">{title}</h3>
-      <ul className="divide-y divide-line">{children}</ul>
-    </section>
-  );
-}
-
 export interface RowProps {
   picture: ReactNode;
   title: ReactNode;

@@ -4,18 +4,18 @@ import { useTranslation } from "react-i18next";
 import { SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
 import { type Theme, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
+import { Card, PageHeader } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { useLanguagePreferenceStore } from "../useLanguagePreferenceStore.ts";
-import { PanelHeader } from "./panelHeader.tsx";
 
 /** Language, light or dark, and the accent colour. Each choice applies at once. */
 export default function LanguagePanel() {
   const { t } = useTranslation("settings");
   return (
     <section className="flex flex-col gap-4">
-      <PanelHeader title={t("sections.language", "外观与语言")} subtitle={t("general.description")} />
-      <div className="divide-y divide-line rounded-card border border-line bg-surface">
+      <PageHeader title={t("sections.language", "外观与语言")} subtitle={t("general.description")} />
+      <Card className="divide-y divide-line">
         <Row title={t("general.languageSection")}>
           <LanguageSelect />
         </Row>
@@ -25,7 +25,7 @@ export default function LanguagePanel() {
         <Row title={t("general.colorSchemeSection")} hint={t("general.colorSchemeHint")}>
           <AccentColors />
         </Row>
-      </div>
+      </Card>
     </section>
   );
 }

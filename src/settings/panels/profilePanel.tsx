@@ -6,9 +6,9 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { PageHeader } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AvatarCropUploader } from "../avatarCropUploader.tsx";
-import { PanelHeader } from "./panelHeader.tsx";
 import { UserIdEntry } from "./userIdEntry.tsx";
 
 /** How others see the signed-in user. */
@@ -23,7 +23,7 @@ export default function ProfilePanel() {
   };
   return (
     <section className="flex flex-col gap-6">
-      <PanelHeader title={t("title", "个人资料")} />
+      <PageHeader title={t("title", "个人资料")} />
       <AvatarCropUploader
         currentAvatar={user.avatar}
         label={user.nickname || user.username}
