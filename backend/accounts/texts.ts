@@ -84,7 +84,7 @@ export const NEW_PERSON: Record<Language, string> = {
   es: "Usuario ",
 };
 
-/** The organization that everybody has alone. */
+/** The organisation that everybody has alone. */
 export const PERSONAL_ORGANIZATION: Record<Language, string> = {
   "zh-CN": "个人空间",
   "zh-TW": "個人空間",

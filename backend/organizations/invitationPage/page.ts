@@ -3,30 +3,6 @@ import { html, raw } from "hono/html";
 import type { Language } from "../../core/language.ts";
 import { PAGE_TEXTS, type PageTexts } from "./texts.ts";
 
-interface PageOptions {
-  language: Language;
-  title: string;
-  body: ReturnType<typeof html>;
-}
-
-/** One quiet card that needs nothing but itself. */
-export const drawPage = ({ language, title, body }: PageOptions) =>
-  html`<!doctype html>
-    <html lang="${language}">
-      <head>
-        <meta charset="utf-8" />
-        <meta name="viewport" content="width=device-width, initial-scale=1" />
-        <meta name="robots" content="noindex" />
-        <title>${title}</title>
-        <link rel="icon" href="data:," />
-        ${raw(`<style>${STYLE}</style>`)}
-      </head>
-      <body>
-        <main>${raw(LOGO)} ${body}</main>
-        ${raw(`<script>${SCRIPT}</script>`)}
-      </body>
-    </html>`;
-
 export interface Offer {
   inviter: string;
   organization: string;
@@ -77,6 +53,31 @@ export function drawRefusal(language: Language, code: string) {
       <p>${reason ?? t.reasons.INVITATION_NOT_FOUND}</p>
       <p>${t.askAgain}</p>`,
   });
+}
+
+interface PageOptions {
+  language: Language;
+  title: string;
+  body: ReturnType<typeof html>;
+}
+
+/** One quiet card that needs nothing but itself. */
+function drawPage({ language, title, body }: PageOptions) {
+  return html`<!doctype html>
+    <html lang="${language}">
+      <head>
+        <meta charset="utf-8" />
+        <meta name="viewport" content="width=device-width, initial-scale=1" />
+        <meta name="robots" content="noindex" />
+        <title>${title}</title>
+        <link rel="icon" href="data:," />
+        ${raw(`<style>${STYLE}</style>`)}
+      </head>
+      <body>
+        <main>${raw(LOGO)} ${body}</main>
+        ${raw(`<script>${SCRIPT}</script>`)}
+      </body>
+    </html>`;
 }
 
 const LOGO = `<svg class="logo" viewBox="0 0 32 32" width="32" height="32" role="img" aria-label="Norvane"><rect width="32" height="32" rx="8"/><path d="M10.5 22.5v-13l11 13v-13"/></svg>`;
