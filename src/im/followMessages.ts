@@ -1,8 +1,10 @@
-import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 
-/** Keeps the conversations current for whoever is signed in. What that takes loads with the first of them. */
-export function followMessages(): Unsubscribe {
+/**
+ * Keeps the conversations current for whoever is signed in; what that takes loads with the first of them. Once a
+ * window.
+ */
+export function followMessages(): void {
   let connectedUser: string | null = null;
   const follow = async () => {
     const userId = accounts().userId();
@@ -12,6 +14,6 @@ export function followMessages(): Unsubscribe {
     const { connectMessages } = await import("./incoming/connect.ts");
     if (userId === connectedUser) await connectMessages();
   };
+  onOrganizationChange(() => void follow());
   void follow();
-  return onOrganizationChange(() => void follow());
 }

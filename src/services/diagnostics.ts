@@ -1,4 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
+import { toast } from "#src/ui/toast.tsx";
 import {
   getBreadcrumbsSnapshot,
   getClientContextSnapshot,
@@ -6,7 +7,6 @@ import {
 } from "./errorReporter.ts";
 import i18n from "./i18n.ts";
 import { createLogger, readRendererLog } from "./log.ts";
-import { toast } from "#src/ui/toast.tsx";
 
 /** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
 

@@ -1,7 +1,7 @@
 import { lazy, Suspense, useState } from "react";
 import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
 
-const CreateSpaceDialog = lazy(() => import("./createSpaceDialog.tsx"));
+const CreateSpaceDialog = lazy(() => import("./creation/createSpaceDialog.tsx"));
 
 /** Stands in the window's frame; the dialog comes with its first opening and stays, so that it can close softly. */
 export function CreateSpaceDialogHost() {

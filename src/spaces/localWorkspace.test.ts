@@ -4,8 +4,9 @@ import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { type Device, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import { ensureLocalWorkspace, listEligibleWorkspaces } from "./localWorkspace.ts";
+import { ensureLocalWorkspace } from "./localWorkspace.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
+import { listEligibleWorkspaces } from "./workspacesByDevice.ts";
 
 const here = { id: "here", fingerprint: "print" } as Device;
 const workspace = (id: string, more: Partial<WorkspaceRecord> = {}) =>

@@ -9,8 +9,6 @@ import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 import { takeCensus, type WorkspaceCensus } from "./workspacesByDevice.ts";
 
-export { listEligibleWorkspaces } from "./workspacesByDevice.ts";
-
 const log = createLogger("LocalWorkspace");
 
 /** Organisations that have their workspace here, or only workspaces of other devices. */

@@ -14,14 +14,14 @@ import {
 import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { createWorkspace } from "./creation/createWorkspace.ts";
-import { isValidRemoteWorkingDir } from "./creation/remoteWorkingDir.ts";
-import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
+import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
+import { createWorkspace } from "./createWorkspace.ts";
+import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";
 
 const NAME_LENGTH = 100;
 
 /** Creates a workspace on one of the user's devices, in the organisation that the workbench is in. */
-export function CreateSpaceDialog() {
+export default function CreateSpaceDialog() {
   const { t } = useTranslation("common");
   const { isOpen, close } = useCreateSpaceDialogStore();
   const [isBusy, setIsBusy] = useState(false);
@@ -33,8 +33,6 @@ export function CreateSpaceDialog() {
     </Dialog>
   );
 }
-
-export default CreateSpaceDialog;
 
 interface CreateSpaceFormProps {
   isBusy: boolean;
