@@ -70,15 +70,10 @@ export function CreateOrganizationDialog({
           nameInput.current?.focus();
         }}
       >
-        <div className="flex items-start gap-3">
-          <span className="flex size-9 shrink-0 items-center justify-center rounded-card bg-primary/12 text-primary">
-            <Building2 size={18} aria-hidden />
-          </span>
-          <DialogHeader className="min-w-0 flex-1 gap-0">
-            <DialogTitle>{t("organizationDialog.title")}</DialogTitle>
-            <DialogDescription>{t("organizationDialog.subtitle")}</DialogDescription>
-          </DialogHeader>
-        </div>
+        <DialogHeader icon={<Building2 />}>
+          <DialogTitle>{t("organizationDialog.title")}</DialogTitle>
+          <DialogDescription>{t("organizationDialog.subtitle")}</DialogDescription>
+        </DialogHeader>
         <OrganizationForm
           {...rest}
           nameInput={nameInput}

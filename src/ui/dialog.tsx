@@ -1,5 +1,5 @@
 import { Dialog as Primitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { cx } from "./className.ts";
 import { OutsideField } from "./field.tsx";
 import { tabStopsIn } from "./focus.ts";
@@ -101,8 +101,24 @@ export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Prim
   );
 }
 
-export function DialogHeader({ className, ...rest }: ComponentProps<"div">) {
-  return <div {...rest} className={cx("flex shrink-0 flex-col gap-1", className)} />;
+export interface DialogHeaderProps extends ComponentProps<"div"> {
+  /** Stands before title and description, and says at a glance what the dialog is about. */
+  icon?: ReactNode;
+}
+
+export function DialogHeader({ icon, className, ...rest }: DialogHeaderProps) {
+  if (!icon) return <div {...rest} className={cx("flex shrink-0 flex-col gap-1", className)} />;
+  return (
+    <div className="flex shrink-0 items-start gap-3">
+      <span
+        aria-hidden
+        className="flex size-9 shrink-0 items-center justify-center rounded-card bg-primary/12 text-primary [&_svg]:size-4.5"
+      >
+        {icon}
+      </span>
+      <div {...rest} className={cx("min-w-0 flex-1", className)} />
+    </div>
+  );
 }
 
 export function DialogTitle({ className, ...rest }: ComponentProps<typeof Primitive.Title>) {

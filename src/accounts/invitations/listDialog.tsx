@@ -1,6 +1,13 @@
 import { Building2, ChevronRight } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { Dialog, DialogContent, DialogDescription, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import type { OrganizationInvitation } from "../invitationApi.ts";
 import { formatMoment } from "./formatMoment.ts";
@@ -18,17 +25,12 @@ export function InvitationListDialog({ invitations, onSelect, onClose }: Invitat
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
-        <header className="flex items-center gap-3">
-          <span className="flex size-9 shrink-0 items-center justify-center rounded-card bg-primary/12 text-primary">
-            <Building2 size={18} aria-hidden />
-          </span>
-          <div className="min-w-0">
-            <DialogTitle>{t("invitationList.title")}</DialogTitle>
-            <DialogDescription>
-              {t("invitationList.description", { count: invitations.length })}
-            </DialogDescription>
-          </div>
-        </header>
+        <DialogHeader icon={<Building2 />}>
+          <DialogTitle>{t("invitationList.title")}</DialogTitle>
+          <DialogDescription>
+            {t("invitationList.description", { count: invitations.length })}
+          </DialogDescription>
+        </DialogHeader>
         <DialogScrollBody className="flex flex-col gap-2">
           {invitations.map((invitation) => (
             <button
