@@ -34,11 +34,11 @@ const WORTH_COMPRESSING_BYTES = 1024;
 
 interface StoredPage {
   changed: number;
-  type: string;
   etag: string;
-  body: Buffer;
-  packed: Buffer | null;
   headers: Record<string, string>;
+  body: Buffer;
+  /** Nothing for what gains little by it. */
+  packed: Buffer | null;
 }
 
 /** Serves the built pages. Each file is read and compressed once, until it changes. */
@@ -51,18 +51,12 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
     if (!page) return void response.writeHead(404).end();
     if (request.headers["if-none-match"] === page.etag) return void response.writeHead(304).end();
 
-    const usePacked = page.packed !== null && /\bgzip\b/.test(String(request.headers["accept-encoding"]));
-    const body = usePacked ? page.packed : page.body;
+    const packed = /\bgzip\b/.test(String(request.headers["accept-encoding"])) ? page.packed : null;
+    const body = packed ?? page.body;
     response.writeHead(200, {
       ...page.headers,
-      "Content-Type": page.type,
-      "Content-Length": body?.length,
-      ETag: page.etag,
-      Vary: "Accept-Encoding",
-      "X-Content-Type-Options": "nosniff",
-      "Referrer-Policy": "no-referrer",
-      "Cross-Origin-Resource-Policy": "same-origin",
-      ...(usePacked ? { "Content-Encoding": "gzip" } : {}),
+      "Content-Length": body.length,
+      ...(packed && { "Content-Encoding": "gzip" }),
     });
     response.end(request.method === "HEAD" ? undefined : body);
   };
@@ -86,21 +80,25 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
     const body = path === HOST_PATHS.BRIDGE_SCRIPT ? Buffer.concat([startScript(start), content]) : content;
     const worthPacking = body.length > WORTH_COMPRESSING_BYTES && !COMPRESSED_ALREADY.test(type);
     const isPage = type.startsWith("text/html");
+    const etag = `"${createHash("sha256").update(body).digest("base64url").slice(0, 22)}"`;
     return {
       changed,
-      type,
-      etag: `"${createHash("sha256").update(body).digest("base64url").slice(0, 22)}"`,
+      etag,
       body,
       packed: worthPacking ? await promisify(gzip)(body) : null,
       headers: {
+        "Content-Type": type,
+        ETag: etag,
+        Vary: "Accept-Encoding",
+        "X-Content-Type-Options": "nosniff",
+        "Referrer-Policy": "no-referrer",
+        "Cross-Origin-Resource-Policy": "same-origin",
         // the build puts a hash of the content into these names
         "Cache-Control": path.startsWith("/assets/") ? "private, max-age=31536000, immutable" : "no-cache",
-        ...(isPage
-          ? {
-              "Content-Security-Policy": contentPolicy(body.toString(), start.environment, hostOrigin),
-              "Cross-Origin-Opener-Policy": "same-origin",
-            }
-          : {}),
+        ...(isPage && {
+          "Content-Security-Policy": contentPolicy(body.toString(), start.environment, hostOrigin),
+          "Cross-Origin-Opener-Policy": "same-origin",
+        }),
       },
     };
   }
