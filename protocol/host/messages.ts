@@ -28,7 +28,10 @@ export const HOST_PATHS = {
   LAUNCH: "/launch",
   BRIDGE: "/bridge",
   BRIDGE_SCRIPT: "/bridge.js",
-  /** POST: bytes for object storage, which are too many for the websocket. */
+  /**
+   * POST: bytes for object storage, which are too many for the websocket. `X-Upload-To` says to which presigned
+   * address, `X-Upload-Id` under which name to cancel; both encoded as parts of a URL.
+   */
   UPLOAD: "/bridge/upload",
   /** POST: brings the window to the front. */
   SHOW_WINDOW: "/window/show",
