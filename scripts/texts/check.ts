@@ -5,7 +5,7 @@ import { staleCatalogs } from "./catalogs.ts";
 import { readFixed } from "./fixed.ts";
 import { findLookups, isKnown, type Lookup } from "./lookups.ts";
 import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
-import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet } from "./sheets.ts";
+import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet, sheetWith } from "./sheets.ts";
 import { readTermExceptions, termFaults } from "./terms.ts";
 
 const isUnfinished = process.argv.includes("--unfinished");
@@ -54,9 +54,7 @@ function textProblems({ file, namespace, entries }: Sheet): string[] {
 function fixedTextProblems(): string[] {
   return [...fixed].flatMap(([namespace, texts]) =>
     Object.entries(texts).flatMap(([key, byLanguage]) => {
-      const entry = sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries)?.entries[
-        key
-      ];
+      const entry = sheetWith(sheets, namespace, key)?.entries[key];
       return Object.entries(byLanguage)
         .filter(([language, text]) => entry?.[language as Language] !== text)
         .map(([language, text]) => `${namespace}:${key}  ${language}  must read "${text}"`);
@@ -71,8 +69,7 @@ function lookupProblems({ place, namespaces, key, values }: Lookup): string[] {
     return [
       `${place}  looks up ${[namespaces.join(" or "), key].filter(Boolean).join(":")}, which no sheet has`,
     ];
-  const wanted = sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries)?.entries[key]
-    ?.placeholders;
+  const wanted = sheetWith(sheets, namespace, key)?.entries[key]?.placeholders;
   const absent = values && wanted?.filter((name) => !values.includes(name));
   return absent?.length ? [`${place}  gives no ${absent.join(", ")} for ${namespace}:${key}`] : [];
 }

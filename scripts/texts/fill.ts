@@ -10,7 +10,15 @@ import { readFixed } from "./fixed.ts";
 import { escapeText, type Line, parseLines } from "./lines.ts";
 import { locked } from "./lock.ts";
 import { faultsOf, standsOnlyElsewhere, withTypography } from "./rules.ts";
-import { isLanguage, type Entry, type Language, readSheets, type Sheet, writeSheet } from "./sheets.ts";
+import {
+  isLanguage,
+  type Entry,
+  type Language,
+  readSheets,
+  type Sheet,
+  sheetWith,
+  writeSheet,
+} from "./sheets.ts";
 import { readTermExceptions, termFaults, writeTermExceptions } from "./terms.ts";
 
 const BATCH = 250;
@@ -66,7 +74,7 @@ function takeOver(lines: Line[], language: Language): string[] {
   const changed = new Set<Sheet>();
   const refused = lines.flatMap(({ id, text: typed, isFreeOfTerms }) => {
     const [namespace = "", key = ""] = id.split(":");
-    const sheet = sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries);
+    const sheet = sheetWith(sheets, namespace, key);
     const entry = sheet?.entries[key];
     if (!sheet || !entry) return [`${id} is no known key`];
 

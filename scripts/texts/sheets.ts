@@ -38,6 +38,11 @@ export function sheetOf(namespace: string, key: string): Sheet {
   return existsSync(file) ? readSheet(file) : { file, namespace, entries: {} };
 }
 
+/** The one of the sheets that holds a key. */
+export function sheetWith(sheets: Sheet[], namespace: string, key: string): Sheet | undefined {
+  return sheets.find((sheet) => sheet.namespace === namespace && key in sheet.entries);
+}
+
 export function writeSheet({ file, entries }: Sheet): void {
   const tidy = Object.fromEntries(Object.entries(entries).map(([key, entry]) => [key, inOrder(entry)]));
   writeFile(file, tidy);
