@@ -1,4 +1,5 @@
 import type { TFunction } from "i18next";
+import { formatMoment } from "#src/ui/times.ts";
 import type { AccountDevice } from "../accountDevices.ts";
 
 /** What a line of the device list says. `t` translates from "settings". */
@@ -19,16 +20,8 @@ export function detailsOf(t: TFunction, { os, arch, app_version }: AccountDevice
 }
 
 export function lastSeenOf(t: TFunction, { presence }: AccountDevice, language: string): string {
-  const date = new Date(presence?.last_seen_at || presence?.connected_at || "");
-  if (Number.isNaN(date.getTime())) return t("accountDevices.neverSeen", "暂无在线记录");
-  const time = formatTime(date, language);
+  const seenAt = presence?.last_seen_at || presence?.connected_at || "";
+  if (Number.isNaN(Date.parse(seenAt))) return t("accountDevices.neverSeen", "暂无在线记录");
+  const time = formatMoment(seenAt, language);
   return t("accountDevices.lastSeen", { time, defaultValue: "最后在线：{{time}}" });
-}
-
-function formatTime(date: Date, language: string): string {
-  try {
-    return new Intl.DateTimeFormat(language, { dateStyle: "medium", timeStyle: "short" }).format(date);
-  } catch {
-    return date.toLocaleString();
-  }
 }

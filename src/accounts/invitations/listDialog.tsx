@@ -9,8 +9,8 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { formatMoment } from "#src/ui/times.ts";
 import type { OrganizationInvitation } from "../invitationApi.ts";
-import { formatMoment } from "./formatMoment.ts";
 
 export interface InvitationListDialogProps {
   invitations: readonly OrganizationInvitation[];

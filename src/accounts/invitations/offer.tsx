@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { DialogDescription, DialogTitle } from "#src/ui/dialog.tsx";
-import { formatMoment } from "./formatMoment.ts";
+import { formatMoment } from "#src/ui/times.ts";
 
 export interface InvitationOfferProps {
   organizationId: string;

@@ -6,7 +6,8 @@ import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
-import { formatDay, ROLE_ICONS, Row } from "./parts.tsx";
+import { formatDay } from "#src/ui/times.ts";
+import { ROLE_ICONS, Row } from "./parts.tsx";
 import { mayActOn, rolesToGive } from "./rights.ts";
 
 export interface MemberRowProps {

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { formatDay } from "#src/ui/times.ts";
 
 export const ROLE_ICONS: Record<OrganizationRole, LucideIcon> = {
   owner: Crown,
@@ -71,9 +72,4 @@ export function CancelInvitationButton({ isCancelling, onCancel }: CancelInvitat
       <X size={15} />
     </IconButton>
   );
-}
-
-export function formatDay(isoTime: string, language: string): string {
-  const date = new Date(isoTime);
-  return Number.isNaN(+date) ? isoTime : date.toLocaleDateString(language, { dateStyle: "medium" });
 }

@@ -4,7 +4,7 @@ import { CalendarMonth, DatePicker } from "../../datePicker.tsx";
 import { getDatePickerLocale, getTodayInTimeZone, toWallClock } from "../../dateFormats.ts";
 import { Field } from "../../input.tsx";
 import { getSmartsheetUiLocale } from "../../kitTexts.ts";
-import { formatSmartTime } from "../../smartTime.ts";
+import { formatDay, formatMoment, formatSmartTime } from "../../times.ts";
 import { TimeSelect } from "../../timeSelect.tsx";
 import { Example } from "../example.tsx";
 
@@ -76,9 +76,12 @@ export default function Dates() {
           onChange={setFilter}
         />
       </Example>
-      <Example name="Compact time">
+      <Example name="Times as text">
         {TIMES.map((timestamp) => (
           <span key={timestamp}>{formatSmartTime(timestamp, getSmartsheetUiLocale())}</span>
+        ))}
+        {[formatDay, formatMoment].map((format) => (
+          <span key={format.name}>{format("2027-01-02T15:04:00Z", getSmartsheetUiLocale())}</span>
         ))}
       </Example>
     </>

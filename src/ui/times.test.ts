@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { formatSmartTime } from "./smartTime.ts";
+import { formatSmartTime } from "./times.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5, 18) }));
 afterEach(() => void vi.useRealTimers());

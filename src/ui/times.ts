@@ -1,5 +1,26 @@
 import { toWallClock } from "./dateFormats.ts";
 
+/** How people read when something was or will be. For the values of date fields see dateFormats.ts. */
+
+/** The day in words: "Jan 2, 2027". What is no time stays as it is. */
+export const formatDay = (isoTime: string, language: string): string =>
+  inWords(isoTime, language, { dateStyle: "medium" });
+
+/** The day and the time: "Jan 2, 2027, 3:04 PM". */
+export const formatMoment = (isoTime: string, language: string): string =>
+  inWords(isoTime, language, { dateStyle: "medium", timeStyle: "short" });
+
+function inWords(isoTime: string, language: string, style: Intl.DateTimeFormatOptions): string {
+  const date = new Date(isoTime);
+  if (Number.isNaN(+date)) return isoTime;
+  try {
+    return date.toLocaleString(language, style);
+  } catch {
+    // a language that the browser doesn't know
+    return date.toLocaleString();
+  }
+}
+
 /**
  * A moment in as few characters as serve: the time alone for today, with the day for any other. In the zone of this
  * machine.
