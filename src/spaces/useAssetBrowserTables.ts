@@ -10,8 +10,8 @@ export interface TableEntry {
   space_id: string | null;
 }
 
-/** The tables' own room says how they are listed and made. */
-export interface TableSource {
+/** What the spaces ask of the server that keeps the tables. */
+export interface TableServer {
   list(organizationId: string): Promise<TableEntry[]>;
   create(table: { name: string; organizationId: string; spaceId: string | null }): Promise<TableEntry>;
 }
@@ -20,10 +20,11 @@ export interface TableSource {
 const RELOAD_DELAY_MS = 600;
 const NO_TABLES: readonly TableEntry[] = [];
 
-let source: TableSource | undefined;
+let server: TableServer | undefined;
 
-export function setTableSource(next: TableSource): void {
-  source = next;
+/** The tables' own room says how they are listed and made. */
+export function setTableServer(next: TableServer): void {
+  server = next;
 }
 
 /** The tables that a space's asset browser shows: its own, or all of its organisation. */
@@ -38,15 +39,15 @@ export function useAssetBrowserTables(
   const resolvedOrganizationId = ownOrganizationId ?? organizationHint ?? accounts().organizationId();
   const { data, isLoading, error, refetch } = useQuery({
     queryKey: ["asset-browser-tables", resolvedOrganizationId],
-    queryFn: () => source!.list(resolvedOrganizationId!),
-    enabled: Boolean(source && resolvedOrganizationId),
+    queryFn: () => server!.list(resolvedOrganizationId!),
+    enabled: Boolean(server && resolvedOrganizationId),
   });
   useReloadOnTableEvents();
 
   const tables = data ?? NO_TABLES;
   const createTableInSpace = async (name: string, targetSpaceId: string | null) => {
-    if (!source || !resolvedOrganizationId) throw new Error("Tables are not available here");
-    const table = await source.create({
+    if (!server || !resolvedOrganizationId) throw new Error("Tables are not available here");
+    const table = await server.create({
       name,
       organizationId: resolvedOrganizationId,
       spaceId: targetSpaceId,

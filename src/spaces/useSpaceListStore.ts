@@ -3,7 +3,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
-import { conversations } from "./conversations.ts";
+import { conversations } from "./conversationsPort.ts";
 import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 
 const KINDS = ["workspace", "im-group", "dm", "team"] as const;

@@ -17,7 +17,7 @@ import { useCanvasLayoutStore } from "#src/shell/useCanvasLayoutStore.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceSplitStore } from "#src/shell/useSpaceSplitStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
-import { type ConversationsPort, fillConversationsPort } from "#src/spaces/conversations.ts";
+import { type ConversationsPort, fillConversationsPort } from "#src/spaces/conversationsPort.ts";
 import { initAppShellStores } from "#src/spaces/initAppShellStores.ts";
 import { followLocalWorkspace } from "#src/spaces/localWorkspace.ts";
 import { notifyWorkspacePathsForSpace } from "#src/spaces/workspacePaths.ts";

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
-import { setTableNamesStore } from "#src/spaces/tableSource.ts";
+import { setTableNamesStore } from "#src/spaces/useTableSource.ts";
 
 export interface TableSummary {
   id: string;

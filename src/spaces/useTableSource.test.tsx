@@ -6,15 +6,15 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useTableStore } from "#src/tables/data/useTableStore.ts";
-import { useTableSource } from "./tableSource.ts";
-import { setTableSource, type TableEntry } from "./useAssetBrowserTables.ts";
+import { useTableSource } from "./useTableSource.ts";
+import { setTableServer, type TableEntry } from "./useAssetBrowserTables.ts";
 
 test("every open table has a title, whoever knows it", async () => {
   await i18n.changeLanguage("zh-CN");
   await loadTexts(["context"]);
   fillAccountsPort({ organizationId: () => "o" });
   const table = (id: string, name: string): TableEntry => ({ id, name, space_id: null });
-  setTableSource({
+  setTableServer({
     list: async () => [table("listed", "Plan"), table("nameless", "")],
     create: async () => table("new", ""),
   });
