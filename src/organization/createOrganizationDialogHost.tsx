@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage, useAuthStore } from "#src/accounts/authStore.ts";
+import { authErrorMessage, errorCodeOf, useAuthStore } from "#src/accounts/authStore.ts";
 import {
   CreateOrganizationDialog,
   type OrganizationFormValues,
@@ -145,8 +145,8 @@ function failureText(error: unknown): string {
 
 /** Servers say it in a code or in words. */
 function isNameTaken(error: unknown): boolean {
-  const { message = "", data } = error as { message?: string; data?: { code?: string } };
+  const { message = "" } = error as { message?: string };
   return /ORGANIZATION_NAME_CONFLICT|已存在同名组织|organization with this name already exists/i.test(
-    `${data?.code} ${message}`,
+    `${errorCodeOf(error)} ${message}`,
   );
 }

@@ -10,17 +10,6 @@ export const formatDay = (isoTime: string, language: string): string =>
 export const formatMoment = (isoTime: string, language: string): string =>
   inWords(isoTime, language, { dateStyle: "medium", timeStyle: "short" });
 
-function inWords(isoTime: string, language: string, style: Intl.DateTimeFormatOptions): string {
-  const date = new Date(isoTime);
-  if (Number.isNaN(+date)) return isoTime;
-  try {
-    return date.toLocaleString(language, style);
-  } catch {
-    // a language that the browser doesn't know
-    return date.toLocaleString();
-  }
-}
-
 /**
  * A moment in as few characters as serve: the time alone for today, with the day for any other. In the zone of this
  * machine.
@@ -34,6 +23,17 @@ export function formatSmartTime(timestamp: string | number | null | undefined, l
     return formatterOf(locale, isToday).format(toWallClock(date));
   } catch {
     return String(timestamp);
+  }
+}
+
+function inWords(isoTime: string, language: string, style: Intl.DateTimeFormatOptions): string {
+  const date = new Date(isoTime);
+  if (Number.isNaN(+date)) return isoTime;
+  try {
+    return date.toLocaleString(language, style);
+  } catch {
+    // a language that the browser doesn't know
+    return date.toLocaleString();
   }
 }
 

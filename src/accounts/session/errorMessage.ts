@@ -12,6 +12,9 @@ export function authErrorMessage(error: unknown, whatFailed: string): string {
   return i18n.t(`common:apiErrors.${code}`, message || whatFailed);
 }
 
+/** What a refusal calls its reason, such as "ALREADY_MEMBER"; empty when it names none. */
+export const errorCodeOf = (error: unknown): string => reasonOf(error).code;
+
 function reasonOf(error: unknown): { code: string; message: string } {
   const body = error instanceof ApiError ? error.data : error;
   const { code, error_code, message } = (body ?? {}) as Record<string, unknown>;

@@ -1,6 +1,6 @@
 import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { authErrorMessage, errorCodeOf } from "#src/accounts/authStore.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/services/accountForms.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -58,7 +58,7 @@ export function InvitePerson({
       onInvited();
     } catch (error) {
       refuse(
-        codeOf(error) === "ALREADY_MEMBER"
+        errorCodeOf(error) === "ALREADY_MEMBER"
           ? t("invite.alreadyMember", "对方已经是组织成员")
           : authErrorMessage(error, t("invite.sendFailed")),
       );
@@ -100,8 +100,6 @@ export function InvitePerson({
     </form>
   );
 }
-
-const codeOf = (error: unknown): string | undefined => (error as { data?: { code?: string } }).data?.code;
 
 interface Way {
   labelKey: string;

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { authErrorMessage, errorCodeOf } from "#src/accounts/authStore.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -43,7 +43,7 @@ export function TransferOwnershipDialog({ organization, members, onClose }: Tran
       toast.success(t("settings:organization.transferSuccess", "所有权已成功转让"));
       onClose();
     } catch (error) {
-      const isFull = (error as { data?: { code?: string } }).data?.code === "ORGANIZATION_LIMIT_EXCEEDED";
+      const isFull = errorCodeOf(error) === "ORGANIZATION_LIMIT_EXCEEDED";
       setFailure(
         isFull && heir
           ? t("settings.danger.transferOrganizationLimitExceeded", { name: nameOfMember(heir) })
