@@ -66,7 +66,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       pages.emit("notification:onNotice", notice);
       if (notice.invitation) windows?.show();
     };
-    endings.push(followNotices({ send: http.send, backend: localBackend, dataDir, hostId, onNotice }));
+    endings.push(followNotices({ send: http.send, backend: localBackend, dataDir, hostId, onNotice, log }));
   }
 
   return {

@@ -2,6 +2,8 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { HOST_HEADER, LOCAL_NOTICES, type LocalNotice, NOTICE_KEY_FILE } from "#protocol/api/notice.ts";
+import { messageOf } from "../core/failure.ts";
+import type { Log } from "../core/log.ts";
 import type { SendRequest } from "../requests/client.ts";
 
 export interface NoticeOptions {
@@ -10,19 +12,24 @@ export interface NoticeOptions {
   dataDir: string;
   hostId: string;
   onNotice: (notice: LocalNotice) => void;
+  log: Log;
 }
 
 const RETRY_MS = 1_000;
 
 /** Follows what the local backend would send by SMS or mail. It starts after us, and may start again. */
-export function followNotices({ send, backend, dataDir, hostId, onNotice }: NoticeOptions): () => void {
+export function followNotices({ send, backend, dataDir, hostId, onNotice, log }: NoticeOptions): () => void {
   const end = new AbortController();
   void follow();
   return () => end.abort();
 
   async function follow() {
+    let lastTrouble = "";
     while (!end.signal.aborted) {
-      await readStream().catch(() => undefined);
+      const trouble = await readStream().then(() => "", messageOf);
+      // once, not with every attempt
+      if (trouble && trouble !== lastTrouble && !end.signal.aborted) log.write("warn", "notices", trouble);
+      lastTrouble = trouble;
       await sleep(RETRY_MS, undefined, { signal: end.signal }).catch(() => undefined);
     }
   }
@@ -36,7 +43,10 @@ export function followNotices({ send, backend, dataDir, hostId, onNotice }: Noti
       headers: { authorization: `Bearer ${key}`, [HOST_HEADER]: hostId, accept: "text/event-stream" },
       signal: end.signal,
     });
-    if (status !== 200) return body.dump();
+    if (status !== 200) {
+      await body.dump();
+      throw new Error(`The backend refuses its notices (HTTP ${status}).`);
+    }
     let unread = "";
     for await (const bytes of body.setEncoding("utf8")) {
       const events = (unread + bytes).split("\n\n");
