@@ -1,12 +1,8 @@
 import { accounts } from "./accountsPort.ts";
 import { createLogger, logger } from "./log.ts";
+import { throwIfAborted } from "./upload/abort.ts";
 import { MIN_HASHED_BYTES, PRESIGN_LIFETIME_MS } from "./upload/constants.ts";
-import {
-  BillingBlockedError,
-  StorageQuotaExceededError,
-  throwIfAborted,
-  UploadCancelledError,
-} from "./upload/errors.ts";
+import { BillingBlockedError, StorageQuotaExceededError, UploadCancelledError } from "./upload/errors.ts";
 import { computeUploadFileHash } from "./upload/fingerprint.ts";
 import {
   confirmPendingUploads,

@@ -1,7 +1,7 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
+import { throwIfAborted } from "./abort.ts";
 import { HASH_PIECE_BYTES, WHOLE_HASH_LIMIT } from "./constants.ts";
-import { throwIfAborted } from "./errors.ts";
 
 /**
  * SHA-256 of the whole file in lower-case hexadecimal. Never of samples: two files that differ in the middle would

@@ -1,13 +1,12 @@
 import { ApiError } from "../api.ts";
 import { delay } from "../flow.ts";
+import { throwIfAborted, untilAborted } from "./abort.ts";
 import { RETRY_DELAY_MS } from "./constants.ts";
 import {
   BillingBlockedError,
   HostUploaderUnavailableError,
   StorageQuotaExceededError,
   StorageRefusalError,
-  throwIfAborted,
-  untilAborted,
   UploadCancelledError,
   UploadTimeoutError,
 } from "./errors.ts";

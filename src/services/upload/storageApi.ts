@@ -7,7 +7,8 @@ import {
   type StoredFileRecord,
 } from "#protocol/api/storage.ts";
 import { ApiError, apiService } from "../api.ts";
-import { BillingBlockedError, StorageQuotaExceededError, untilAborted } from "./errors.ts";
+import { untilAborted } from "./abort.ts";
+import { BillingBlockedError, StorageQuotaExceededError } from "./errors.ts";
 
 export interface UploadedFile {
   fileId: string;

@@ -1,11 +1,11 @@
 import { norvane } from "#src/bridge/host.ts";
+import i18n from "../i18n.ts";
+import { throwIfAborted } from "./abort.ts";
 import { SHOWN_BODY_LENGTH, SLOWEST_BYTES_PER_SECOND, TRANSFER_GRACE_MS } from "./constants.ts";
 import {
   HostUploaderUnavailableError,
   StorageRefusalError,
-  throwIfAborted,
   UploadCancelledError,
-  uploadTexts,
   UploadTimeoutError,
 } from "./errors.ts";
 
@@ -25,32 +25,21 @@ export async function uploadToPresignedUrl(transfer: Transfer): Promise<void> {
   const { expiresAfterMs, onProgress, signal } = transfer;
   const startedAt = Date.now();
   throwIfAborted(signal);
-  let answer;
-  try {
-    answer = await putObjectThroughHost(transfer);
-  } catch (error) {
-    throw readableFailure(error, signal);
-  }
-  const { status, bodyText = "" } = answer;
+  const { status, bodyText = "" } = await putObjectThroughHost(transfer).catch((error: unknown) => {
+    if (signal?.aborted) throw new UploadCancelledError();
+    throw error instanceof Error ? error : new Error(texts.networkError());
+  });
   if (status >= 200 && status < 300) return onProgress?.(1);
   if (status === 403 && Date.now() - startedAt > expiresAfterMs)
-    throw new StorageRefusalError(uploadTexts.presignExpired(), status);
+    throw new StorageRefusalError(texts.presignExpired(), status);
   const body = bodyText && `: ${bodyText.slice(0, SHOWN_BODY_LENGTH)}`;
-  throw new StorageRefusalError(uploadTexts.httpError(status) + body, status);
-}
-
-function readableFailure(error: unknown, signal: AbortSignal | undefined): Error {
-  if (signal?.aborted) return new UploadCancelledError();
-  if (error instanceof UploadTimeoutError) return new UploadTimeoutError(uploadTexts.timeout());
-  if (error instanceof HostUploaderUnavailableError)
-    return new HostUploaderUnavailableError(uploadTexts.hostUnavailable());
-  return error instanceof Error ? error : new Error(uploadTexts.networkError());
+  throw new StorageRefusalError(texts.httpError(status) + body, status);
 }
 
 /** The page may not speak to the storage itself: the host sends the bytes. */
 async function putObjectThroughHost({ url, file, contentType, onProgress, signal }: Transfer) {
   const oss = norvane()?.oss;
-  if (!oss?.putPresignedObject) throw new HostUploaderUnavailableError();
+  if (!oss?.putPresignedObject) throw new HostUploaderUnavailableError(texts.hostUnavailable());
 
   const uploadId = crypto.randomUUID();
   const stopped = Promise.withResolvers<never>();
@@ -58,14 +47,14 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
   const stop = () => {
     isStopped = true;
     // also when the user cancelled: whoever holds the signal tells the two apart
-    stopped.reject(new UploadTimeoutError());
+    stopped.reject(new UploadTimeoutError(texts.timeout()));
     void oss.cancelPresignedObject?.(uploadId)?.catch(() => undefined);
   };
   const timer = setTimeout(stop, TRANSFER_GRACE_MS + (file.size / SLOWEST_BYTES_PER_SECOND) * 1_000);
   signal?.addEventListener("abort", stop);
   const send = async () => {
     const data = await file.arrayBuffer();
-    if (isStopped) throw new UploadTimeoutError();
+    if (isStopped) return stopped.promise;
     return oss.putPresignedObject!(
       { uploadId, presignedUrl: url, data, contentType },
       ({ loaded, total }) => {
@@ -80,3 +69,18 @@ async function putObjectThroughHost({ url, file, contentType, onProgress, signal
     signal?.removeEventListener("abort", stop);
   }
 }
+
+/** What the user reads when a transfer fails. */
+const texts = {
+  presignExpired: () =>
+    i18n.t(
+      "chat:upload.presignExpired",
+      "上传失败：签名链接已过期，请重新上传文件（大文件在弱网环境下容易超时）",
+    ),
+  httpError: (status: number) =>
+    i18n.t("chat:upload.httpError", { status, defaultValue: "OSS 上传失败: HTTP {{status}}" }),
+  timeout: () => i18n.t("chat:upload.timeout", "上传超时：网络速度过慢或连接已中断，请检查网络后重试"),
+  hostUnavailable: () =>
+    i18n.t("chat:upload.mainUploaderUnavailable", "主进程上传通道不可用，请重启应用后重试"),
+  networkError: () => i18n.t("chat:upload.networkError", "OSS 上传网络错误"),
+};
