@@ -1,5 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
-import { isPlainObject } from "./organization/normalize.ts";
+import { isRecord } from "#src/services/objects.ts";
 import { type OrganizationProfilePatch, useOrganizationStore } from "./organizationStore.ts";
 
 const log = createLogger("OrganizationProfile");
@@ -15,7 +15,7 @@ export function handleOrganizationUpdatedEnvelope(payload: unknown): void {
 }
 
 function readPatch(payload: unknown): OrganizationProfilePatch | undefined {
-  const fields = isPlainObject(payload) ? payload : {};
+  const fields = isRecord(payload) ? payload : {};
   const { organization_id: id, settings } = fields;
   if (typeof id !== "string" || !id.trim()) return undefined;
   const texts = ["name", "description", "icon", "updated_at"].filter(
@@ -24,6 +24,6 @@ function readPatch(payload: unknown): OrganizationProfilePatch | undefined {
   return {
     id: id.trim(),
     ...Object.fromEntries(texts.map((name) => [name, fields[name]])),
-    ...(isPlainObject(settings) && { settings }),
+    ...(isRecord(settings) && { settings }),
   };
 }

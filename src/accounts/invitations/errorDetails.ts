@@ -1,4 +1,4 @@
-import { isPlainObject } from "../organization/normalize.ts";
+import { isRecord } from "#src/services/objects.ts";
 
 export interface InvitationErrorDetails {
   /** Empty when the server named none. */
@@ -32,5 +32,5 @@ export function isInvitationUnauthorizedError(error: unknown): boolean {
   return status === 401 || /unauthorized|未登录|请先登录/i.test(message);
 }
 
-const fieldsOf = (value: unknown): Record<string, unknown> => (isPlainObject(value) ? value : {});
+const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,4 +1,4 @@
-import { isPlainObject } from "../organization/normalize.ts";
+import { isRecord } from "#src/services/objects.ts";
 
 export interface MembershipChange {
   added: string[];
@@ -10,7 +10,7 @@ export interface MembershipChange {
 }
 
 export function readMembershipChange(payload: unknown): MembershipChange | null {
-  if (!isPlainObject(payload)) return null;
+  if (!isRecord(payload)) return null;
   const { added, removed, all_ids, primary_id, reason } = payload;
   return {
     added: idsIn(added),

@@ -1,5 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
-import { isPlainObject } from "../organization/normalize.ts";
+import { isRecord } from "#src/services/objects.ts";
 import { ONBOARDING_STEPS, type OnboardingStep } from "./steps.ts";
 
 /** How far a user came in the tour, kept on this machine. */
@@ -17,7 +17,7 @@ const keyOf = (userId: string) => `norvane:onboarding:new-user-organization:${us
 export function readOnboardingRecord(userId: string): Partial<OnboardingRecord> | null {
   try {
     const record: unknown = JSON.parse(localStorage.getItem(keyOf(userId)) ?? "null");
-    if (!isPlainObject(record)) return null;
+    if (!isRecord(record)) return null;
     const { step, skippedOrganization, completed } = record;
     return {
       // another version may have known other steps

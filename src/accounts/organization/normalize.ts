@@ -1,4 +1,5 @@
 import type { OrganizationRecord } from "#protocol/api/organization.ts";
+import { isRecord } from "#src/services/objects.ts";
 
 /** An organisation as the pages know it, whatever the server left out. */
 export type Organization = OrganizationRecord;
@@ -7,7 +8,7 @@ const UNTITLED = "Untitled Organization";
 
 /** Nothing for a record that names no organisation. */
 export function normalizeOrganization(value: unknown): Organization | null {
-  if (!isPlainObject(value)) return null;
+  if (!isRecord(value)) return null;
   const id = textOf(value["id"]);
   if (!id) return null;
 
@@ -22,7 +23,7 @@ export function normalizeOrganization(value: unknown): Organization | null {
     type: typeOf(value),
     owner_id: textOf(value["owner_id"]),
     is_default: Boolean(value["is_default"]),
-    ...(isPlainObject(value["settings"]) && { settings: value["settings"] }),
+    ...(isRecord(value["settings"]) && { settings: value["settings"] }),
     created_at: createdAt,
     updated_at: textOf(value["updated_at"]) || createdAt,
   };
@@ -38,6 +39,3 @@ function typeOf({ type, is_default }: Record<string, unknown>): Organization["ty
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
-
-export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,7 +1,8 @@
 import { createJSONStorage, type StateStorage } from "zustand/middleware";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { isRecord } from "#src/services/objects.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
-import { isPlainObject, normalizeOrganization, normalizeOrganizationList } from "./normalize.ts";
+import { normalizeOrganization, normalizeOrganizationList } from "./normalize.ts";
 import type { OrganizationState, OrganizationValues } from "./state.ts";
 
 type Kept = Pick<
@@ -66,14 +67,14 @@ export function resetPersistedOrganizationState(keptId: string | null = null): v
 function readStored(): Record<string, unknown> | null {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(PERSIST_KEYS.organization) ?? "null");
-    return isPlainObject(stored) ? stored : null;
+    return isRecord(stored) ? stored : null;
   } catch {
     return null;
   }
 }
 
 function readRecord(record: unknown): Kept {
-  const fields = isPlainObject(record) ? record : {};
+  const fields = isRecord(record) ? record : {};
   const selectedOrganization = normalizeOrganization(fields["selectedOrganization"]);
   const { lastOpenedOrganizationId: lastOpened, currentUserRole: role } = fields;
   return {
