@@ -1,5 +1,4 @@
 import type { TFunction } from "i18next";
-import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import {
   type InvitationAnswer,
   type InvitationInfo,
@@ -9,10 +8,8 @@ import {
   type OrganizationRole,
   type RespondInvitationRequest,
 } from "#protocol/api/organization.ts";
-import { ApiError } from "#src/services/api.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
-import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
 import i18n from "#src/services/i18n.ts";
+import { type OrganizationRequest, organizationRequest } from "./organization/request.ts";
 
 export type OrganizationInvitation = InvitationRecord;
 export type { InvitationAnswer, InvitationInfo };
@@ -152,21 +149,7 @@ interface InvitationList {
   invitations?: OrganizationInvitation[];
 }
 
-interface InvitationRequest {
-  method?: string;
-  path: string;
-  body?: object | undefined;
-  /** What to say when the server gives no reason. */
-  failureKey: string;
-}
+type InvitationRequest = Omit<OrganizationRequest, "whatFailed"> & { failureKey: string };
 
-async function request<Data>({ method = "GET", path, body, failureKey }: InvitationRequest): Promise<Data> {
-  const answer = await authenticatedRequest({
-    url: joinApiUrl(API_CONFIG.baseURL, path),
-    method,
-    ...(body && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }),
-  });
-  const envelope = answer?.data as Partial<ApiEnvelope<Data>> | null | undefined;
-  if (envelope?.success === true) return envelope.data as Data;
-  throw new ApiError(envelope?.message || i18n.t(failureKey), answer?.status ?? 0, answer?.data);
-}
+const request = <Data>({ failureKey, ...rest }: InvitationRequest): Promise<Data> =>
+  organizationRequest({ ...rest, whatFailed: () => i18n.t(failureKey) });

@@ -1,4 +1,3 @@
-import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import {
   type IdentitySnapshot,
   ORGANIZATION_MEMBER,
@@ -6,9 +5,7 @@ import {
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
-import { ApiError } from "#src/services/api.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
-import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
+import { type OrganizationRequest, organizationRequest } from "./organization/request.ts";
 
 export type OrganizationMember = OrganizationMemberRecord;
 
@@ -95,29 +92,17 @@ export const MemberApiService = {
   },
 };
 
-interface MemberRequest<Data> {
-  method?: string;
-  path: string;
-  body?: object;
-  /** What the server answers when it has done it. */
-  status?: number;
+interface MemberRequest<Data> extends Omit<OrganizationRequest, "whatFailed"> {
   failure: string;
   isValid?: (data: Data | undefined) => boolean;
   invalid?: string;
 }
 
 async function request<Data>(request: MemberRequest<Data>): Promise<Data> {
-  const { method = "GET", path, body, status = 200, failure, isValid, invalid } = request;
-  const answer = await authenticatedRequest({
-    url: joinApiUrl(API_CONFIG.baseURL, path),
-    method,
-    ...(body && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }),
-  });
-  const envelope = answer?.data as ApiEnvelope<Data> | null | undefined;
-  if (answer?.status !== status || envelope?.success !== true)
-    throw new ApiError(envelope?.message || failure, answer?.status ?? 0, answer?.data);
-  if (isValid && !isValid(envelope.data)) throw new Error(invalid);
-  return envelope.data as Data;
+  const { status = 200, failure, isValid, invalid, ...rest } = request;
+  const data = await organizationRequest<Data>({ ...rest, status, whatFailed: () => failure });
+  if (isValid && !isValid(data)) throw new Error(invalid);
+  return data;
 }
 
 function checkRole(role: OrganizationRole): void {
