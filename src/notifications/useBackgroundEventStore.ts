@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, raised, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerResetAction } from "#src/services/resets.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 interface BackgroundEventState {
   /** How much happened in organisations that the workbench is not in. */
@@ -20,6 +20,4 @@ export const useBackgroundEventStore = create<BackgroundEventState>()((set) => (
     ),
 }));
 
-registerResetAction("background-events", "reset", () =>
-  useBackgroundEventStore.setState({ countByOrganization: {} }),
-);
+registerStoreReset("background-events", useBackgroundEventStore);

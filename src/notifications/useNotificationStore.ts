@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { registerResetAction } from "#src/services/resets.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 export interface NotificationTarget {
   type: string;
@@ -63,4 +63,4 @@ export const useNotificationStore = create<NotificationState>()((set, get) => ({
   },
 }));
 
-registerResetAction("notifications", "reset", () => useNotificationStore.setState({ notifications: [] }));
+registerStoreReset("notifications", useNotificationStore);

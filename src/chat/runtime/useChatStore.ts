@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { createLogger } from "#src/services/log.ts";
-import { registerResetAction } from "#src/services/resets.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 export interface ChatSession {
   id: string;
@@ -16,23 +16,22 @@ interface ChatState {
 }
 
 const log = createLogger("Chat");
-const EMPTY = { currentSessionId: null, sessionsBySpace: {} };
 
 export const useChatStore = create<ChatState>()((set, get) => ({
-  ...EMPTY,
+  currentSessionId: null,
+  sessionsBySpace: {},
   purgeOrganizationSpaces(organizationId, spaceIds = []) {
     const { currentSessionId, sessionsBySpace } = get();
-    const isGone = (spaceId: string, sessions: readonly ChatSession[]) =>
+    const isGone = ([spaceId, sessions]: [string, readonly ChatSession[]]) =>
       spaceIds.includes(spaceId) ||
       (sessions.length > 0 && sessions.every(({ organization_id }) => organization_id === organizationId));
     const spaces = Object.entries(sessionsBySpace);
-    const kept = spaces.filter(([spaceId, sessions]) => !isGone(spaceId, sessions));
-    if (kept.length === spaces.length) return;
+    const dropped = spaces.filter(isGone);
+    if (dropped.length === 0) return;
 
-    const dropped = spaces.filter(([spaceId, sessions]) => isGone(spaceId, sessions));
     const droppedSessions = dropped.flatMap(([, sessions]) => sessions.map(({ id }) => id));
     set({
-      sessionsBySpace: Object.fromEntries(kept),
+      sessionsBySpace: Object.fromEntries(spaces.filter((space) => !isGone(space))),
       ...(currentSessionId && droppedSessions.includes(currentSessionId) && { currentSessionId: null }),
     });
     log.info("purgeOrganizationSpaces", {
@@ -42,4 +41,4 @@ export const useChatStore = create<ChatState>()((set, get) => ({
   },
 }));
 
-registerResetAction("chat", "reset", () => useChatStore.setState(EMPTY));
+registerStoreReset("chat", useChatStore);

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { createLogger } from "#src/services/log.ts";
 import { isRecord } from "#src/services/objects.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
-import { registerResetAction } from "#src/services/resets.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 
 type ViewTimes = Readonly<Record<string, string>>;
 
@@ -41,7 +41,7 @@ export const useSessionReadStore = create<SessionReadState>()((set, get) => ({
     set({ lastViewedAt: readCache().accounts[accountId]?.lastViewedAt ?? {} }),
 }));
 
-registerResetAction("session-read", "reset", () => useSessionReadStore.setState({ lastViewedAt: {} }));
+registerStoreReset("session-read", useSessionReadStore);
 
 function readCache(): AccountsCache {
   try {
