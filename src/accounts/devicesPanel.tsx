@@ -6,7 +6,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type AccountDevice, useAccountDevicesQuery } from "./accountDevices.ts";
+import { type AccountDevice, useAccountDevicesQuery } from "./devices/accountDevices.ts";
 import { DeviceRow } from "./devices/deviceRow.tsx";
 
 /** The settings section with every installation on which the account is signed in. */

@@ -2,7 +2,7 @@ import { Cloud, type LucideIcon, Monitor, MonitorSmartphone, Server, Smartphone 
 import { useTranslation } from "react-i18next";
 import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
-import { type AccountDevice, canHostWorkspaces } from "../accountDevices.ts";
+import { type AccountDevice, canHostWorkspaces } from "./accountDevices.ts";
 import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
 
 export function DeviceRow({ device }: { device: AccountDevice }) {

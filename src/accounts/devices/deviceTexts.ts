@@ -1,6 +1,6 @@
 import type { TFunction } from "i18next";
 import { formatMoment } from "#src/ui/times.ts";
-import type { AccountDevice } from "../accountDevices.ts";
+import type { AccountDevice } from "./accountDevices.ts";
 
 /** What a line of the device list says. `t` translates from "settings". */
 

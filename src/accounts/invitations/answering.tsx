@@ -4,7 +4,7 @@ import type { InvitationErrorCode } from "#protocol/api/organization.ts";
 import type { Logger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { AuthDialog } from "../authDialog.tsx";
+import { AuthDialog } from "../signIn/authDialog.tsx";
 import { authErrorMessage } from "../session/errorMessage.ts";
 import { getInvitationErrorDetails, isInvitationUnauthorizedError } from "./errorDetails.ts";
 

@@ -4,7 +4,7 @@ import {
   isSixDigitCode,
   isValidIdentifier,
 } from "#src/services/accountForms.ts";
-import { findPasswordProblem, sanitizePasswordInput } from "../password.ts";
+import { findPasswordProblem, sanitizePasswordInput } from "./password.ts";
 
 /** What the forms check, each in its own words: the first parameter names the group of texts. */
 

@@ -1,6 +1,6 @@
 import { autoUpdate, flip, offset, shift, useFloating } from "@floating-ui/react-dom";
 import { createPortal } from "react-dom";
-import { PasswordRuleHints, PasswordStrengthIndicator } from "../passwordViews.tsx";
+import { PasswordRuleHints, PasswordStrengthIndicator } from "./passwordViews.tsx";
 import { usePasswordStrength } from "./usePasswordStrength.ts";
 
 interface PasswordCoachProps {

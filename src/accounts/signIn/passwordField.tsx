@@ -2,8 +2,8 @@ import { Eye, EyeOff } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
-import { containsCjkIdeograph } from "../password.ts";
-import { CapsLockHint } from "../passwordViews.tsx";
+import { containsCjkIdeograph } from "./password.ts";
+import { CapsLockHint } from "./passwordViews.tsx";
 import { TextField, type TextFieldProps } from "./textField.tsx";
 import { useCapsLock } from "./useCapsLock.ts";
 

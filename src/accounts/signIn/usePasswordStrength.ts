@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useMemo, useState } from "react";
 import { createLogger } from "#src/services/log.ts";
-import type { PasswordStrength } from "../password.ts";
+import type { PasswordStrength } from "./password.ts";
 
 const log = createLogger("SignIn");
 
@@ -11,7 +11,7 @@ export function usePasswordStrength(password: string, isNeeded: boolean) {
   const [evaluate, setEvaluate] = useState<Evaluate | null>();
   useEffect(() => {
     if (!isNeeded || evaluate !== undefined) return;
-    import("../passwordStrength.ts")
+    import("./passwordStrength.ts")
       .then(({ evaluatePasswordStrength }) => setEvaluate(() => evaluatePasswordStrength))
       .catch((error) => {
         log.warn("passwords are not rated:", error);

@@ -9,8 +9,8 @@ import {
   DialogTitle,
 } from "#src/ui/dialog.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
-import { AuthForms } from "./signIn/authForms.tsx";
-import type { AuthMode } from "./signIn/authEntry.ts";
+import { AuthForms } from "./authForms.tsx";
+import type { AuthMode } from "./authEntry.ts";
 
 export interface AuthDialogProps {
   isOpen: boolean;
