@@ -1,10 +1,6 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { authErrorMessage, errorCodeOf, useAuthStore } from "#src/accounts/authStore.ts";
-import {
-  CreateOrganizationDialog,
-  type OrganizationFormValues,
-} from "#src/accounts/createOrganizationDialog.tsx";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
@@ -12,6 +8,7 @@ import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";
+import { CreateOrganizationDialog, type OrganizationFormValues } from "./createOrganizationDialog.tsx";
 
 export interface CreateOrganizationDialogHostProps {
   isOpen: boolean;

@@ -7,7 +7,7 @@ import { Example } from "../example.tsx";
 export const title = "Uploads and organizations";
 
 const CreateOrganizationDialog = lazy(async () => ({
-  default: (await import("#src/accounts/createOrganizationDialog.tsx")).CreateOrganizationDialog,
+  default: (await import("#src/organization/createOrganizationDialog.tsx")).CreateOrganizationDialog,
 }));
 
 const TASKS = [

@@ -34,6 +34,7 @@ export interface CreateOrganizationDialogProps {
 const NAME_LENGTH = 100;
 const DESCRIPTION_LENGTH = 500;
 
+/** The form for a new organisation. `CreateOrganizationDialogHost` creates it. */
 export function CreateOrganizationDialog({
   isOpen,
   isLoading = false,
