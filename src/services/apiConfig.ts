@@ -1,6 +1,6 @@
 import { ENDPOINTS } from "#protocol/api/endpoints.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
-import { buildInviteUrl, getRuntimeConfig } from "./runtimeEndpointConfig.ts";
+import { buildInviteUrl, getRuntimeConfig, withoutTrailingSlashes } from "./runtimeEndpointConfig.ts";
 
 export { joinApiUrl } from "./runtimeEndpointConfig.ts";
 
@@ -69,13 +69,14 @@ export function buildDocHtmlShareUrl(
   shareId?: string,
   fileId?: string,
 ): string | undefined {
-  if (!PUBLIC_WEB_BASE_URL) return undefined;
+  const base = getShareBaseUrl("doc");
+  if (!base) return undefined;
   const query = new URLSearchParams({
     ...(shareId && { share_id: shareId }),
     ...(fileId && { file_id: fileId }),
   }).toString();
   const path = `${encodeURIComponent(documentId)}/html/${encodeURIComponent(htmlId)}`;
-  return `${PUBLIC_WEB_BASE_URL.replace(/\/$/, "")}${SHARE_PATHS.doc}${path}${query && `?${query}`}`;
+  return `${base}${path}${query && `?${query}`}`;
 }
 
 export function buildWebsiteUrl(path: string): string {
@@ -102,8 +103,4 @@ function parseUrl(url: string): URL | undefined {
 function pageOrigin(): string | undefined {
   const origin = globalThis.location?.origin;
   return origin?.startsWith("http") ? origin : undefined;
-}
-
-function withoutTrailingSlashes(url: string): string {
-  return url.trim().replace(/\/+$/, "");
 }

@@ -45,6 +45,10 @@ export function joinApiUrl(base: string, path: string): string {
   return rest === "" || rest.startsWith("/") ? base + rest : `${base}/${rest}`;
 }
 
+export function withoutTrailingSlashes(url: string): string {
+  return url.trim().replace(/\/+$/, "");
+}
+
 export function isValidInvitationToken(value: unknown): value is string {
   return typeof value === "string" && /^[A-Za-z0-9_-]{16,64}$/.test(value);
 }
@@ -72,7 +76,7 @@ function resolveConfig(): RuntimeEndpointConfig {
 
 function resolveApiBase(): string {
   const [firstKey, secondKey] = KEYS.api;
-  const [first, second] = KEYS.api.map((key) => normalizeBase(lookUp(key) ?? ""));
+  const [first, second] = KEYS.api.map((key) => withoutTrailingSlashes(lookUp(key) ?? ""));
   if (first && second && first !== second)
     throw configError("apiBaseUrlConflict", "{{firstKey}}（{{first}}）与 {{secondKey}}（{{second}}）不一致", {
       firstKey,
@@ -101,7 +105,7 @@ function resolvePublicBase(): string | undefined {
 function firstUsable(keys: readonly string[]): string | undefined {
   for (const key of keys) {
     const value = lookUp(key);
-    if (value) return checkUrl(key, normalizeBase(value));
+    if (value) return checkUrl(key, withoutTrailingSlashes(value));
   }
 }
 
@@ -116,8 +120,6 @@ function processEnvironment(): KeyTable {
   return (globalThis as { process?: { env?: KeyTable } }).process?.env ?? {};
 }
 
-const normalizeBase = (value: string): string => value.trim().replace(/\/+$/, "");
-
 function checkUrl(name: string, value: string): string {
   if (URL.canParse(value)) return value;
   throw configError("invalidUrl", "{{name}} 不是有效的网址：{{value}}", { name, value });
@@ -129,7 +131,7 @@ function configError(key: string, defaultValue: string, values: Record<string, u
 
 /** Links go to other people, so they must be safe on the way, or stay within the house. */
 function checkPublicBase(given: string): string {
-  const base = normalizeBase(given);
+  const base = withoutTrailingSlashes(given);
   if (!URL.canParse(base)) throw new Error(`Invalid public invite web base URL: ${given}`);
   const { protocol, hostname } = new URL(base);
   if (protocol === "https:" || (protocol === "http:" && isLocalOrPrivateHost(hostname))) return base;

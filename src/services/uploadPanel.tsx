@@ -83,6 +83,7 @@ export function UploadFloatPanel() {
 
 /** Finished tasks leave the queue shortly after they are seen here. */
 function useFinishedLeave(tasks: readonly UploadTask[]): void {
+  // as a text, because the list is a new one with every progress and would start the time anew
   const finished = JSON.stringify(tasks.filter(isFinished).map((task) => task.id));
   useEffect(() => {
     const ids = JSON.parse(finished) as string[];

@@ -4,7 +4,7 @@ import { appShell } from "#src/services/appShell.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { conversations } from "./conversationsPort.ts";
-import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
 const KINDS = ["workspace", "im-group", "dm", "team"] as const;
 export type SpaceSelectionKind = (typeof KINDS)[number];
@@ -75,9 +75,7 @@ export function entryWorkspace(
   spaces: readonly SpaceRecord[],
   organizationId: string,
 ): SpaceRecord | undefined {
-  const candidates = spaces.filter(
-    (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
-  );
+  const candidates = workspacesOf(spaces, organizationId);
   const lastUsed = useSpaceViewPrefsStore.getState().getLastUsedWorkspaceId(organizationId);
   return (
     candidates.find(({ id }) => id === lastUsed) ??

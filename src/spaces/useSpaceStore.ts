@@ -117,6 +117,13 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   },
 }));
 
+/** An organisation's workspaces, without the archived ones. */
+export function workspacesOf(spaces: readonly SpaceRecord[], organizationId: string): SpaceRecord[] {
+  return spaces.filter(
+    (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
+  );
+}
+
 async function load(organizationId: string): Promise<void> {
   const isSameAccount = accountRuns.watch();
   try {

@@ -1,6 +1,6 @@
 import type { Device } from "#src/accounts/deviceStore.ts";
 import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
-import type { SpaceRecord } from "./useSpaceStore.ts";
+import { type SpaceRecord, workspacesOf } from "./useSpaceStore.ts";
 
 interface EligibleOptions {
   excludeSpaceId?: string;
@@ -45,11 +45,6 @@ export function takeCensus(
     allBoundToOthers,
   };
 }
-
-const workspacesOf = (spaces: readonly SpaceRecord[], organizationId: string) =>
-  spaces.filter(
-    (space) => space.organization_id === organizationId && space.type === "workspace" && !space.is_archived,
-  );
 
 const byName = new Intl.Collator("zh-CN");
 
