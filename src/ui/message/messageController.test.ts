@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { MessageController, type MessageItem } from "./messageController.ts";
+import { getMessageController, MessageController, type MessageItem } from "./messageController.ts";
 import { runWithLoadingMessage } from "./transport.ts";
-import { getMessageController } from "./messageController.ts";
 
 let controller: MessageController;
 

@@ -6,10 +6,7 @@ const deDE: Record<KitTextKey, string> = {
   "common.confirm": "OK",
   "common.processing": "Wird ausgeführt …",
   "common.loading": "Wird geladen …",
-  "common.search": "Suchen",
-  "common.clear": "Leeren",
   "common.retry": "Erneut versuchen",
-  "common.noResults": "Keine Treffer",
 
   "confirmDialog.title": "Bitte bestätigen",
   "confirmDialog.description": "Möchten Sie fortfahren?",

@@ -6,10 +6,7 @@ const enUS: Record<KitTextKey, string> = {
   "common.confirm": "OK",
   "common.processing": "Working…",
   "common.loading": "Loading…",
-  "common.search": "Search",
-  "common.clear": "Clear",
   "common.retry": "Try again",
-  "common.noResults": "No matches",
 
   "confirmDialog.title": "Please confirm",
   "confirmDialog.description": "Do you want to continue?",

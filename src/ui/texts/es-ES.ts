@@ -6,10 +6,7 @@ const esES: Record<KitTextKey, string> = {
   "common.confirm": "Aceptar",
   "common.processing": "Procesando…",
   "common.loading": "Cargando…",
-  "common.search": "Buscar",
-  "common.clear": "Borrar",
   "common.retry": "Reintentar",
-  "common.noResults": "Sin resultados",
 
   "confirmDialog.title": "Confirmar la acción",
   "confirmDialog.description": "¿Quieres continuar?",

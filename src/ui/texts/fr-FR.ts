@@ -6,10 +6,7 @@ const frFR: Record<KitTextKey, string> = {
   "common.confirm": "OK",
   "common.processing": "En cours…",
   "common.loading": "Chargement…",
-  "common.search": "Rechercher",
-  "common.clear": "Effacer",
   "common.retry": "Réessayer",
-  "common.noResults": "Aucun résultat",
 
   "confirmDialog.title": "Confirmer l’action",
   "confirmDialog.description": "Voulez-vous continuer ?",

@@ -6,10 +6,7 @@ const jaJP: Record<KitTextKey, string> = {
   "common.confirm": "OK",
   "common.processing": "処理中…",
   "common.loading": "読み込み中…",
-  "common.search": "検索",
-  "common.clear": "クリア",
   "common.retry": "再試行",
-  "common.noResults": "一致する結果はありません",
 
   "confirmDialog.title": "操作の確認",
   "confirmDialog.description": "続行してもよろしいですか？",

@@ -6,10 +6,7 @@ const koKR: Record<KitTextKey, string> = {
   "common.confirm": "확인",
   "common.processing": "처리 중…",
   "common.loading": "불러오는 중…",
-  "common.search": "검색",
-  "common.clear": "지우기",
   "common.retry": "다시 시도",
-  "common.noResults": "일치하는 결과가 없습니다",
 
   "confirmDialog.title": "작업 확인",
   "confirmDialog.description": "계속하시겠습니까?",

@@ -5,10 +5,7 @@ const zhCN = {
   "common.confirm": "确定",
   "common.processing": "处理中…",
   "common.loading": "加载中…",
-  "common.search": "搜索",
-  "common.clear": "清除",
   "common.retry": "重试",
-  "common.noResults": "没有匹配的结果",
 
   "confirmDialog.title": "确认操作",
   "confirmDialog.description": "确定要继续吗？",

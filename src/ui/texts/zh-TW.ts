@@ -6,10 +6,7 @@ const zhTW: Record<KitTextKey, string> = {
   "common.confirm": "確定",
   "common.processing": "處理中…",
   "common.loading": "載入中…",
-  "common.search": "搜尋",
-  "common.clear": "清除",
   "common.retry": "重試",
-  "common.noResults": "沒有符合的結果",
 
   "confirmDialog.title": "確認操作",
   "confirmDialog.description": "確定要繼續嗎？",
