@@ -3,7 +3,7 @@ import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { requestForcedLogout } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
-import { chooseFallback, type LostOrganizations } from "./membership/fallback.ts";
+import { chooseFallback, type RemainingAccess } from "./membership/fallback.ts";
 import { log } from "./membership/log.ts";
 import { isJoinedHere } from "./invitations/joining.ts";
 import {
@@ -71,7 +71,7 @@ async function applyChange({ added, removed, remaining, primaryId }: MembershipC
   showOrganizationAddedNotices(added);
 }
 
-export interface OrganizationLoss extends LostOrganizations {
+export interface OrganizationLoss extends RemainingAccess {
   /** The one that the workbench is in. */
   lostId: string;
   kind?: LossKind;

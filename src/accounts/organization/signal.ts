@@ -1,10 +1,9 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
-import { createLogger } from "#src/services/log.ts";
+import { log } from "./account.ts";
 import type { Organization } from "./normalize.ts";
 
 type Listener = (organizationId: string | null) => void;
 
-const log = createLogger("Organization");
 const listeners = new Set<Listener>();
 
 /** Told whenever a selection is complete, cleared or restored, also when only the settings have changed. */
