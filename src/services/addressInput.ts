@@ -9,8 +9,6 @@ const SEARCH_ADDRESSES = {
 
 export type SearchEngine = keyof typeof SEARCH_ADDRESSES;
 
-export const SEARCH_ENGINES = Object.keys(SEARCH_ADDRESSES) as SearchEngine[];
-
 /** The first that matches counts. Servers without a name of their own rarely have a certificate. */
 const HOSTS: [start: RegExp, scheme: string][] = [
   [/^localhost(?=[:/?#]|$)/i, "http://"],

@@ -11,3 +11,10 @@ export const LOCAL_MODE = BUILD_PROFILE === "local" || buildEnvironment.BUILD_LO
 export const MODEL_CALL_SNAPSHOT_ENABLED = LOCAL_MODE;
 
 export const PROJECT_INVITATION_REMINDERS_ENABLED = LOCAL_MODE;
+
+/** Features that teach children how agents work. No build offers them yet. */
+export const CHILD_LEARNING_FEATURES_ENABLED = false;
+
+const CHILD_LEARNING_FEATURE_IDS = ["agent-lab", "rescue-game"];
+
+export const isNotChildLearningFeature = (id: string): boolean => !CHILD_LEARNING_FEATURE_IDS.includes(id);
