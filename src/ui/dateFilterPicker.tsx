@@ -55,6 +55,7 @@ export interface DateFilterPickerProps {
   className?: string;
 }
 
+/** A condition on a date: a preset such as "this week", a count of days, a day or a range. */
 export function DateFilterPicker({ value, onChange, disabled = false, className }: DateFilterPickerProps) {
   const t = useKitTexts();
   const current: DateFilterValue = value ?? { mode: "today", timeZone: systemTimeZone() };

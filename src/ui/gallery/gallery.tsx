@@ -1,15 +1,16 @@
 import { type ComponentType, useEffect, useState } from "react";
-import i18n from "#src/services/i18n.ts";
+import i18n, { SUPPORTED_LANGUAGES } from "#src/services/i18n.ts";
 import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "../colorSchemes.ts";
 import { getSmartsheetUiLocale, useKitTexts } from "../kitTexts.ts";
 import { SegmentedControl } from "../segmented.tsx";
 import { Select } from "../select.tsx";
 import { ToastHost } from "../toast.tsx";
 import { TooltipProvider } from "../tooltip.tsx";
+import { Doors } from "./doors.tsx";
 
 /**
- * Every control in its states, for whoever works on the kit: `npx vite`, then /gallery.html. A section is a file in
- * sections/ with a `title` and a default component. The address keeps the choices:
+ * Every control in its states, and a guide to the file that it comes from: `npx vite`, then /gallery.html. A section is
+ * a file in sections/ with a `title` and a default component. The address keeps the choices:
  * /gallery.html?theme=dark&language=de-DE&section=Buttons
  */
 
@@ -22,7 +23,7 @@ const sections = Object.values(import.meta.glob<Section>("./sections/*.tsx", { e
   a.title.localeCompare(b.title),
 );
 
-const LANGUAGES = ["zh-CN", "zh-TW", "en-US", "ja-JP", "ko-KR", "de-DE", "fr-FR", "es-ES"];
+const guide: Section = { title: "What is where", default: Doors };
 
 export function Gallery() {
   useKitTexts();
@@ -40,7 +41,7 @@ export function Gallery() {
     void i18n.changeLanguage(language);
   }, [theme, accent, language]);
 
-  const shown = wanted ? sections.filter((section) => section.title === wanted) : sections;
+  const shown = wanted ? [guide, ...sections].filter((section) => section.title === wanted) : sections;
   return (
     <TooltipProvider>
       <div className="flex h-full">
@@ -49,7 +50,7 @@ export function Gallery() {
           className="flex w-48 shrink-0 flex-col gap-0.5 overflow-y-auto border-r border-line p-2"
         >
           <h1 className="px-2 py-1 text-lg font-semibold">Controls</h1>
-          {["", ...sections.map((section) => section.title)].map((title) => (
+          {[guide.title, "", ...sections.map((section) => section.title)].map((title) => (
             <button
               key={title}
               type="button"
@@ -76,7 +77,7 @@ export function Gallery() {
               aria-label="Language"
               value={language}
               onValueChange={setLanguage}
-              options={LANGUAGES.map((value) => ({ value, label: value }))}
+              options={SUPPORTED_LANGUAGES.map((value) => ({ value, label: value }))}
             />
             <Select
               aria-label="Accent"
