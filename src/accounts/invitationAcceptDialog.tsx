@@ -33,17 +33,12 @@ export interface InvitationAcceptDialogProps {
 }
 
 export function InvitationAcceptDialog({ token: given, onClose }: InvitationAcceptDialogProps) {
-  const kitTexts = useKitTexts();
   const [entered, setEntered] = useState<string | null>(null);
   const token = given ?? entered;
   const { data: offer, error, isFetching, refetch } = useInvitationInfo(token);
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent
-        closeLabel={kitTexts("common.close")}
-        className="max-w-[440px]"
-        onOpenAutoFocus={given ? focusWhole : undefined}
-      >
+      <DialogContent className="max-w-[440px]" onOpenAutoFocus={given ? focusWhole : undefined}>
         {token && offer ? (
           <Offer token={token} offer={offer} onClose={onClose} />
         ) : given ? (

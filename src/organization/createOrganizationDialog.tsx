@@ -62,7 +62,6 @@ export function CreateOrganizationDialog({
   return (
     <Dialog open={isOpen} onOpenChange={close}>
       <DialogContent
-        closeLabel={t("common.close")}
         closeClassName={isBusy ? "pointer-events-none opacity-50" : undefined}
         className="max-w-[440px]"
         onOpenAutoFocus={(event) => {

@@ -90,7 +90,6 @@ export function ConfirmDialog({
     <Dialog open={open} onOpenChange={(next) => (next || !isBusy) && onOpenChange(next)}>
       <DialogContent
         {...contentProps}
-        closeLabel={t("common.close")}
         onOpenAutoFocus={focusConfirm}
         onCloseAutoFocus={returnFocus}
         className="max-w-[400px]"

@@ -30,6 +30,7 @@ export interface DialogContentProps extends ComponentProps<typeof Primitive.Cont
   container?: HTMLElement | null;
   /** Leaves the page behind the dialog scrollable. */
   disableScrollLock?: boolean;
+  /** What the closing cross is called, where "close" does not say enough. */
   closeLabel?: string;
   closeClassName?: string;
   overlayClassName?: string;
@@ -41,7 +42,7 @@ export function DialogContent({
   children,
   container,
   disableScrollLock = false,
-  closeLabel = "Close",
+  closeLabel,
   closeClassName,
   overlayClassName,
   onInteractOutside,

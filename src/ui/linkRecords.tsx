@@ -46,11 +46,7 @@ export function LinkRecordPicker({ open, onOpenChange, title, ...rest }: LinkRec
   const t = useKitTexts();
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent
-        aria-describedby={undefined}
-        closeLabel={t("common.close")}
-        className="h-[min(600px,80vh)] max-w-[800px] gap-0 p-0"
-      >
+      <DialogContent aria-describedby={undefined} className="h-[min(600px,80vh)] max-w-[800px] gap-0 p-0">
         <DialogTitle className="px-4 pt-4 pr-12 pb-3">{title ?? t("linkRecordPicker.title")}</DialogTitle>
         <PickerBody {...rest} onClose={() => onOpenChange(false)} />
       </DialogContent>

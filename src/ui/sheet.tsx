@@ -3,7 +3,6 @@ import type { ComponentProps } from "react";
 import { cx } from "./className.ts";
 import { DialogOverlay } from "./dialog.tsx";
 import { OutsideField } from "./field.tsx";
-import { useKitTexts } from "./kitTexts.ts";
 import { CloseButton } from "./overlay/closeButton.tsx";
 import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
 import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
@@ -29,7 +28,6 @@ export function SheetContent({
   onCloseAutoFocus,
   ...rest
 }: SheetContentProps) {
-  const t = useKitTexts();
   const overlayContainer = useOverlayContainer();
   const focusReturn = useFocusReturn(onCloseAutoFocus);
   const host = container === undefined ? overlayContainer : container;
@@ -50,7 +48,7 @@ export function SheetContent({
       >
         <FocusMemory goBackRef={focusReturn.goBackRef} />
         <OutsideField>{children}</OutsideField>
-        <CloseButton label={closeLabel ?? t("common.close")} />
+        <CloseButton label={closeLabel} />
       </Primitive.Content>
     </Primitive.Portal>
   );

@@ -8,7 +8,6 @@ import {
   DialogScrollBody,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { formatMoment } from "#src/ui/times.ts";
 import type { OrganizationInvitation } from "../invitationApi.ts";
 
@@ -21,10 +20,9 @@ export interface InvitationListDialogProps {
 /** Several invitations wait: which one first? */
 export function InvitationListDialog({ invitations, onSelect, onClose }: InvitationListDialogProps) {
   const { t, i18n } = useTranslation(["workspace", "common"]);
-  const kitTexts = useKitTexts();
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
+      <DialogContent className="max-w-[440px]">
         <DialogHeader icon={<Building2 />}>
           <DialogTitle>{t("invitationList.title")}</DialogTitle>
           <DialogDescription>

@@ -1,7 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { Dialog, DialogContent } from "#src/ui/dialog.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { type OrganizationInvitation, OrganizationInvitationApi } from "../invitationApi.ts";
 import { isInvitationOver, useAnswer } from "./answering.tsx";
 import { JoinForm } from "./joinForm.tsx";
@@ -23,12 +22,11 @@ export function InvitationResponseDialog({
   onResponded,
 }: InvitationResponseDialogProps) {
   const { t } = useTranslation("workspace");
-  const kitTexts = useKitTexts();
   const answer = useAnswer(log);
   const close = isInvitationOver(answer.error) ? onResponded : onClose;
   return (
     <Dialog open onOpenChange={close}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
+      <DialogContent className="max-w-[440px]">
         <InvitationOffer
           organizationId={invitation.organization_id}
           organizationName={invitation.organization_name ?? ""}

@@ -8,7 +8,6 @@ import {
   DialogScrollBody,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { AuthForms } from "./authForms.tsx";
 import type { AuthMode } from "./authEntry.ts";
 
@@ -21,7 +20,6 @@ export interface AuthDialogProps {
 /** Signing in without leaving the screen that asks for it. */
 export function AuthDialog({ isOpen, onClose, initialMode = "login" }: AuthDialogProps) {
   const { t } = useTranslation("auth");
-  const kitTexts = useKitTexts();
   const [mode, setMode] = useState(initialMode);
   const close = () => {
     setMode("login");
@@ -30,7 +28,7 @@ export function AuthDialog({ isOpen, onClose, initialMode = "login" }: AuthDialo
   const text = mode === "forgot-password" ? "forgot" : mode;
   return (
     <Dialog open={isOpen} onOpenChange={close}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[400px]">
+      <DialogContent className="max-w-[400px]">
         <DialogHeader>
           <DialogTitle>{t(`dialog.title.${text}`)}</DialogTitle>
           <DialogDescription>{t(`dialog.description.${text}`)}</DialogDescription>

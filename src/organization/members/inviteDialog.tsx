@@ -2,7 +2,6 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
-import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { InviteByLink } from "./inviteByLink.tsx";
 import { InvitePerson, PERSONAL_WAYS, type PersonalWay } from "./invitePerson.tsx";
@@ -18,7 +17,6 @@ export interface InviteDialogProps {
 /** Invites people one by one, or anybody who gets a link. Stays open for the next. */
 export function InviteDialog({ organizationId, roles, onInvited, onClose }: InviteDialogProps) {
   const { t } = useTranslation("settings");
-  const kitTexts = useKitTexts();
   const [way, setWay] = useState<PersonalWay | "link">("email");
   const [role, setRole] = useState<OrganizationRole>("editor");
   // what was typed for one way is still there after a look at another
@@ -27,7 +25,6 @@ export function InviteDialog({ organizationId, roles, onInvited, onClose }: Invi
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent
-        closeLabel={kitTexts("common.close")}
         className="max-w-[460px]"
         onOpenAutoFocus={(event) => {
           // who comes next is typed, not chosen among the tabs

@@ -55,7 +55,7 @@ export function TransferOwnershipDialog({ organization, members, onClose }: Tran
 
   return (
     <Dialog open onOpenChange={() => !isBusy && onClose()}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="max-w-[440px]">
+      <DialogContent className="max-w-[440px]">
         <DialogHeader>
           <DialogTitle>{t("settings.danger.transferTitle")}</DialogTitle>
           <DialogDescription>

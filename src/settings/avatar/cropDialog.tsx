@@ -53,7 +53,7 @@ export function CropDialog({ picture, title, isRound, onCrop, onClose }: CropDia
   };
   return (
     <Dialog open onOpenChange={() => !isUploading && onClose()}>
-      <DialogContent closeLabel={kitTexts("common.close")} className="w-fit">
+      <DialogContent className="w-fit">
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
         </DialogHeader>

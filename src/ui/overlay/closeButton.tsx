@@ -1,9 +1,11 @@
 import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { cx } from "../className.ts";
+import { useKitTexts } from "../kitTexts.ts";
 
 /** The cross in the corner of dialogs and sheets. */
-export function CloseButton({ label, className }: { label: string; className?: string }) {
+export function CloseButton({ label, className }: { label?: string; className?: string }) {
+  const t = useKitTexts();
   return (
     <Dialog.Close
       className={cx(
@@ -13,7 +15,7 @@ export function CloseButton({ label, className }: { label: string; className?: s
       )}
     >
       <X size={16} aria-hidden />
-      <span className="sr-only">{label}</span>
+      <span className="sr-only">{label ?? t("common.close")}</span>
     </Dialog.Close>
   );
 }

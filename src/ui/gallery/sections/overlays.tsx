@@ -45,7 +45,7 @@ export default function Overlays() {
       <Example name="Dialog">
         <Button onClick={() => setRenaming(true)}>Open dialog</Button>
         <Dialog open={renaming} onOpenChange={setRenaming}>
-          <DialogContent closeLabel="关闭">
+          <DialogContent>
             <DialogHeader>
               <DialogTitle>Organisation umbenennen</DialogTitle>
               <DialogDescription>Der neue Name ist sofort für alle Mitglieder sichtbar.</DialogDescription>
