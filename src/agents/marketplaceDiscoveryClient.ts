@@ -1,8 +1,7 @@
 import { type DiscoveryPatternGroup, MARKETPLACE } from "#protocol/api/system.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { rawChannels } from "#src/bridge/host.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
-import { apiAdapterRequest } from "#src/services/apiAdapter.ts";
+import { apiAdapterRequest, requestTo } from "#src/services/apiAdapter.ts";
 import { createLogger } from "#src/services/log.ts";
 
 const SOURCE_ID = "marketplace-api";
@@ -14,10 +13,7 @@ export async function bootstrapMarketplaceDiscoveryPatterns(): Promise<void> {
   const channel = rawChannels()?.channel;
   if (!channel) return;
   try {
-    const { status, data } = await apiAdapterRequest({
-      url: joinApiUrl(API_CONFIG.baseURL, MARKETPLACE.DISCOVERY_PATTERNS),
-      method: "GET",
-    });
+    const { status, data } = await apiAdapterRequest(requestTo(MARKETPLACE.DISCOVERY_PATTERNS));
     if (status >= 400) return log.warn("discovery-patterns API responded with status", status);
     const groups = readGroups(data as ApiEnvelope<{ patterns?: unknown }> | null);
     if (!groups) return log.warn("discovery-patterns response missing patterns field; skipping IPC push");

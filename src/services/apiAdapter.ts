@@ -3,7 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { ApiError, apiService, extractRetryAfterFromResponse } from "./api.ts";
 import { mergeHeaders } from "./api/headers.ts";
 import { apiTexts } from "./api/texts.ts";
-import { API_CONFIG } from "./apiConfig.ts";
+import { API_CONFIG, joinApiUrl } from "./apiConfig.ts";
 import { bridgedFetch } from "./bridgedFetch.ts";
 import i18n from "./i18n.ts";
 import { createLogger } from "./log.ts";
@@ -13,6 +13,18 @@ import { createTableCoreAdapter, setTableCoreFetch } from "./tableCorePorts.ts";
 const log = createLogger("ApiAdapter");
 
 export type AdapterRequest = Omit<ApiProxyRequest, "headers"> & { headers?: Record<string, string> };
+
+/** The record of a request to a path of the API; a body goes as JSON. */
+export function requestTo(
+  path: string,
+  { method = "GET", body }: { method?: string; body?: object | undefined } = {},
+): AdapterRequest {
+  return {
+    url: joinApiUrl(API_CONFIG.baseURL, path),
+    method,
+    ...(body && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }),
+  };
+}
 
 /**
  * The plain way to the backend: absolute addresses, the caller's own headers, and the answer as it came. Only

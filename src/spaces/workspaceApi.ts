@@ -5,7 +5,7 @@ import {
   type WorkspaceRecord,
 } from "#protocol/api/workspace.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
+import { requestTo } from "#src/services/apiAdapter.ts";
 import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
 
 export const WorkspaceApiService = {
@@ -28,12 +28,7 @@ export const WorkspaceApiService = {
 };
 
 async function request<Data>(method: string, path: string, failure: string, body?: object): Promise<Data> {
-  const response = await authenticatedRequest({
-    url: joinApiUrl(API_CONFIG.baseURL, path),
-    method,
-    headers: { "Content-Type": "application/json" },
-    ...(body && { body: JSON.stringify(body) }),
-  });
+  const response = await authenticatedRequest(requestTo(path, { method, body }));
   const envelope = response.data as ApiEnvelope<Data> | null;
   if (response.status !== 200 || !envelope?.success) throw new Error(envelope?.message || failure);
   return envelope.data as Data;
