@@ -1,6 +1,7 @@
+import type { ById } from "#src/services/byId.ts";
 import type { IMConversation, IMMessage } from "../messages.ts";
 
-export type ByConversation<Value> = Readonly<Record<string, Value>>;
+type ByConversation<Value> = ById<Value>;
 export type IMConnectionStatus = "connecting" | "connected" | "disconnected";
 
 export interface UnreadInfo {
@@ -18,7 +19,7 @@ export interface IMData {
   pinnedMessages: ByConversation<readonly IMMessage[]>;
   unreadCounts: ByConversation<number>;
   /** By conversation and reader: the last position read. */
-  readPositions: ByConversation<Readonly<Record<string, number>>>;
+  readPositions: ByConversation<ById<number>>;
   isLoadingConversations: boolean;
   loadError: string | null;
   isIMActive: boolean;
@@ -28,9 +29,9 @@ export interface IMData {
   /** The message that the open conversation should show. */
   scrollToMessageId: number | null;
   /** They rise when a handed-over task, a list of shared sessions or one share has changed. */
-  handoffVersions: Readonly<Record<string, number>>;
+  handoffVersions: ById<number>;
   sessionShareListVersions: ByConversation<number>;
-  sessionShareDetailVersions: Readonly<Record<string, number>>;
+  sessionShareDetailVersions: ById<number>;
 }
 
 export interface IMActions {
