@@ -45,7 +45,7 @@ export function CreateOrganizationDialog({
   const t = useKitTexts();
   const nameInput = useRef<HTMLInputElement>(null);
   const [isSubmitting, setIsSubmitting] = useState(false);
-  // from the first press on, also while the caller is still checking: a second one would create a second organization
+  // from the first press on, also while the caller is still checking: a second one would create a second organisation
   const isBusy = isLoading || isSubmitting;
   const close = () => {
     if (!isBusy) onClose();
