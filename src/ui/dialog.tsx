@@ -49,9 +49,8 @@ export function DialogContent({
   onCloseAutoFocus,
   ...rest
 }: DialogContentProps) {
-  const overlayContainer = useOverlayContainer();
+  const host = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
-  const host = container === undefined ? overlayContainer : container;
   const position = host ? "absolute" : "fixed";
   return (
     <Primitive.Portal container={host}>

@@ -15,9 +15,10 @@ export function OverlayContainerProvider({ containerRef, children }: OverlayCont
   return <OverlayContainerContext value={container}>{children}</OverlayContainerContext>;
 }
 
-/** The nearest container element, or nothing: then overlays open at document level. */
-export function useOverlayContainer(): HTMLElement | null {
-  return use(OverlayContainerContext);
+/** The element to open in, or nothing for document level: the caller's own where it gives one, else the nearest. */
+export function useOverlayContainer(own?: HTMLElement | null): HTMLElement | null {
+  const nearest = use(OverlayContainerContext);
+  return own === undefined ? nearest : own;
 }
 
 const neverTells = () => () => {};

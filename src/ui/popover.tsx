@@ -35,10 +35,10 @@ export function PopoverContent({
   onCloseAutoFocus,
   ...rest
 }: PopoverContentProps) {
-  const overlayContainer = useOverlayContainer();
+  const host = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
   return (
-    <Primitive.Portal container={container === undefined ? overlayContainer : container}>
+    <Primitive.Portal container={host}>
       <Primitive.Content
         align={align}
         sideOffset={4}

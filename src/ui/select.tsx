@@ -56,7 +56,7 @@ export function Select<Value extends string>({
   portalContainer,
   ...rest
 }: SelectProps<Value>) {
-  const overlayContainer = useOverlayContainer();
+  const host = useOverlayContainer(portalContainer);
   const labelId = useFieldLabelId();
   const { required, ...wiring } = useFieldControl({}, invalid);
   const sections = sectionsOf(options);
@@ -90,7 +90,7 @@ export function Select<Value extends string>({
           <ChevronDown size={14} />
         </Primitive.Icon>
       </Primitive.Trigger>
-      <Primitive.Portal container={portalContainer === undefined ? overlayContainer : portalContainer}>
+      <Primitive.Portal container={host}>
         <Primitive.Content
           position="popper"
           align={align}

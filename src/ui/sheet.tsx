@@ -28,9 +28,8 @@ export function SheetContent({
   onCloseAutoFocus,
   ...rest
 }: SheetContentProps) {
-  const overlayContainer = useOverlayContainer();
+  const host = useOverlayContainer(container);
   const focusReturn = useFocusReturn(onCloseAutoFocus);
-  const host = container === undefined ? overlayContainer : container;
   const position = host ? "absolute" : "fixed";
   return (
     <Primitive.Portal container={host}>
