@@ -1,4 +1,6 @@
 import "fake-indexeddb/auto";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import {
@@ -44,6 +46,7 @@ async function team() {
     setRole: ({ id: userId }: TestPerson, role: OrganizationRole) =>
       as("PUT", ORGANIZATION_MEMBER.UPDATE(id, userId), { role }),
     remove: ({ id: userId }: TestPerson) => as("DELETE", ORGANIZATION_MEMBER.REMOVE(id, userId)),
+    end: () => as("DELETE", ORGANIZATION.DELETE(id)),
   };
 }
 
@@ -270,6 +273,31 @@ it("follows changes of rights while a document is open", async () => {
       forceCloseMessage: { reason: "permission_changed" },
     }),
   );
+});
+
+it("ends documents together with their organisation, also what is being written in them", async () => {
+  const problems = vi.spyOn(console, "error");
+  const { owner, documentName, end } = await team();
+  const other = await team();
+  const [ending, staying] = [open(owner, documentName), open(other.owner, other.documentName)];
+  await synced(ending, staying);
+  for (const { write } of [ending, staying]) write("written");
+  await synced(ending, staying);
+  const ended = end();
+  ending.write("too late");
+  await ended;
+  await eventually(() => expect(ending.state().status).toBe("force-closed"));
+
+  await backend.crash();
+  const database = new DatabaseSync(join(backend.dataDir, "backend", "norvane.db"), { readOnly: true });
+  endings.push(() => database.close());
+  for (const table of ["collab_documents", "collab_edits"]) {
+    const names = database.prepare(`SELECT DISTINCT name FROM ${table}`).all();
+    expect(names.map(({ name }) => name)).not.toContain(documentName);
+  }
+  const later = open(other.owner, other.documentName);
+  await eventually(() => expect(later.text()).toBe("written"));
+  expect(problems).not.toHaveBeenCalled();
 });
 
 it("closes a document that grew too large, for good", async () => {

@@ -1,7 +1,9 @@
 import type { CollabJudge } from "../core/collaborationDesk.ts";
 import type { Sessions } from "../core/session.ts";
 
-const NAME_WITH_ORGANIZATION = /^org\/([^/]+)\/./;
+/** Whose document it is, if its name says so. */
+export const organizationOf = (documentName: string): string | undefined =>
+  /^org\/([^/]+)\/./.exec(documentName)?.[1];
 
 /**
  * Judges documents that belong to no area of their own: their name says whose they are, as in
@@ -9,7 +11,7 @@ const NAME_WITH_ORGANIZATION = /^org\/([^/]+)\/./;
  */
 export function judgeByOrganization(sessions: Sessions): CollabJudge {
   return ({ userId }, documentName) => {
-    const organizationId = NAME_WITH_ORGANIZATION.exec(documentName)?.[1];
+    const organizationId = organizationOf(documentName);
     if (!organizationId) return "DOCUMENT_NOT_FOUND";
     const role = sessions.roleIn(organizationId, userId);
     if (!role) return "PERMISSION_DENIED";
