@@ -1,6 +1,7 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
 import type { BackendPart } from "../core/backend.ts";
+import { every } from "../core/time.ts";
 import { serveDocuments } from "./documentServer.ts";
 import { REVIEW_EVERY } from "./limits.ts";
 import { COLLAB_MIGRATIONS } from "./storage.ts";
@@ -11,9 +12,8 @@ export const collaboration: BackendPart = (backend) => {
   const servers = (Object.keys(COLLAB_PATH) as CollabKind[]).map((kind) => serveDocuments(backend, kind));
   const review = () => servers.forEach((server) => server.review());
 
-  const reviews = setInterval(review, REVIEW_EVERY);
   const endings = [
-    () => clearInterval(reviews),
+    every(REVIEW_EVERY, review),
     backend.events.subscribe((event) => {
       if (event.type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED) review();
     }),

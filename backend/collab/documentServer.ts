@@ -4,15 +4,9 @@ import type { WebSocket } from "ws";
 import { COLLAB_LANGUAGE, COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
+import { waitForFarewells } from "../core/upgrade.ts";
 import { createKeeper } from "./keeper.ts";
-import {
-  COMPACT_AFTER,
-  DOCUMENT_BYTES,
-  FAREWELL_TIME,
-  MESSAGE_BYTES,
-  PING_EVERY,
-  SILENCE_TIME,
-} from "./limits.ts";
+import { COMPACT_AFTER, DOCUMENT_BYTES, MESSAGE_BYTES, PING_EVERY, SILENCE_TIME } from "./limits.ts";
 import { judgeByOrganization } from "./rights.ts";
 import { createDocumentStorage } from "./storage.ts";
 import { type Visit, type Visitor, createReception, tell, visitsOf } from "./visits.ts";
@@ -78,7 +72,7 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       for (const visit of allVisits()) tell(visit, { type: COLLAB_MESSAGE.SERVER_SHUTDOWN });
       server.flushPendingStores();
       for (const socket of sockets) socket.close(1001, "server shutting down");
-      await allPutAway();
+      await waitForFarewells(() => sockets.size > 0 || server.documents.size > 0);
       for (const socket of sockets) socket.terminate();
       closePath();
     },
@@ -103,12 +97,6 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
 
   function allVisits(): Visit[] {
     return [...server.documents.values()].flatMap(visitsOf);
-  }
-
-  async function allPutAway() {
-    const deadline = Date.now() + FAREWELL_TIME;
-    while ((sockets.size > 0 || server.documents.size > 0) && Date.now() < deadline)
-      await new Promise((resolve) => setTimeout(resolve, 5));
   }
 }
 

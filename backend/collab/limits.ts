@@ -16,6 +16,3 @@ export const RENEWAL_TIME = MINUTE;
 /** Windows in the background speak rarely, but their browser answers pings, if need be after a large document. */
 export const PING_EVERY = 20 * SECOND;
 export const SILENCE_TIME = 2 * MINUTE;
-
-/** Open documents get this long to be put away when the server stops. */
-export const FAREWELL_TIME = SECOND / 2;

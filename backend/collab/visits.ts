@@ -7,20 +7,16 @@ import {
   type CollabCloseName,
   forceCloseMessage,
 } from "#protocol/collab.ts";
-import { readAccessToken } from "../core/accessToken.ts";
 import type { Backend } from "../core/backend.ts";
 import type { CollabJudge } from "../core/collaborationDesk.ts";
 import { textIn } from "../core/failure.ts";
-import type { Identity } from "../core/session.ts";
-import { SECOND, isoTime } from "../core/time.ts";
+import type { TokenHolder } from "../core/session.ts";
+import { isoTime } from "../core/time.ts";
 import { RENEWAL_TIME } from "./limits.ts";
 
 /** Somebody who has a document open. */
-export interface Visitor {
+export interface Visitor extends TokenHolder {
   language: string;
-  who: Identity;
-  /** When the token runs out. */
-  until: number;
   /** Set once they were asked for a renewed token: when the connection ends without one. */
   renewBy?: number | undefined;
 }
@@ -32,21 +28,21 @@ export const visitsOf = (document: Document) => document.getConnections() as Vis
 export const tell = (visit: Visit, message: object) => visit.sendStateless(JSON.stringify(message));
 
 /** Lets people in, and keeps their visits to what their token and their rights allow as time goes on. */
-export function createReception({ sessions, secrets, now }: Backend, judge: CollabJudge) {
+export function createReception({ sessions, now }: Backend, judge: CollabJudge) {
   return {
     admit(token: string, documentName: string, language: string): { visitor: Visitor; readOnly: boolean } {
-      const identity = identify(token);
-      if (!identity) throw new Refusal("token rejected");
-      const right = judge(identity.who, documentName);
+      const holder = sessions.findHolder(token);
+      if (!holder) throw new Refusal("token rejected");
+      const right = judge(holder.who, documentName);
       if (right !== "write" && right !== "read") throw refusal(right, language);
-      return { visitor: { language, ...identity }, readOnly: right === "read" };
+      return { visitor: { language, ...holder }, readOnly: right === "read" };
     },
 
     refusal,
 
     /** Pages answer with the token they have, which may be the old one; only one that lasts longer counts. */
     renew({ context }: Visit, text: string) {
-      const renewed = identify(readToken(text));
+      const renewed = sessions.findHolder(readToken(text));
       if (renewed?.who.userId !== context.who.userId || renewed.until <= context.until) return;
       Object.assign(context, renewed, { renewBy: undefined });
     },
@@ -58,11 +54,6 @@ export function createReception({ sessions, secrets, now }: Backend, judge: Coll
 
     end,
   };
-
-  function identify(token: string): Pick<Visitor, "who" | "until"> | undefined {
-    const who = sessions.verifyAccessToken(token);
-    return who ? { who, until: (readAccessToken(secrets, token)?.exp ?? 0) * SECOND } : undefined;
-  }
 
   function reviewToken(visit: Visit) {
     const { context, webSocket } = visit;

@@ -14,6 +14,13 @@ export interface Identity {
   deviceId?: string;
 }
 
+/** Whom an access token stands for. */
+export interface TokenHolder {
+  who: Identity;
+  /** When the token runs out. */
+  until: number;
+}
+
 /** Of a request, as the routes have it. */
 interface RequestHeaders {
   header(name: string): string | undefined;
@@ -96,30 +103,33 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
     },
 
     /** Who holds this access token; null when it does not count, or no longer. */
-    verifyAccessToken(token: string): Identity | null {
+    findHolder(token: string): TokenHolder | null {
       const claims = readAccessToken(secrets, token);
-      if (!claims || claims.exp * SECOND <= now()) return null;
+      const until = (claims?.exp ?? 0) * SECOND;
+      if (!claims || until <= now()) return null;
       const session = find(claims.sid);
-      return session && !session.revoked_at ? identityOf(session) : null;
+      return session && !session.revoked_at ? { who: identityOf(session), until } : null;
     },
 
-    /** Who sent this request, for what anybody may read. */
-    identify: (request: RequestHeaders): Identity | null =>
-      sessions.verifyAccessToken(bearerToken(request) ?? ""),
-
-    /** Who sent this request; refuses with 401 unless it carries a valid access token. */
-    signedIn(request: RequestHeaders): Identity {
-      const token = bearerToken(request);
+    /** Who holds this access token; refuses with 401 and the reason when it does not count. */
+    holderOf(token: string): TokenHolder {
       if (!token) throw failure("UNAUTHORIZED");
-      const identity = sessions.verifyAccessToken(token);
-      if (identity) return identity;
+      const holder = sessions.findHolder(token);
+      if (holder) return holder;
       const claims = readAccessToken(secrets, token);
       throw failure(claims && find(claims.sid)?.revoked_at ? "SESSION_REVOKED" : "TOKEN_EXPIRED");
     },
 
+    /** Who sent this request, for what anybody may read. */
+    identify: (request: RequestHeaders): Identity | null =>
+      sessions.findHolder(bearerToken(request))?.who ?? null,
+
+    /** Who sent this request; refuses with 401 unless it carries a valid access token. */
+    signedIn: (request: RequestHeaders): Identity => sessions.holderOf(bearerToken(request)).who,
+
     /** Signing out works with a token that has just run out, too: otherwise its session would live on. */
     signOut(request: RequestHeaders) {
-      const claims = readAccessToken(secrets, bearerToken(request) ?? "");
+      const claims = readAccessToken(secrets, bearerToken(request));
       if (claims) sessions.revoke(claims.sid);
     },
 
@@ -153,6 +163,11 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
         WHERE members.user_id = ${userId}
         ORDER BY organizations.type = 'personal' DESC, members.joined_at`.map(({ id }) => id);
     },
+
+    membersOf: (organizationId: string): string[] =>
+      db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${organizationId}`.map(
+        ({ user_id }) => user_id,
+      ),
 
     /** The user's role there; null when they do not belong to it. */
     roleIn(organizationId: string, userId: string): OrganizationRole | null {
@@ -198,6 +213,6 @@ function identityOf(session: SessionRow): Identity {
   };
 }
 
-function bearerToken(request: RequestHeaders): string | undefined {
-  return /^Bearer +(\S+)$/i.exec(request.header("Authorization") ?? "")?.[1];
+function bearerToken(request: RequestHeaders): string {
+  return /^Bearer +(\S+)$/i.exec(request.header("Authorization") ?? "")?.[1] ?? "";
 }

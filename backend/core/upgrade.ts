@@ -2,10 +2,13 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer, type WebSocket } from "ws";
 import { isLoopbackHost, isLoopbackOrigin } from "./loopback.ts";
+import { SECOND } from "./time.ts";
 
 export type SocketHandler = (socket: WebSocket, request: IncomingMessage) => void;
 
 const DEFAULT_MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
+/** Clients get this long to hear that the server stops, and what they had open to be put away. */
+const FAREWELL_TIME = SECOND / 2;
 
 /** The websocket paths of the backend's one HTTP server, and who answers each. */
 export function createUpgrades() {
@@ -48,6 +51,12 @@ export function createUpgrades() {
       for (const { server } of paths.values()) for (const socket of server.clients) socket.terminate();
     },
   };
+}
+
+/** Waits until everybody is gone, but not for long: the server is stopping. */
+export async function waitForFarewells(isAnybodyLeft: () => boolean): Promise<void> {
+  const deadline = Date.now() + FAREWELL_TIME;
+  while (isAnybodyLeft() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 5));
 }
 
 export type Upgrades = ReturnType<typeof createUpgrades>;

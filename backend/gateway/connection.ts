@@ -10,10 +10,9 @@ import {
   type GatewayEnvelope,
 } from "#protocol/gateway.ts";
 import type { WebSocket } from "ws";
-import { readAccessToken } from "../core/accessToken.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
-import type { Identity } from "../core/session.ts";
+import type { Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
 import { toPosition, type EventLog } from "./eventLog.ts";
 import type { Hub } from "./hub.ts";
@@ -24,10 +23,7 @@ import { createReassembly } from "./reassembly.ts";
 import { Refusal } from "./refusal.ts";
 import { TopicsHeard } from "./topicsHeard.ts";
 
-interface SignedIn {
-  who: Identity;
-  /** When the token runs out. */
-  until: number;
+interface SignedIn extends TokenHolder {
   topics: TopicsHeard;
   /** The client's clock minus ours. It may be wrong as long as it runs. */
   clockDifference: number;
@@ -171,11 +167,9 @@ export class Connection {
     } satisfies AuthOkPayload);
   }
 
-  private identify(token: string): Pick<SignedIn, "who" | "until"> {
-    const { sessions, secrets } = this.backend;
+  private identify(token: string): TokenHolder {
     try {
-      const who = sessions.signedIn({ header: () => `Bearer ${token}` });
-      return { who, until: (readAccessToken(secrets, token)?.exp ?? 0) * SECOND };
+      return this.backend.sessions.holderOf(token);
     } catch (error) {
       if (!(error instanceof ApiFailure)) throw error;
       throw new Refusal(AUTH_FAILURES[error.code] ?? GATEWAY_ERROR.UNAUTHENTICATED, error.messageIn("en"));

@@ -3,11 +3,12 @@ import { IM_EVENT_PREFIX } from "#protocol/im.ts";
 import type { BackendPart } from "../core/backend.ts";
 import type { BackendEvent } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
-import { HOUR } from "../core/time.ts";
+import { HOUR, every } from "../core/time.ts";
+import { waitForFarewells } from "../core/upgrade.ts";
 import { Connection } from "./connection.ts";
 import { createEventLog } from "./eventLog.ts";
 import { createHub } from "./hub.ts";
-import { FAREWELL_TIME, SWEEP_EVERY } from "./limits.ts";
+import { SWEEP_EVERY } from "./limits.ts";
 import { followPresence } from "./presence.ts";
 import { judgeResourceTopics } from "./topics.ts";
 
@@ -15,11 +16,7 @@ import { judgeResourceTopics } from "./topics.ts";
 export const gateway: BackendPart = (backend) => {
   const { db, events, sessions, upgrades, now } = backend;
   const log = createEventLog(db, now);
-  const membersOf = (organizationId: string) =>
-    db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${organizationId}`.map(
-      ({ user_id }) => user_id,
-    );
-  const hub = createHub(log, membersOf, now);
+  const hub = createHub(log, sessions.membersOf, now);
   const connections = new Set<Connection>();
   judgeResourceTopics(backend);
   followPresence(backend.gateway);
@@ -51,7 +48,7 @@ export const gateway: BackendPart = (backend) => {
     for (const end of endings) end();
     hub.flush();
     for (const connection of connections) connection.restart();
-    await allGone();
+    await waitForFarewells(() => connections.size > 0);
     closePath();
   };
 
@@ -67,16 +64,4 @@ export const gateway: BackendPart = (backend) => {
   function revoke({ sessionId }: Identity) {
     for (const connection of connections) if (connection.who?.sessionId === sessionId) connection.revoke();
   }
-
-  async function allGone() {
-    const deadline = Date.now() + FAREWELL_TIME;
-    while (connections.size > 0 && Date.now() < deadline)
-      await new Promise((resolve) => setTimeout(resolve, 5));
-  }
 };
-
-function every(milliseconds: number, work: () => void): () => void {
-  const timer = setInterval(work, milliseconds);
-  timer.unref();
-  return () => clearInterval(timer);
-}

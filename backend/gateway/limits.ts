@@ -29,6 +29,3 @@ export const OUTBOUND_BYTES = 64 * 1024 * 1024;
 
 export const OPEN_FRAMES = 4;
 export const FRAME_TIME = 30 * SECOND;
-
-/** Clients get this long to hear that the server restarts. */
-export const FAREWELL_TIME = SECOND / 2;

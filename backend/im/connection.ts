@@ -2,20 +2,13 @@ import { randomUUID } from "node:crypto";
 import { IM_CHANNEL, IM_DISCONNECT, IM_ERROR, IM_UNSUBSCRIBED } from "#protocol/im.ts";
 import type { WebSocket } from "ws";
 import { z } from "zod";
-import { readAccessToken } from "../core/accessToken.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
-import type { Identity } from "../core/session.ts";
+import type { Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
 import type { Channels, ClientInfo, Hearer, Position } from "./channels.ts";
 import { type Command, readCommands } from "./commands.ts";
 import { CHANNELS, OUTBOUND_BYTES, PING_EVERY, RENEWAL_TIME, SIGN_IN_TIME } from "./limits.ts";
-
-interface SignedIn {
-  who: Identity;
-  /** When the token runs out. */
-  until: number;
-}
 
 /** Answers a request with an error. The connection lives on. */
 class Refusal extends Error {
@@ -34,7 +27,7 @@ export class Connection implements Hearer {
   private readonly socket: WebSocket;
   private readonly openedAt: number;
   private readonly heard = new Set<string>();
-  private signedIn: SignedIn | undefined;
+  private signedIn: TokenHolder | undefined;
   private hasAnswered = true;
 
   constructor(backend: Backend, channels: Channels, socket: WebSocket) {
@@ -121,7 +114,7 @@ export class Connection implements Hearer {
   private connect({ token, data, subs }: NonNullable<Command["connect"]>): object {
     if (this.signedIn) throw new Refusal(IM_ERROR.BAD_REQUEST);
     // the data is fresh with every connection, the other one may be from the first
-    this.signedIn = this.identify(data?.token ?? token ?? "");
+    this.signedIn = this.backend.sessions.holderOf(data?.token ?? token ?? "");
     this.info.user = this.signedIn.who.userId;
     const own = IM_CHANNEL.user(this.info.user);
     return {
@@ -160,16 +153,10 @@ export class Connection implements Hearer {
   }
 
   private renew({ userId }: Identity, token: string): object {
-    const renewed = this.identify(token);
+    const renewed = this.backend.sessions.holderOf(token);
     if (renewed.who.userId !== userId) throw new Refusal(IM_ERROR.UNAUTHORIZED);
     this.signedIn = renewed;
     return { client: this.info.client, ...this.lifetime() };
-  }
-
-  private identify(token: string): SignedIn {
-    const { sessions, secrets } = this.backend;
-    const who = sessions.signedIn({ header: () => `Bearer ${token}` });
-    return { who, until: (readAccessToken(secrets, token)?.exp ?? 0) * SECOND };
   }
 
   /** Asks the client to renew its token in time. */

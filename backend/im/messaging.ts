@@ -3,6 +3,8 @@ import { IM_CHANNEL, IM_EVENT_PREFIX, IM_PATH } from "#protocol/im.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import type { BackendEvent } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
+import { every } from "../core/time.ts";
+import { ownsWorkspace } from "../workspaces/rights.ts";
 import { createChannels } from "./channels.ts";
 import { Connection } from "./connection.ts";
 import { MESSAGE_BYTES, PING_EVERY, SWEEP_EVERY } from "./limits.ts";
@@ -56,27 +58,15 @@ export const messaging: BackendPart = (backend) => {
   }
 };
 
-function channelsOf({ db }: Backend, audience: BackendEvent["audience"]): string[] {
+function channelsOf({ sessions }: Backend, audience: BackendEvent["audience"]): string[] {
   if ("topic" in audience) return [audience.topic];
   if ("userId" in audience) return [IM_CHANNEL.user(audience.userId)];
-  const members = db.all<{ user_id: string }>`SELECT user_id FROM members
-    WHERE organization_id = ${audience.organizationId}`;
-  return members.map(({ user_id }) => IM_CHANNEL.user(user_id));
+  return sessions.membersOf(audience.organizationId).map(IM_CHANNEL.user);
 }
 
-/** An organisation's members see each other; a workspace is its owner's alone. */
-function judgeSpaces({ messaging, sessions, db }: Backend) {
+/** A space is an organisation, whose members see each other, or a workspace. */
+function judgeSpaces(backend: Backend) {
+  const { messaging, sessions } = backend;
   messaging.judgeChannels("space", ({ userId }, id) => sessions.roleIn(id, userId) !== null);
-  messaging.judgeChannels(
-    "space",
-    ({ userId }, id) =>
-      db.get`SELECT 1 FROM workspaces JOIN members USING (organization_id, user_id)
-        WHERE workspaces.id = ${id} AND user_id = ${userId}` !== undefined,
-  );
-}
-
-function every(milliseconds: number, work: () => void): () => void {
-  const timer = setInterval(work, milliseconds);
-  timer.unref();
-  return () => clearInterval(timer);
+  messaging.judgeChannels("space", ({ userId }, id) => ownsWorkspace(backend, userId, id));
 }

@@ -125,10 +125,9 @@ export const organizations: BackendPart = (backend) => {
   api.delete(route(ORGANIZATION.DELETE, "id"), (c) => {
     const { id } = admit(backend, c, "owner");
     requireTeam(db, id);
-    const people = db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${id}`;
+    const people = sessions.membersOf(id);
     db.run`DELETE FROM organizations WHERE id = ${id}`;
-    for (const { user_id } of people)
-      announceMembership(backend, user_id, { removed: [id], reason: "deleted" });
+    for (const userId of people) announceMembership(backend, userId, { removed: [id], reason: "deleted" });
     return answer(c);
   });
 
