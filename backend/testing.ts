@@ -4,9 +4,23 @@ import { join } from "node:path";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { HOST_HEADER, LOCAL_NOTICES, NOTICE_KEY_FILE, type LocalNotice } from "#protocol/api/notice.ts";
+import {
+  ORGANIZATION,
+  ORGANIZATION_MEMBER,
+  type OrganizationRecord,
+  type OrganizationRole,
+} from "#protocol/api/organization.ts";
 import { createBackend } from "./server.ts";
 
 type Answer<Data> = ApiEnvelope<Data> & { status: number };
+
+export interface TestPerson extends LoginResult {
+  id: string;
+  phone: string;
+  password: string;
+  /** What their requests carry. */
+  token: string;
+}
 
 export type TestBackend = Awaited<ReturnType<typeof startTestBackend>>;
 
@@ -19,6 +33,7 @@ export async function startTestBackend() {
   const notices = new Array<LocalNotice>();
   const stopListening = await collectNotices(backend.url, dataDir, notices);
   let people = 0;
+  let teams = 0;
 
   async function request<Data = unknown>(
     method: string,
@@ -47,6 +62,20 @@ export async function startTestBackend() {
     return notices.at(-1)?.code ?? "";
   }
 
+  /** Somebody new, registered and signed in. */
+  async function signUp(
+    phone = `138${String(++people).padStart(8, "0")}`,
+    password = "Correct-horse-1",
+  ): Promise<TestPerson> {
+    const send = request("POST", AUTH.SEND_CODE, { body: { username: phone, code_type: "register" } });
+    const verification_code = await codeAfter(send);
+    const { data } = await request<LoginResult>("POST", AUTH.REGISTER, {
+      body: { phone, password, verification_code },
+    });
+    if (!data) throw new Error("The sign-up failed.");
+    return { ...data, phone, password, id: data.user.id, token: data.access_token };
+  }
+
   return {
     url: backend.url,
     // of the backend that runs now: a crash replaces it
@@ -66,15 +95,35 @@ export async function startTestBackend() {
     codeAfter,
     skip: (milliseconds: number) => void (skipped += milliseconds),
 
-    /** Somebody new, registered and signed in. */
-    async signUp(phone = `138${String(++people).padStart(8, "0")}`, password = "Correct-horse-1") {
-      const send = request("POST", AUTH.SEND_CODE, { body: { username: phone, code_type: "register" } });
-      const verification_code = await codeAfter(send);
-      const { data } = await request<LoginResult>("POST", AUTH.REGISTER, {
-        body: { phone, password, verification_code },
-      });
-      if (!data) throw new Error("The sign-up failed.");
-      return { ...data, phone, password, id: data.user.id, token: data.access_token };
+    signUp,
+
+    /** Gives somebody a renewed token in the place of theirs, and answers it. */
+    async renewToken(person: TestPerson): Promise<string> {
+      const { refresh_token } = person;
+      const { data } = await request<LoginResult>("POST", AUTH.REFRESH, { body: { refresh_token } });
+      if (!data) throw new Error("The token was not renewed.");
+      Object.assign(person, data, { token: data.access_token });
+      return data.access_token;
+    },
+
+    /** An organisation of this person, or of somebody new. */
+    async createTeam(founder?: TestPerson) {
+      const owner = founder ?? (await signUp());
+      const { token } = owner;
+      const body = { name: `Team ${++teams}` };
+      const { data } = await request<OrganizationRecord>("POST", ORGANIZATION.CREATE, { token, body });
+      if (!data) throw new Error("The organisation was not created.");
+      return {
+        id: data.id,
+        owner,
+        /** Takes in this person, or somebody new. */
+        async add(role: OrganizationRole, newcomer?: TestPerson): Promise<TestPerson> {
+          const member = newcomer ?? (await signUp());
+          const body = { user_id: member.id, role };
+          await request("POST", ORGANIZATION_MEMBER.ADD(data.id), { token: owner.token, body });
+          return member;
+        },
+      };
     },
 
     /** Starts again on the same address, from what is on disk at this moment: as after a crash. */
@@ -95,8 +144,6 @@ export async function startTestBackend() {
     },
   };
 }
-
-export type TestPerson = Awaited<ReturnType<TestBackend["signUp"]>>;
 
 async function collectNotices(url: string, dataDir: string, into: LocalNotice[]): Promise<() => void> {
   const end = new AbortController();

@@ -2,12 +2,10 @@ import "fake-indexeddb/auto";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import {
   ORGANIZATION,
   ORGANIZATION_EVENT,
   ORGANIZATION_MEMBER,
-  type OrganizationRecord,
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
 import { COLLAB_PATH } from "#protocol/collab.ts";
@@ -31,18 +29,13 @@ afterEach(async () => {
 
 /** A team and a document of its own. */
 async function team() {
-  const owner = await backend.signUp();
+  const { id, owner, add } = await backend.createTeam();
   const as = (method: string, path: string, body?: object) =>
-    backend.request<OrganizationRecord>(method, path, { token: owner.token, body });
-  const { id } = (await as("POST", ORGANIZATION.CREATE, { name: "Writers" })).data!;
+    backend.request(method, path, { token: owner.token, body });
   return {
     owner,
     documentName: `org/${id}/notes`,
-    async add(role: OrganizationRole) {
-      const person = await backend.signUp();
-      await as("POST", ORGANIZATION_MEMBER.ADD(id), { user_id: person.id, role });
-      return person;
-    },
+    add,
     setRole: ({ id: userId }: TestPerson, role: OrganizationRole) =>
       as("PUT", ORGANIZATION_MEMBER.UPDATE(id, userId), { role }),
     remove: ({ id: userId }: TestPerson) => as("DELETE", ORGANIZATION_MEMBER.REMOVE(id, userId)),
@@ -71,12 +64,7 @@ function open(
     enableIndexedDB: hasCopy,
     onTokenRefreshRequired: () => void (renews && renew()),
   });
-  async function renew() {
-    const { refresh_token } = person;
-    const { data } = await backend.request<LoginResult>("POST", AUTH.REFRESH, { body: { refresh_token } });
-    Object.assign(person, data);
-    provider.updateToken(data!.access_token);
-  }
+  const renew = async () => provider.updateToken(await backend.renewToken(person));
   provider.connect();
   endings.push(() => provider.disconnect());
   return {

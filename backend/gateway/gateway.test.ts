@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AUTH } from "#protocol/api/auth.ts";
-import { ORGANIZATION, ORGANIZATION_MEMBER, type OrganizationRecord } from "#protocol/api/organization.ts";
+import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   GATEWAY_ERROR,
   GATEWAY_LIMIT,
@@ -51,16 +51,6 @@ const publish = (topic: string, number: number, more: object = {}) =>
 const numbers = (events: GatewayMessage[]) => events.map(({ payload }) => payload!["number"]);
 
 describe("who hears what", () => {
-  async function team(owner: TestPerson, member: TestPerson): Promise<string> {
-    const { data } = await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
-      token: owner.token,
-      body: { name: "Team" },
-    });
-    const path = ORGANIZATION_MEMBER.ADD(data!.id);
-    await backend.request("POST", path, { token: owner.token, body: { user_id: member.id, role: "editor" } });
-    return data!.id;
-  }
-
   it("tells every window of a person what concerns them, also the one that was away", async () => {
     const [ann, bob] = [await backend.signUp(), await backend.signUp()];
     const link = await openCuttableLink(backend.url);
@@ -68,7 +58,8 @@ describe("who hears what", () => {
     const first = await connect(bob);
     const second = await connect(bob, { wsBaseUrl: link.url });
     link.takeDown();
-    const organizationId = await team(ann, bob);
+    const { id: organizationId, add } = await backend.createTeam(ann);
+    await add("editor", bob);
     await vi.waitFor(() => expect(first.types()).toContain("organization.membership_changed"));
     expect(first.client.getOrganizationIds()).toContain(organizationId);
     expect(second.types()).toEqual([]);
@@ -79,7 +70,8 @@ describe("who hears what", () => {
 
   it("refuses others' topics, and ends those of an organisation with the membership", async () => {
     const [ann, bob] = [await backend.signUp(), await backend.signUp()];
-    const organizationId = await team(ann, bob);
+    const { id: organizationId, add } = await backend.createTeam(ann);
+    await add("editor", bob);
     const topic = RESOURCE_TOPIC.organization(organizationId);
     const { client, events } = await connect(bob);
     for (const foreign of [RESOURCE_TOPIC.user(ann.id), RESOURCE_TOPIC.space("x"), "nobody.judges.this"])
@@ -147,22 +139,16 @@ describe("interruptions", () => {
 
   it("lets a window whose token ran out renew it and catch up", async () => {
     const ann = await backend.signUp();
-    let token = ann.token;
-    const refreshAuth = async () => {
-      const body = { refresh_token: ann.refresh_token };
-      const { data } = await backend.request<{ access_token: string }>("POST", AUTH.REFRESH, { body });
-      return { token: (token = data!.access_token) };
-    };
+    const { token } = ann;
     const { client, events } = await connect(ann, {
-      getAuth: () => ({ token }),
-      refreshAuth,
+      refreshAuth: async () => ({ token: await backend.renewToken(ann) }),
       onDisconnect: () => publish("probe.a", 1),
     });
     await client.subscribe(["probe.a"]);
     backend.skip(31 * 60_000);
     void client.sendResume("0-0"); // any word makes the server look at the time
     await vi.waitFor(() => expect(numbers(events)).toEqual([1]));
-    expect(token).not.toBe(ann.token);
+    expect(ann.token).not.toBe(token);
   });
 
   it("says when more was missed than is kept, and goes on", async () => {

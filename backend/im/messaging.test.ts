@@ -1,7 +1,6 @@
 import { Centrifuge, type Options, type PublicationContext } from "centrifuge";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AUTH } from "#protocol/api/auth.ts";
-import { ORGANIZATION, ORGANIZATION_MEMBER, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { IM_CHANNEL, IM_PATH } from "#protocol/im.ts";
 import { openCuttableLink } from "../../tests/cuttableLink.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -47,16 +46,6 @@ function hear(client: Centrifuge, channel: string) {
 const tell = (person: TestPerson, number: number) =>
   backend.events.publish({ type: "im.probe", payload: { number }, audience: { userId: person.id } });
 
-async function team(owner: TestPerson, member: TestPerson): Promise<string> {
-  const { data } = await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
-    token: owner.token,
-    body: { name: "Team" },
-  });
-  const body = { user_id: member.id, role: "editor" };
-  await backend.request("POST", ORGANIZATION_MEMBER.ADD(data!.id), { token: owner.token, body });
-  return data!.id;
-}
-
 it("brings a person's events once and in order, however often the link breaks", async () => {
   const [ann, bob] = [await backend.signUp(), await backend.signUp()];
   const link = await openCuttableLink(backend.url);
@@ -96,7 +85,9 @@ describe("channels", () => {
 
   it("of an organisation tell its members who comes and goes", async () => {
     const [ann, bob, eve] = [await backend.signUp(), await backend.signUp(), await backend.signUp()];
-    const channel = IM_CHANNEL.space(await team(ann, bob));
+    const { id, add } = await backend.createTeam(ann);
+    await add("editor", bob);
+    const channel = IM_CHANNEL.space(id);
     const atAnn = hear((await connect(ann)).client, channel);
     await atAnn.subscription.ready();
     const bobs = await connect(bob);
@@ -118,13 +109,7 @@ describe("a token", () => {
   it("that ran out is refused, and a renewed one lets the connection go on", async () => {
     const ann = await backend.signUp();
     backend.skip(31 * 60_000);
-    const renew = vi.fn(async () => {
-      const { data } = await backend.request<{ access_token: string }>("POST", AUTH.REFRESH, {
-        body: { refresh_token: ann.refresh_token },
-      });
-      ann.token = data!.access_token;
-      return ann.token;
-    });
+    const renew = vi.fn(() => backend.renewToken(ann));
     const { client, heard } = await connect(ann, {
       token: ann.token,
       getToken: renew,

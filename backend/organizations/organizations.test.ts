@@ -20,27 +20,14 @@ let backend: TestBackend;
 beforeAll(async () => void (backend = await startTestBackend()));
 afterAll(() => backend.close());
 
-let count = 0;
-
 /** A team whose members hold one role each. */
 async function team() {
-  const owner = await backend.signUp();
-  const { data } = await as<OrganizationRecord>(owner, "POST", ORGANIZATION.CREATE, {
-    name: `Team ${++count}`,
-  });
-  const id = data!.id;
-  const add = async (role: OrganizationRole) => {
-    const person = await backend.signUp();
-    await as(owner, "POST", ORGANIZATION_MEMBER.ADD(id), { user_id: person.id, role });
-    return person;
-  };
+  const team = await backend.createTeam();
   return {
-    id,
-    owner,
-    add,
-    admin: await add("admin"),
-    editor: await add("editor"),
-    viewer: await add("viewer"),
+    ...team,
+    admin: await team.add("admin"),
+    editor: await team.add("editor"),
+    viewer: await team.add("viewer"),
   };
 }
 

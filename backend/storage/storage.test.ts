@@ -2,8 +2,7 @@ import { createHash } from "node:crypto";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
-import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { STORAGE, type PresignAnswer, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { DAY, HOUR } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
@@ -139,21 +138,15 @@ describe("uploads", () => {
 
     // nothing of it ever came
     backend.skip(HOUR);
-    const { data } = await backend.request<LoginResult>("POST", AUTH.REFRESH, {
-      body: { refresh_token: ada.refresh_token },
-    });
-    ada.token = data!.access_token;
+    await backend.renewToken(ada);
     expect((await presign(ada, "", film)).status).toBe(200);
   });
 
   it("go when nobody confirmed them for a week, or with their organisation, and no others do", async () => {
     const ada = await backend.signUp();
-    const { data: team } = await backend.request<OrganizationRecord>("POST", ORGANIZATION.CREATE, {
-      token: ada.token,
-      body: { name: "Team" },
-    });
+    const team = await backend.createTeam(ada);
     const kept = await upload(ada, "kept", { is_public: true });
-    const ofTeam = await upload(ada, "of the team", { organization_id: team!.id });
+    const ofTeam = await upload(ada, "of the team", { organization_id: team.id });
     const { data: abandoned } = await presign(ada, "abandoned");
     await put(abandoned!.presigned_url, "abandoned");
     const stored = () =>
@@ -162,7 +155,7 @@ describe("uploads", () => {
       );
     expect(stored()).toEqual(expect.arrayContaining([ofTeam.file_id, abandoned!.object_key]));
 
-    await backend.request("DELETE", ORGANIZATION.DELETE(team!.id), { token: ada.token });
+    await backend.request("DELETE", ORGANIZATION.DELETE(team.id), { token: ada.token });
     backend.skip(8 * DAY);
     await backend.crash(); // every start cleans up
     await expect.poll(stored).not.toContain(ofTeam.file_id);
