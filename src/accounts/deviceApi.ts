@@ -14,7 +14,7 @@ import {
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { apiAdapterRequest } from "#src/services/apiAdapter.ts";
+import { apiAdapterRequest, requestTo } from "#src/services/apiAdapter.ts";
 import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
 import { getAuthHeaders } from "#src/services/authenticatedRequest.ts";
 import i18n from "#src/services/i18n.ts";
@@ -45,18 +45,16 @@ export const DeviceApi = {
 
   async reportOffline(fingerprint: string): Promise<void> {
     const send = norvane()?.apiRequest ?? apiAdapterRequest;
-    await send({
-      url: urlOf(DEVICE.OFFLINE),
-      method: "POST",
-      headers: { "Content-Type": "application/json", ...(await getAuthHeaders()) },
-      body: JSON.stringify({ fingerprint } satisfies OfflineRequest),
-    });
+    const body: OfflineRequest = { fingerprint };
+    const request = requestTo(DEVICE.OFFLINE, { method: "POST", body });
+    await send({ ...request, headers: { ...request.headers, ...(await getAuthHeaders()) } });
   },
 
   /** For a page that is going away: it can neither wait nor send headers, so the token travels in the body. */
   reportOfflineSync(fingerprint: string, accessToken: string): void {
     const body = JSON.stringify({ fingerprint, _token: accessToken } satisfies OfflineRequest);
-    if (!sendBeacon(urlOf(DEVICE.OFFLINE), body)) sendAndWait(urlOf(DEVICE.OFFLINE), body);
+    const url = joinApiUrl(API_CONFIG.baseURL, DEVICE.OFFLINE);
+    if (!sendBeacon(url, body)) sendAndWait(url, body);
   },
 
   async listDevices(organizationId?: string): Promise<DeviceList> {
@@ -111,12 +109,9 @@ export const DeviceApi = {
 };
 
 async function request<Data>(method: string, path: string, body?: object): Promise<Data | null> {
-  const url = urlOf(path);
-  const answer = await requestJsonWithAuth({ url, method, ...(body && { body: JSON.stringify(body) }) });
+  const answer = await requestJsonWithAuth(requestTo(path, { method, body }));
   return (answer.data as ApiEnvelope<Data> | null)?.data ?? null;
 }
-
-const urlOf = (path: string) => joinApiUrl(API_CONFIG.baseURL, path);
 
 const deviceError = (reason: string) => new Error(`[Device] ${reason}`);
 

@@ -1,6 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { ORGANIZATION, type OrganizationServices } from "#protocol/api/organization.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
+import { requestTo } from "#src/services/apiAdapter.ts";
 import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
 import { createLogger } from "#src/services/log.ts";
 import { queryClient } from "#src/services/queryClient.ts";
@@ -53,8 +53,7 @@ function useServices(organizationId: OrganizationId) {
 
 async function readServices(organizationId: string): Promise<OrganizationServices["services"]> {
   try {
-    const url = joinApiUrl(API_CONFIG.baseURL, ORGANIZATION.SERVICES(organizationId));
-    const answer = await authenticatedRequest({ url, method: "GET" });
+    const answer = await authenticatedRequest(requestTo(ORGANIZATION.SERVICES(organizationId)));
     const data = unwrapApiResponse<OrganizationServices | null>(answer, "Failed to load the services");
     return data?.services ?? {};
   } catch (error) {

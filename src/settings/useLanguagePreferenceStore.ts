@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { AUTH, type LanguagePreference } from "#protocol/api/auth.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
+import { requestTo } from "#src/services/apiAdapter.ts";
 import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
 import i18n, { changeUiLanguage, getCurrentLanguage } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -60,11 +60,6 @@ function asPreference(value: string | null): UiLanguagePreference | undefined {
 }
 
 async function request(method: "GET" | "PUT", body?: LanguagePreference): Promise<LanguagePreference> {
-  const response = await authenticatedRequest({
-    url: joinApiUrl(API_CONFIG.baseURL, AUTH.LANGUAGE),
-    method,
-    headers: { "Content-Type": "application/json" },
-    ...(body && { body: JSON.stringify(body) }),
-  });
+  const response = await authenticatedRequest(requestTo(AUTH.LANGUAGE, { method, body }));
   return unwrapApiResponse<LanguagePreference>(response, "Language preference failed");
 }

@@ -1,6 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { ApiError } from "#src/services/api.ts";
-import { API_CONFIG, joinApiUrl } from "#src/services/apiConfig.ts";
+import { requestTo } from "#src/services/apiAdapter.ts";
 import { authenticatedRequest } from "#src/services/authenticatedRequest.ts";
 
 export interface OrganizationRequest {
@@ -15,12 +15,8 @@ export interface OrganizationRequest {
 
 /** The data of a successful answer. A refusal fails with the server's own words. */
 export async function organizationRequest<Data>(request: OrganizationRequest): Promise<Data> {
-  const { method = "GET", path, body, status, whatFailed } = request;
-  const answer = await authenticatedRequest({
-    url: joinApiUrl(API_CONFIG.baseURL, path),
-    method,
-    ...(body && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }),
-  });
+  const { method, path, body, status, whatFailed } = request;
+  const answer = await authenticatedRequest(requestTo(path, { method, body }));
   const envelope = answer?.data as Partial<ApiEnvelope<Data>> | null | undefined;
   const isDone = envelope?.success === true && (status === undefined || answer.status === status);
   if (isDone) return envelope.data as Data;
