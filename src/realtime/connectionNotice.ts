@@ -2,6 +2,7 @@ import type { TFunction } from "i18next";
 import type { CollabServiceSummary } from "./collabServices.ts";
 import type { ConnectionPhase } from "./connectionState.ts";
 import type { IMConnectionStatus } from "./imStatus.ts";
+import { VAIN_RENEWALS_LIMIT } from "./status/constants.ts";
 
 /** What the connection indicator says. "connected" says nothing: all is well. */
 export type ConnectionNotice =
@@ -95,7 +96,6 @@ function organizationNotice(inputs: ConnectionInputs, t: TFunction): Selected {
   return { ...passing("destructive", message), pulse: false };
 }
 
-/** Whoever has tried in vain twice is better off signing in again. */
 function signInNotice(inputs: ConnectionInputs, t: TFunction): Selected {
   if (!inputs.isSignInExpired) return undefined;
   return {
@@ -105,7 +105,7 @@ function signInNotice(inputs: ConnectionInputs, t: TFunction): Selected {
     message: t("common:ws.authExpired", "登录已过期，请重新登录"),
     actionLabel: inputs.isActionRunning
       ? t("common:ws.retrying", "重试中...")
-      : inputs.failedRenewals >= 2
+      : inputs.failedRenewals >= VAIN_RENEWALS_LIMIT
         ? t("common:ws.relogin", "重新登录")
         : t("common:ws.retry", "重试连接"),
     onAction: inputs.renewSignIn,

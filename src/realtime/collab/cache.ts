@@ -12,6 +12,7 @@ import {
 } from "yjs";
 import { createLogger } from "#src/services/log.ts";
 import { withTimeout } from "#src/services/flow.ts";
+import { messageOf } from "../gateway/values.ts";
 import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
 
 const log = createLogger("CollabProvider");
@@ -46,7 +47,7 @@ export class DocumentCache {
       (error: unknown) => {
         log.error("IndexedDB sync failed:", error);
         reports.onLoaded();
-        reports.onProblem(`IndexedDB sync failed: ${describe(error)}`);
+        reports.onProblem(`IndexedDB sync failed: ${messageOf(error)}`);
         throw error;
       },
     );
@@ -183,5 +184,3 @@ function completed(transaction: IDBTransaction): Promise<void> {
     transaction.addEventListener("abort", () => reject(transaction.error));
   });
 }
-
-const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));

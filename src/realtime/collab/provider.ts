@@ -10,6 +10,7 @@ import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isCollabCloseCode, isPermissionDeniedText } from "../collabCloseCodes.ts";
 import { nameOfCopy } from "../collabCopies.ts";
+import { messageOf } from "../gateway/values.ts";
 import { deleteCopy } from "./cache.ts";
 import { LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS } from "./constants.ts";
 import { Credentials } from "./credentials.ts";
@@ -366,7 +367,7 @@ export class CollabProvider {
       return true;
     } catch (error) {
       log.error("the connection could not be built:", error);
-      this.showFailure(`${INIT_FAILED} ${describe(error)}`);
+      this.showFailure(`${INIT_FAILED} ${messageOf(error)}`);
       return false;
     }
   }
@@ -455,7 +456,7 @@ export class CollabProvider {
       });
     } catch (error) {
       log.warn("IndexedDB init failed, proceeding without cache:", error);
-      this.updateState({ idbError: `IndexedDB init failed: ${describe(error)}`, isCacheReady: true });
+      this.updateState({ idbError: `IndexedDB init failed: ${messageOf(error)}`, isCacheReady: true });
     }
   }
 
@@ -528,5 +529,3 @@ function tellOwner(failure: string, tell: () => void): void {
     log.error(failure, error);
   }
 }
-
-const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -35,7 +35,7 @@ export function classifyAuthRefusal({ code, message }: GatewayError): AuthRefusa
   return code !== undefined && AUTHENTICATION_CODES.has(code) ? "authentication" : "connection";
 }
 
-export function isOrganizationAccessDenied({ code, message }: GatewayError): boolean {
+function isOrganizationAccessDenied({ code, message }: GatewayError): boolean {
   return code === GATEWAY_ERROR.ORGANIZATION_ACCESS_DENIED || /organi[sz]ation access denied/i.test(message);
 }
 

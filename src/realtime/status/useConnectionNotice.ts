@@ -6,7 +6,7 @@ import { useConnectionStateStore } from "../connectionState.ts";
 import { useGatewayStatusStore } from "../gatewayStatus.ts";
 import { useIMStatusStore } from "../imStatus.ts";
 import { reconnectByHand, renewSignIn, signInAgain } from "./actions.ts";
-import { IM_GRACE_MS, SETTLE_MS, START_GRACE_MS } from "./constants.ts";
+import { IM_GRACE_MS, SETTLE_MS, START_GRACE_MS, VAIN_RENEWALS_LIMIT } from "./constants.ts";
 import { useLasting } from "./useLasting.ts";
 
 const CONNECTED: ConnectionNotice = { kind: "connected" };
@@ -58,7 +58,7 @@ function useActions() {
     failedRenewals,
     reconnect: run(reconnectByHand),
     renewSignIn: run(async () => {
-      if (failedRenewals >= 2) return signInAgain();
+      if (failedRenewals >= VAIN_RENEWALS_LIMIT) return signInAgain();
       const isRenewed = await renewSignIn();
       setFailedRenewals(isRenewed ? 0 : failedRenewals + 1);
     }),
