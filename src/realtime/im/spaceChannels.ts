@@ -47,7 +47,9 @@ async function loadPresence(spaceId: string, subscription: Subscription): Promis
   log.debug("subscribed to", channel);
   try {
     const { clients } = await subscription.presence();
-    if (clients) useSpacePresenceStore.getState().setSpacePresenceBulk(spaceId, clients);
+    // the member list may have gone while the answer was on its way
+    const isHeard = subscription.state === "subscribed";
+    if (clients && isHeard) useSpacePresenceStore.getState().setSpacePresenceBulk(spaceId, clients);
   } catch (error) {
     log.warn("failed to fetch presence for", channel, error);
   }
