@@ -250,7 +250,9 @@ describe("bad input", () => {
     const { client } = await connect(await backend.signUp());
     expect(await client.request("unheard.of")).toMatchObject({ error: { code: GATEWAY_ERROR.UNKNOWN_TYPE } });
     const results = await Promise.all(Array.from({ length: 2_500 }, () => client.request("unheard.of")));
-    expect(results.at(-1)).toMatchObject({ error: { code: GATEWAY_ERROR.RATE_LIMITED } });
+    // not each of the last: a steady flow still gets through
+    const codes = results.map((result) => !result.ok && result.error.code);
+    expect(codes).toContain(GATEWAY_ERROR.RATE_LIMITED);
     expect(client.isConnected()).toBe(true);
   });
 
