@@ -8,7 +8,7 @@ import { AuthForms } from "./signIn/authForms.tsx";
 import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
 
 /** It changes preferences that belong to rooms above this one. */
-const AuthPreferenceSwitch = lazy(() => import("#src/settings/authPreferenceSwitch.tsx"));
+const AuthPreferenceSwitch = lazy(() => import("#src/workbench/layout/authPreferenceSwitch.tsx"));
 /** Few come with an invitation link. */
 const InvitationSignInHint = lazy(() => import("./invitations/signInHint.tsx"));
 

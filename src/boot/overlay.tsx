@@ -1,7 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { norvane } from "#src/bridge/host.ts";
 import { installConsoleFilter } from "#src/services/log.ts";
-import "#src/settings/useLanguagePreferenceStore.ts";
+import "#src/accounts/useLanguagePreferenceStore.ts";
 import "#src/ui/styles.css";
 import { Overlay } from "./overlay/overlay.tsx";
 import { receive } from "./overlay/messages.ts";

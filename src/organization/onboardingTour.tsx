@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { type OnboardingStep, useNewUserOrganizationOnboardingStore } from "#src/accounts/onboardingStore.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useSettingsSpaceStore } from "#src/settings/useSettingsSpaceStore.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
 import { OnboardingStepCard } from "./tour/card.tsx";

@@ -1,4 +1,4 @@
-import { redactDiagnosticsText } from "./redact.ts";
+import { redactDiagnosticsText } from "#src/bridge/redact.ts";
 
 type LogLevel = "log" | "info" | "debug" | "warn" | "error";
 type Write = (...args: unknown[]) => void;

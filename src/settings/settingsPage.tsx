@@ -8,7 +8,7 @@ import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FIRST_SECTION, findSection, SETTINGS_GROUPS, type SettingsSection } from "./panels/sections.ts";
-import { useSettingsSpaceStore } from "./useSettingsSpaceStore.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 
 /** Everything that belongs to the person and to their organisation. */
 export default function SettingsPage() {
@@ -48,7 +48,7 @@ function Navigation({ current }: { current: SettingsSection }) {
       </button>
       {SETTINGS_GROUPS.map((group) => (
         <div key={group.titleKey} className="flex flex-col gap-0.5">
-          <h2 className="px-2 pb-1 text-xs font-medium text-muted">{t(group.titleKey)}</h2>
+          <h2 className="px-2 pb-1 text-xs font-semibold text-muted">{t(group.titleKey)}</h2>
           {group.sections.map((section) => (
             <Entry key={section.section} section={section} isCurrent={section === current} />
           ))}
@@ -113,4 +113,4 @@ function SignOutButton() {
 
 const ENTRY =
   "flex h-7 w-full items-center gap-2 rounded-control px-2 text-left hover:bg-hover aria-[current=page]:bg-selected " +
-  "aria-[current=page]:font-medium disabled:opacity-50";
+  "aria-[current=page]:font-semibold disabled:opacity-50";

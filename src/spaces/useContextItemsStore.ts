@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { ResourceEvent, ResourceStructuralEvent } from "#src/realtime/resourceEvents.ts";
+import type { ResourceEvent, ResourceStructuralEvent } from "./resourceEvents.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
 export interface ContextItem {

@@ -100,6 +100,6 @@ async function tellErrorService(error: unknown): Promise<void> {
 
 /** Loaded on demand: only a failure needs it. */
 async function exportDiagnostics(): Promise<void> {
-  const diagnostics = await import("#src/services/diagnostics.ts");
+  const diagnostics = await import("./diagnostics.ts");
   await diagnostics.exportDiagnostics({ reason: "crash" });
 }

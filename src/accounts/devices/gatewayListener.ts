@@ -3,7 +3,7 @@ import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { ACCOUNT_DEVICES_KEY } from "./accountDevices.ts";
+import { ACCOUNT_DEVICES_KEY } from "../accountDevices.ts";
 import { sendBeat, sendPlainBeat } from "./beat.ts";
 import { LISTENER_RETRY } from "./constants.ts";
 import { log } from "./log.ts";

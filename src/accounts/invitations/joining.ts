@@ -52,7 +52,7 @@ export async function openOrganization(organizationId: string): Promise<void> {
   const target = find();
   if (!target) return void toast.error(i18n.t("organization:membership.switchFailedTitle", "切换组织失败"));
 
-  const { guardAgentContextSwitch } = await import("#src/agents/contextSwitchGuard.ts");
+  const { guardAgentContextSwitch } = await import("../contextSwitchGuard.ts");
   const isSwitched = await guardAgentContextSwitch("organization", () => store().selectOrganization(target));
   if (isSwitched && store().selectedOrganization?.id !== organizationId) tellSwitchFailed(target);
 }

@@ -95,7 +95,7 @@ async function restoreReadSessions(userId: string | undefined): Promise<void> {
 /** Takes over what the user has chosen on another machine. */
 export async function syncLanguage(): Promise<void> {
   try {
-    const { useLanguagePreferenceStore } = await import("#src/settings/useLanguagePreferenceStore.ts");
+    const { useLanguagePreferenceStore } = await import("../useLanguagePreferenceStore.ts");
     await useLanguagePreferenceStore.getState().syncFromServer();
   } catch (error) {
     log.warn("i18n sync failed:", error);

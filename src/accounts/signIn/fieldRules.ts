@@ -1,9 +1,4 @@
-import {
-  type FormMessage,
-  formI18nMessage,
-  isSixDigitCode,
-  isValidIdentifier,
-} from "#src/services/accountForms.ts";
+import { type FormMessage, formI18nMessage, isSixDigitCode, isValidIdentifier } from "../accountForms.ts";
 import { findPasswordProblem, sanitizePasswordInput } from "./password.ts";
 
 /** What the forms check, each in its own words: the first parameter names the group of texts. */

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { type FormMessage, formI18nMessage, formPlainMessage } from "#src/services/accountForms.ts";
+import { type FormMessage, formI18nMessage, formPlainMessage } from "../accountForms.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useCountdown } from "./useCountdown.ts";
 

@@ -6,7 +6,7 @@ import {
   formI18nMessage,
   formPlainMessage,
   normalizeIdentifier,
-} from "#src/services/accountForms.ts";
+} from "../accountForms.ts";
 import {
   checkCode,
   checkConfirmation,

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { type FormMessage, resolveFormMessage, resolveFormMessages } from "#src/services/accountForms.ts";
+import { type FormMessage, resolveFormMessage, resolveFormMessages } from "../accountForms.ts";
 
 export type Translate = (key: string, options?: Record<string, unknown>) => string;
 

@@ -6,7 +6,7 @@ import {
   formI18nMessage,
   formPlainMessage,
   normalizeIdentifier,
-} from "#src/services/accountForms.ts";
+} from "../accountForms.ts";
 import { checkCode, checkIdentifier } from "./fieldRules.ts";
 import { isGenericFailure } from "./genericFailures.ts";
 import { useCodeRequest } from "./useCodeRequest.ts";

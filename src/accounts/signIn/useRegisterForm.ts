@@ -8,7 +8,7 @@ import {
   identifierPayload,
   mapPhoneTakenError,
   normalizeIdentifier,
-} from "#src/services/accountForms.ts";
+} from "../accountForms.ts";
 import {
   checkCode,
   checkConfirmation,

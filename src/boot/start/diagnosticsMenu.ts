@@ -7,7 +7,7 @@ export function followDiagnosticsMenu(): void {
   if (isFollowing) return;
   isFollowing = true;
   const diagnostics = norvane()?.diagnostics;
-  const load = () => import("#src/services/diagnostics.ts");
+  const load = () => import("#src/ui/diagnostics.ts");
   try {
     diagnostics?.onTriggerExport?.(async () => (await load()).exportDiagnostics({ reason: "menu" }));
     diagnostics?.onTriggerCopy?.(async () => (await load()).copyDiagnosticsToClipboard({ reason: "menu" }));

@@ -17,11 +17,11 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     timedLoad("useUIStore", () => import("#src/shell/useUIStore.ts")),
     timedLoad("color-schemes", () => import("#src/ui/colorSchemes.ts")),
     timedLoad("query-client", () => import("#src/services/queryClient.ts")),
-    timedLoad("notify", () => import("#src/services/notify.ts")),
+    timedLoad("notify", () => import("#src/ui/notify.ts")),
     timedLoad("errorReporter", () => import("#src/services/errorReporter.ts")),
     timedLoad("api-adapter-instance", () => import("#src/services/apiAdapter.ts")),
     timedLoad("app-shell-init", () => import("../appShell/appShellInit.ts")),
-    timedLoad("App", () => import("#src/shell/app.tsx")),
+    timedLoad("App", () => import("#src/workbench/app.tsx")),
   ]);
 
   exposeGlobals({

@@ -28,7 +28,7 @@ function prefetchPane(type: string): boolean {
 export function prefetchChatRail(): void {
   if (chatRailStarted || isDetachedIMWindow()) return;
   chatRailStarted = true;
-  import("#src/shell/shellSidePanelContent.tsx")
+  import("#src/workbench/shellSidePanelContent.tsx")
     .then(({ warmUpChatRail }) => warmUpChatRail())
     .catch((error) => logger.debug("[prefetchChatRail] 聊天栏 chunk 预热失败", error));
 }

@@ -1,5 +1,5 @@
 import type { DiagnosticsOperations } from "#protocol/host/desktop.ts";
-import { redactDiagnosticsText } from "#src/services/redact.ts";
+import { redactDiagnosticsText } from "../redact.ts";
 import type { CallLog } from "./callLog.ts";
 import type { InvokeWithEnvelope } from "./invoke.ts";
 

@@ -1,4 +1,4 @@
-import { isPlainObject } from "#src/services/objects.ts";
+import { isPlainObject } from "../objects.ts";
 
 const MAX_DEPTH = 8;
 

@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { authErrorMessage, errorCodeOf } from "#src/accounts/authStore.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
-import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/services/accountForms.ts";
+import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/accounts/accountForms.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input, type InputProps } from "#src/ui/input.tsx";

@@ -1,6 +1,6 @@
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { guardAgentContextSwitch } from "#src/agents/contextSwitchGuard.ts";
-import { useSettingsSpaceStore } from "#src/settings/useSettingsSpaceStore.ts";
+import { guardAgentContextSwitch } from "#src/accounts/contextSwitchGuard.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { findTarget } from "./targets.ts";

@@ -1,5 +1,5 @@
-import { isPlainObject } from "../objects.ts";
-import { redactDiagnosticsText } from "../redact.ts";
+import { isPlainObject } from "#src/bridge/objects.ts";
+import { redactDiagnosticsText } from "#src/bridge/redact.ts";
 
 /** A copy whose texts are redacted at any depth, and that can always be written as JSON. */
 export function redactDeep(value: unknown, ancestors: readonly unknown[] = []): unknown {

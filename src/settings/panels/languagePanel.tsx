@@ -7,7 +7,7 @@ import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
 import { Card, PageHeader } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { useLanguagePreferenceStore } from "../useLanguagePreferenceStore.ts";
+import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 
 /** Language, light or dark, and the accent colour. Each choice applies at once. */
 export default function LanguagePanel() {
@@ -34,7 +34,7 @@ function Row({ title, hint, children }: { title: string; hint?: string; children
   return (
     <div className="flex flex-wrap items-center justify-between gap-x-6 gap-y-2 px-4 py-3">
       <div>
-        <div className="font-medium">{title}</div>
+        <div className="font-semibold">{title}</div>
         {hint && <div className="text-sm text-muted">{hint}</div>}
       </div>
       {children}

@@ -1,6 +1,6 @@
 import { type LucideIcon, MonitorSmartphone, Palette, UserRound, UsersRound } from "lucide-react";
-import { type Preloadable, preloadable } from "#src/shell/preloadable.tsx";
-import type { SettingsRoute } from "../useSettingsSpaceStore.ts";
+import { type Preloadable, preloadable } from "#src/workbench/preloadable.tsx";
+import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
 
 export interface SettingsSection {
   category: SettingsRoute["category"];
@@ -36,7 +36,7 @@ export const SETTINGS_GROUPS: SettingsGroup[] = [
         section: "accountDevices",
         titleKey: "settings:sections.accountDevices",
         icon: MonitorSmartphone,
-        Panel: preloadable(() => import("#src/accounts/devicesPanel.tsx")),
+        Panel: preloadable(() => import("../devicesPanel.tsx")),
         service: "daemon_control",
       },
       {

@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect, useState } from "react";
-import { UploadFloatPanel } from "#src/services/uploadPanel.tsx";
+import { UploadFloatPanel } from "../../uploadPanel.tsx";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { Button } from "../../button.tsx";
 import { Example } from "../example.tsx";

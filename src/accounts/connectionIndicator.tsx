@@ -1,0 +1,59 @@
+import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import type { NoticeTone } from "./connectionNotice.ts";
+import { DetailsPanel } from "./connectionStatus/detailsPanel.tsx";
+import { StatusDot } from "./connectionStatus/statusDot.tsx";
+import { useConnectionNotice } from "./connectionStatus/useConnectionNotice.ts";
+
+/** A quiet dot while all is well; otherwise what is wrong, in words. Either opens the details. */
+export function ConnectionStatusIndicator() {
+  const { t } = useTranslation("common");
+  const notice = useConnectionNotice();
+  const isConnected = notice.kind === "connected";
+  const message = isConnected ? "" : notice.message;
+  const summary = message || t("ws.connectedSummary", "连接正常");
+  return (
+    <div className="flex min-w-0 items-center gap-1.5">
+      <Popover>
+        <PopoverTrigger>
+          <button
+            type="button"
+            aria-label={`${t("ws.indicatorTitle", "连接状态")}: ${summary}`}
+            title={summary}
+            className={cx(
+              "flex h-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
+              isConnected
+                ? "w-7 hover:bg-hover"
+                : cx("max-w-[min(40rem,50vw)] min-w-0 px-2", LOOKS[notice.tone]),
+            )}
+          >
+            {isConnected ? (
+              <StatusDot tone="success" className="size-1.5 opacity-70" />
+            ) : (
+              <StatusDot tone={notice.tone} pulse={notice.pulse} />
+            )}
+            {message && <span className="truncate">{message}</span>}
+          </button>
+        </PopoverTrigger>
+        <PopoverContent align="end" className="w-92">
+          <DetailsPanel notice={notice} />
+        </PopoverContent>
+      </Popover>
+      {notice.kind === "actionable" && (
+        <Button size="small" loading={notice.actionDisabled} onClick={notice.onAction} className="shrink-0">
+          {notice.actionLabel}
+        </Button>
+      )}
+      <span role="status" className="sr-only">
+        {message}
+      </span>
+    </div>
+  );
+}
+
+const LOOKS: Record<NoticeTone, string> = {
+  warning: "bg-warning/10 hover:bg-warning/16",
+  destructive: "bg-danger/10 hover:bg-danger/16",
+};

@@ -1,0 +1,37 @@
+import { accounts } from "#src/services/accountsPort.ts";
+import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { RECOVERY_COOLDOWN_MS } from "./constants.ts";
+import { reconnectMessages } from "./messages.ts";
+import { log } from "./log.ts";
+import { recoverStoresAfterGatewayReconnect } from "./stores.ts";
+
+/** The first connection of a window follows these: there is nothing to recover yet. */
+const BEFORE_FIRST_CONNECTION: readonly ConnectionPhase[] = ["idle", "connecting"];
+
+/** Once the gateway is back, the stores come first, then the messages. */
+export function followGatewayRecovery(): () => void {
+  let isRunning = false;
+  let recoveredAt = -Infinity;
+
+  async function recover(previous: ConnectionPhase): Promise<void> {
+    const organizationId = accounts().organizationId();
+    if (!organizationId || isRunning) return;
+    // a clock that was set back tells nothing of how long ago it was
+    if (Math.abs(Date.now() - recoveredAt) < RECOVERY_COOLDOWN_MS)
+      return log.debug("skipping recovery (cooldown after successful recovery)");
+
+    log.info(`Agent Gateway recovered (${previous} → ready), starting recovery`);
+    isRunning = true;
+    try {
+      if (await recoverStoresAfterGatewayReconnect(organizationId)) recoveredAt = Date.now();
+    } finally {
+      isRunning = false;
+      reconnectMessages("triggering Centrifugo reconnect after Agent Gateway recovery");
+    }
+  }
+
+  return useConnectionStateStore.subscribe(({ phase }, { phase: previous }) => {
+    const isBack = phase === "connected" && previous !== phase;
+    if (isBack && !BEFORE_FIRST_CONNECTION.includes(previous)) void recover(previous);
+  });
+}

@@ -1,0 +1,73 @@
+import { delay, singleFlight } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { notify } from "#src/ui/notify.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+/** What runs agents on this machine. */
+export interface LocalAgentRuns {
+  listBusySessionIds(): Promise<string[]>;
+  /** False when nobody could be asked to stop it. */
+  abort(sessionId: string): Promise<boolean>;
+}
+
+const STOP_DEADLINE_MS = 15_000;
+const STOP_CHECK_MS = 250;
+
+const log = createLogger("AgentContextSwitch");
+const guards = singleFlight<boolean>();
+let runs: LocalAgentRuns | undefined;
+
+export function setLocalAgentRuns(source: LocalAgentRuns): void {
+  runs = source;
+}
+
+/**
+ * Leaves an organisation only when no agent works in it on this machine: asks the user and stops the runs
+ * first. False when the switch did not happen. A call while a guard runs shares that guard's answer.
+ */
+export function guardAgentContextSwitch(kind: string, action: () => Promise<void>): Promise<boolean> {
+  return guards.run("switch", async () => {
+    try {
+      const busy = (await runs?.listBusySessionIds()) ?? [];
+      if (busy.length > 0 && !((await confirmStop(busy.length)) && (await stopAll()))) return false;
+      await action();
+      log.info("Agent context switch completed", { kind, stopped: busy.length });
+      return true;
+    } catch (error) {
+      log.error("Agent context switch guard failed", kind, error);
+      toast.error(i18n.t("common:agentSwitch.unknownState", "无法确认正在运行的 Agent 状态，请稍后重试。"));
+      return false;
+    }
+  });
+}
+
+function confirmStop(count: number): Promise<boolean> {
+  return notify.confirm({
+    title: i18n.t("common:agentSwitch.stopTitle", "停止正在运行的 Agent？"),
+    description: i18n.t("common:agentSwitch.stopDescription", {
+      defaultValue: "切换前需要停止 {{count}} 个正在运行的 Agent 任务。",
+      count,
+    }),
+    confirmLabel: i18n.t("common:agentSwitch.stopConfirm", "停止并切换"),
+    destructive: true,
+  });
+}
+
+/** One after the other: a run that ends may start the next in its queue. */
+async function stopAll(): Promise<boolean> {
+  const deadline = Date.now() + STOP_DEADLINE_MS;
+  let stopping: string | undefined;
+  while (Date.now() < deadline) {
+    const [sessionId] = (await runs?.listBusySessionIds()) ?? [];
+    if (!sessionId) return true;
+    if (sessionId !== stopping && !(await runs?.abort(sessionId))) {
+      log.warn("Agent context switch could not request run abort", sessionId.slice(0, 8));
+      return false;
+    }
+    stopping = sessionId;
+    await delay(STOP_CHECK_MS);
+  }
+  log.warn("Agent context switch timed out waiting for runs to stop", { timeoutMs: STOP_DEADLINE_MS });
+  return false;
+}

@@ -1,0 +1,69 @@
+import { useEffect } from "react";
+import { startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
+import { useDeviceStore } from "./deviceStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
+import { disconnectCentrifugo, reconnectCentrifugo } from "#src/realtime/imClient.ts";
+import { HEARTBEAT_AFTER_WAKE_MS } from "./connectionRecovery/constants.ts";
+
+const log = createLogger("SleepRecovery");
+
+/** Closes the connections ahead of the machine's sleep, and opens them afterwards. Once a window. */
+export function useSleepRecovery(): void {
+  useEffect(followSleep, []);
+}
+
+function followSleep(): () => void {
+  const system = norvane()?.system;
+  let heartbeat: ReturnType<typeof setTimeout> | undefined;
+  const endings = [
+    system?.onSuspend?.(fallAsleep),
+    system?.onResume?.(() => {
+      wakeUp();
+      clearTimeout(heartbeat);
+      heartbeat = setTimeout(showDevice, HEARTBEAT_AFTER_WAKE_MS);
+    }),
+  ];
+  return () => {
+    for (const end of endings) end?.();
+    clearTimeout(heartbeat);
+  };
+}
+
+function fallAsleep(): void {
+  log.info("系统即将休眠，停止心跳并关闭连接");
+  stopDeviceHeartbeat();
+  try {
+    disconnectCentrifugo();
+  } catch (error) {
+    log.warn("Centrifugo disconnect failed:", error);
+  }
+  getGateway().close();
+  // much may have happened until the next connection: what depends on it is then loaded anew
+  useConnectionStateStore.getState().setDisconnected();
+}
+
+function wakeUp(): void {
+  log.info("系统已唤醒，开始恢复连接");
+  reconnectGateway();
+  reconnectCentrifugo().catch((error) => log.warn("Centrifugo reconnect failed:", error));
+  import("#src/chat/runtime/streamManager.ts")
+    .then(({ refreshAllSlotTimers }) => {
+      refreshAllSlotTimers();
+      log.info("StreamManager slot 计时器已重置");
+    })
+    .catch((error) => log.warn("the streams' timers could not be reset:", error));
+}
+
+function showDevice(): void {
+  const { registered, registerDevice } = useDeviceStore.getState();
+  if (registered) {
+    startDeviceHeartbeat();
+    log.info("心跳已重启");
+  } else {
+    void registerDevice();
+    log.info("设备未注册，触发补注册");
+  }
+}

@@ -1,0 +1,75 @@
+import { Cloud, type LucideIcon, Monitor, MonitorSmartphone, Server, Smartphone } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { type AccountDevice, canHostWorkspaces } from "#src/accounts/accountDevices.ts";
+import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
+
+export function DeviceRow({ device }: { device: AccountDevice }) {
+  const { t, i18n } = useTranslation("settings");
+  const kind = KINDS[device.kind ?? ""] ?? OTHER_KIND;
+  const status = STATUSES[device.presence?.state ?? ""] ?? UNKNOWN_STATUS;
+  const name = nameOf(t, device);
+  return (
+    <li className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-3">
+      <span className="flex size-8 shrink-0 items-center justify-center rounded-control bg-hover text-muted">
+        <kind.Icon size={16} aria-hidden />
+      </span>
+      <div className="min-w-48 flex-1">
+        <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="min-w-0 truncate font-semibold" title={name}>
+            {name}
+          </span>
+          <Badge>{t(kind.textKey)}</Badge>
+          <Badge tone={status.tone}>{t(status.textKey)}</Badge>
+        </div>
+        <div className="flex flex-wrap gap-x-3 text-sm text-muted tabular-nums">
+          <span>{detailsOf(t, device)}</span>
+          <span>{lastSeenOf(t, device, i18n.resolvedLanguage ?? i18n.language)}</span>
+        </div>
+      </div>
+      {canHostWorkspaces(device) && (
+        <Button
+          size="small"
+          className="ml-auto"
+          onClick={() => void createWorkspaceOn(device.installation_id, name)}
+        >
+          {t("accountDevices.createWorkspace", "创建工作空间")}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+/** The dialog belongs to the spaces, and comes with the first press. */
+async function createWorkspaceOn(installationId: string, deviceName: string): Promise<void> {
+  const { useCreateSpaceDialogStore } = await import("#src/spaces/useCreateSpaceDialogStore.ts");
+  useCreateSpaceDialogStore.getState().openCreateForDaemon(installationId, deviceName);
+}
+
+interface Kind {
+  Icon: LucideIcon;
+  textKey: string;
+}
+
+const KINDS: Partial<Record<string, Kind>> = {
+  electron: { Icon: Monitor, textKey: "settings:accountDevices.types.electron" },
+  daemon: { Icon: Server, textKey: "settings:accountDevices.types.daemon" },
+  mobile: { Icon: Smartphone, textKey: "settings:accountDevices.types.mobile" },
+  sandbox: { Icon: Cloud, textKey: "settings:accountDevices.types.sandbox" },
+};
+const OTHER_KIND: Kind = { Icon: MonitorSmartphone, textKey: "settings:accountDevices.types.unknown" };
+
+interface Status {
+  tone: BadgeProps["tone"];
+  textKey: string;
+}
+
+const STATUSES: Partial<Record<string, Status>> = {
+  online: { tone: "success", textKey: "settings:accountDevices.status.online" },
+  offline: { tone: "muted", textKey: "settings:accountDevices.status.offline" },
+};
+const UNKNOWN_STATUS: Status = {
+  tone: "warning",
+  textKey: "settings:accountDevices.status.unknown",
+};

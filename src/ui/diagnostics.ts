@@ -1,0 +1,81 @@
+import { norvane } from "#src/bridge/host.ts";
+import { toast } from "./toast.tsx";
+import {
+  getBreadcrumbsSnapshot,
+  getClientContextSnapshot,
+  getRecentErrorsSnapshot,
+} from "#src/services/errorReporter.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger, readRendererLog } from "#src/services/log.ts";
+
+/** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
+
+interface DiagnosticsRequest {
+  /** What asked for it: "menu", "crash" or "manual". */
+  reason?: string;
+}
+
+const texts = {
+  busy: () => i18n.t("common:diagnostics.busy", "诊断日志正在处理中…"),
+  exporting: () => i18n.t("common:diagnostics.exporting", "正在生成诊断包…"),
+  exported: () => i18n.t("common:diagnostics.exported", "诊断包已导出"),
+  exportFailed: () => i18n.t("common:diagnostics.exportFailed", "诊断包导出失败"),
+  copied: () => i18n.t("common:diagnostics.copied", "诊断信息已复制"),
+  copyFailed: () => i18n.t("common:diagnostics.copyFailed", "诊断信息复制失败"),
+};
+
+const log = createLogger("Diagnostics");
+/** Each notice takes the place of the one before. */
+const id = "diagnostics";
+let isBusy = false;
+
+/** Saves the diagnostics as a file and says where. */
+export async function exportDiagnostics({ reason = "manual" }: DiagnosticsRequest = {}): Promise<void> {
+  await alone(texts.exportFailed, async () => {
+    toast.info(texts.exporting(), { id });
+    const save = norvane()?.diagnostics?.saveBundle;
+    if (!save) throw new Error("diagnostics.saveBundle is not available");
+    const fileName = `norvane-diagnostics-${new Date().toISOString().replace(/[:.]/g, "-")}.txt`;
+    const { success, path, error } = await save({ fileName, content: describe(reason) });
+    if (!success) throw new Error(error || "saveBundle failed");
+    toast.success(texts.exported(), { id, description: path });
+  });
+}
+
+export async function copyDiagnosticsToClipboard({ reason = "manual" }: DiagnosticsRequest): Promise<void> {
+  await alone(texts.copyFailed, async () => {
+    await navigator.clipboard.writeText(describe(reason));
+    toast.success(texts.copied(), { id });
+  });
+}
+
+/** One operation at a time; a failure is told to the user, not to the caller. */
+async function alone(failureText: () => string, task: () => Promise<void>): Promise<void> {
+  if (isBusy) {
+    toast.info(texts.busy());
+    return;
+  }
+  isBusy = true;
+  try {
+    await task();
+  } catch (error) {
+    log.error("failed:", error);
+    toast.error(failureText(), { id, description: error instanceof Error ? error.message : String(error) });
+  } finally {
+    isBusy = false;
+  }
+}
+
+function describe(reason: string): string {
+  const about = { reason, created_at: new Date().toISOString(), ...getClientContextSnapshot() };
+  const sections: [title: string, content: string][] = [
+    ["Norvane", JSON.stringify(about, null, 2)],
+    ["Errors not reported yet", JSON.stringify(getRecentErrorsSnapshot(), null, 2)],
+    ["What happened last", getBreadcrumbsSnapshot().map(breadcrumbLine).join("\n")],
+    ["Log", readRendererLog()],
+  ];
+  return sections.map(([title, content]) => `== ${title} ==\n${content}\n`).join("\n");
+}
+
+const breadcrumbLine = (crumb: ReturnType<typeof getBreadcrumbsSnapshot>[number]) =>
+  `${crumb.timestamp} ${crumb.category} ${crumb.message}${crumb.data ? ` ${JSON.stringify(crumb.data)}` : ""}`;

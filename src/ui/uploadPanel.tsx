@@ -1,0 +1,162 @@
+import {
+  Ban,
+  ChevronDown,
+  CircleAlert,
+  CircleCheck,
+  Clock,
+  CloudUpload,
+  LoaderCircle,
+  RotateCw,
+  X,
+  Zap,
+} from "lucide-react";
+import { memo, useEffect, useId } from "react";
+import { useTranslation } from "react-i18next";
+import { Button, IconButton } from "./button.tsx";
+import { cx } from "./className.ts";
+import { ProgressBar } from "./progress.tsx";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { isActive, isFinished, type UploadTask, useUploadQueueStore } from "#src/services/uploadQueue.ts";
+
+/** More would only slow the list down; the heading counts them all. */
+const SHOWN_TASKS = 50;
+const FINISHED_STAY_MS = 1_000;
+
+/** The uploads under way and those that failed, in the window's corner. */
+export function UploadFloatPanel() {
+  const { t } = useTranslation("common");
+  const listId = useId();
+  const { tasks, isPanelOpen, togglePanel } = useUploadQueueStore();
+  useFinishedLeave(tasks);
+
+  const active = tasks.filter(isActive).length;
+  const failed = tasks.filter((task) => task.status === "failed").length;
+  if (active + failed === 0) return null;
+  const summary =
+    active === 0
+      ? t("upload.failedCount", { count: failed, defaultValue: "{{count}} 个文件上传失败" })
+      : failed === 0
+        ? t("upload.activeCount", { count: active, defaultValue: "{{count}} 个文件上传中" })
+        : t("upload.activeAndFailedCount", {
+            active,
+            failed,
+            defaultValue: "{{active}} 个文件上传中，{{failed}} 个失败",
+          });
+  return (
+    <section
+      aria-label={summary}
+      className="fixed right-4 bottom-4 z-(--layer-panel) w-80 max-w-[calc(100vw-2rem)] overflow-hidden rounded-card border border-line bg-raised shadow-floating"
+    >
+      <button
+        type="button"
+        aria-expanded={isPanelOpen}
+        aria-controls={listId}
+        onClick={togglePanel}
+        className="flex h-9 w-full items-center gap-2 px-3 text-left font-semibold -outline-offset-2 hover:bg-hover"
+      >
+        <CloudUpload size={16} aria-hidden className={active > 0 ? "text-primary" : "text-danger"} />
+        <span aria-live="polite" className="min-w-0 flex-1 truncate">
+          {summary}
+        </span>
+        <ChevronDown
+          size={14}
+          aria-hidden
+          className={cx(
+            "text-muted transition-[rotate] duration-(--motion-fast)",
+            !isPanelOpen && "rotate-180",
+          )}
+        />
+      </button>
+      {isPanelOpen && (
+        <ul id={listId} className="max-h-72 overflow-y-auto border-t border-line py-1">
+          {tasks
+            .filter((task) => !isFinished(task))
+            .slice(0, SHOWN_TASKS)
+            .map((task) => (
+              <UploadTaskRow key={task.id} task={task} />
+            ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+/** Finished tasks leave the queue shortly after they are seen here. */
+function useFinishedLeave(tasks: readonly UploadTask[]): void {
+  // as a text, because the list is a new one with every progress and would start the time anew
+  const finished = JSON.stringify(tasks.filter(isFinished).map((task) => task.id));
+  useEffect(() => {
+    const ids = JSON.parse(finished) as string[];
+    if (ids.length === 0) return undefined;
+    const timer = setTimeout(() => ids.forEach(useUploadQueueStore.getState().removeTask), FINISHED_STAY_MS);
+    return () => clearTimeout(timer);
+  }, [finished]);
+}
+
+export const UploadTaskRow = memo(function UploadTaskRow({ task }: { task: UploadTask }) {
+  const { t } = useTranslation("common");
+  const cancelTask = useUploadQueueStore((state) => state.cancelTask);
+  const retryTask = useUploadQueueStore((state) => state.retryTask);
+  const removeTask = useUploadQueueStore((state) => state.removeTask);
+  const canRetry = useUploadQueueStore((state) => task.id in state.retryCallbackByTaskId);
+  const { Icon, className } = STATUS_ICONS[task.status];
+  const percent = Math.round(task.progress * 100);
+  const retry = t("retry", "重试");
+  return (
+    <li className="flex min-h-9 items-center gap-2 py-1 pr-1.5 pl-3">
+      <Icon size={14} aria-hidden className={cx("shrink-0", className)} />
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-1.5">
+          <span className="min-w-0 flex-1 truncate" title={task.fileName}>
+            {task.fileName}
+          </span>
+          {task.instant && (
+            <span title={t("upload.instant", "秒传")} className="shrink-0 text-warning">
+              <Zap size={12} />
+            </span>
+          )}
+          <span className="shrink-0 text-xs text-muted tabular-nums">
+            {task.status === "uploading" ? `${percent}%` : formatFileSize(task.fileSize)}
+          </span>
+        </div>
+        {task.status === "uploading" && (
+          <ProgressBar value={percent} label={task.fileName} className="mt-1" />
+        )}
+        {task.status === "failed" && task.error && (
+          <div className="text-sm break-words text-danger">{task.error}</div>
+        )}
+      </div>
+      {task.status === "failed" && (
+        // a disabled button shows no tooltip of its own
+        <span title={canRetry ? retry : t("upload.retryUnavailable", "请从原上传位置重试")}>
+          <Button
+            size="small"
+            variant="ghost"
+            icon={<RotateCw size={12} />}
+            disabled={!canRetry}
+            onClick={() => void retryTask(task.id)}
+          >
+            {retry}
+          </Button>
+        </span>
+      )}
+      {isActive(task) ? (
+        <IconButton size="small" label={t("upload.cancel", "取消上传")} onClick={() => cancelTask(task.id)}>
+          <X size={14} />
+        </IconButton>
+      ) : (
+        <IconButton size="small" label={t("upload.dismiss", "关闭")} onClick={() => removeTask(task.id)}>
+          <X size={14} />
+        </IconButton>
+      )}
+    </li>
+  );
+});
+
+const STATUS_ICONS = {
+  queued: { Icon: Clock, className: "text-muted" },
+  uploading: { Icon: LoaderCircle, className: "animate-spin text-primary" },
+  failed: { Icon: CircleAlert, className: "text-danger" },
+  completed: { Icon: CircleCheck, className: "text-success" },
+  cancelled: { Icon: Ban, className: "text-muted" },
+};

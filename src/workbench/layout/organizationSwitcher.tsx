@@ -1,0 +1,106 @@
+import { ChevronsUpDown, Link, Plus } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { createLogger } from "#src/services/log.ts";
+import { Button } from "#src/ui/button.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#src/ui/menu.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Skeleton } from "#src/ui/skeleton.tsx";
+import { OrganizationBadge } from "./organizationBadge.tsx";
+
+const CreateOrganizationDialogHost = lazy(async () => ({
+  default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
+}));
+
+const log = createLogger("OrganizationSwitcher");
+
+/** In which organisation the window works, with the way into another one. */
+export function OrganizationSwitcher() {
+  const { t } = useTranslation(["settings", "workspace"]);
+  const kitTexts = useKitTexts();
+  const organizations = useOrganizationStore((state) => state.organizations);
+  const current = useOrganizationStore((state) => state.getEffectiveOrganization());
+  const isLoadingList = useOrganizationStore((state) => state.isLoadingList);
+  const isSelecting = useOrganizationStore((state) => state.isSelecting);
+  const askForLink = useInvitationLinkStore((state) => state.askForLink);
+  const [isCreating, setIsCreating] = useState(false);
+  return (
+    <>
+      {/* not modal: the tour of a new user stands beside the open menu */}
+      <Menu modal={false}>
+        <MenuTrigger>
+          <Button
+            variant="ghost"
+            title={t("teamSwitcher.label", "切换组织")}
+            data-onboarding-target="new-user-organization-team-switcher"
+            className="max-w-60 min-w-0 px-2"
+          >
+            {current ? (
+              <OrganizationBadge organization={current} />
+            ) : isLoadingList ? (
+              <Skeleton width={96} />
+            ) : (
+              t("teamSwitcher.empty", "暂无组织")
+            )}
+            {isSelecting ? <Spinner size={12} /> : <ChevronsUpDown size={12} className="text-faint" />}
+          </Button>
+        </MenuTrigger>
+        <MenuContent className="min-w-56">
+          <MenuLabel>{t("teamSwitcher.label", "切换组织")}</MenuLabel>
+          <MenuRadioGroup
+            value={current?.id}
+            onValueChange={(id) => void enter(organizations.find((organization) => organization.id === id))}
+          >
+            {organizations.map((organization) => (
+              <MenuRadioItem key={organization.id} value={organization.id}>
+                <OrganizationBadge organization={organization} />
+              </MenuRadioItem>
+            ))}
+          </MenuRadioGroup>
+          <MenuSeparator />
+          <MenuItem
+            icon={<Plus />}
+            data-onboarding-target="new-user-organization-create-team"
+            onSelect={() => setIsCreating(true)}
+          >
+            <span data-onboarding-target="new-user-organization-create-team-label">
+              {kitTexts("organizationDialog.title")}
+            </span>
+          </MenuItem>
+          <MenuItem icon={<Link />} onSelect={askForLink}>
+            {t("workspace:invitation.link.title", "通过邀请链接加入")}
+          </MenuItem>
+        </MenuContent>
+      </Menu>
+      {isCreating && (
+        <Suspense>
+          <CreateOrganizationDialogHost isOpen onClose={() => setIsCreating(false)} />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+/** Agents that work in the old organisation on this machine are asked about first. */
+async function enter(organization: Organization | undefined): Promise<void> {
+  if (!organization) return;
+  try {
+    const { guardAgentContextSwitch } = await import("#src/accounts/contextSwitchGuard.ts");
+    const { selectOrganization } = useOrganizationStore.getState();
+    await guardAgentContextSwitch("organization", () => selectOrganization(organization));
+  } catch (error) {
+    log.error("switch failed:", error);
+  }
+}

@@ -1,0 +1,44 @@
+import { lazy, Suspense, useEffect } from "react";
+import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
+import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
+import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
+import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
+import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
+import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
+import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { useMainNavStore } from "#src/shell/navigation.ts";
+import { preloadable, preloadLater } from "../preloadable.tsx";
+import { Home } from "./home.tsx";
+import { TopBar } from "./topBar.tsx";
+
+const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
+const OnboardingTour = lazy(async () => ({
+  default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
+}));
+
+/** What a signed-in person works in. */
+export default function SignedInFrame() {
+  const tab = useMainNavStore((state) => state.currentTab);
+  useConnectionRecovery();
+  useSleepRecovery();
+  usePresenceHeartbeat({ enabled: true });
+  useEffect(() => preloadLater(SettingsPage), []);
+  return (
+    <div className="flex h-full flex-col">
+      <TopBar />
+      <main className="min-h-0 flex-1">
+        <ErrorBoundary variant="region" resetKeys={[tab]}>
+          <Suspense>{tab === "me" ? <SettingsPage /> : <Home />}</Suspense>
+        </ErrorBoundary>
+      </main>
+      <UploadFloatPanel />
+      <InvitationInboxHost />
+      <ProjectInvitationReminderHost />
+      <CreateSpaceDialogHost />
+      <Suspense>
+        <OnboardingTour />
+      </Suspense>
+    </div>
+  );
+}
