@@ -27,7 +27,7 @@ export function UserAvatar({ name, avatarUrl, seed, size = 24, className }: User
         backgroundColor: showsPicture ? undefined : colorFromSeed(seed || name),
       }}
       className={cx(
-        "inline-flex shrink-0 items-center justify-center overflow-hidden rounded-full font-medium text-white select-none",
+        "inline-flex shrink-0 items-center justify-center overflow-hidden rounded-full font-semibold text-white select-none",
         showsPicture && "bg-sunken",
         textSize(size),
         className,

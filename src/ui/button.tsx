@@ -112,7 +112,7 @@ function ignorePress(event: MouseEvent): void {
 }
 
 const BASE =
-  "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent font-medium whitespace-nowrap select-none " +
+  "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent font-semibold whitespace-nowrap select-none " +
   "transition-[background-color,border-color,color,filter] duration-(--motion-fast) " +
   "disabled:opacity-50 aria-disabled:opacity-60 aria-disabled:brightness-100! [&_svg]:shrink-0";
 

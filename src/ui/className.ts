@@ -8,7 +8,7 @@ export const cx = extendTailwindMerge({
   extend: {
     theme: {
       text: ["2xs"],
-      radius: ["control", "card", "dialog"],
+      radius: ["control", "card", "sheet", "dialog"],
       shadow: ["raised", "floating"],
     },
   },

@@ -135,7 +135,7 @@ export function ContextMenuHeader({ title, subtitle, icon }: ContextMenuHeaderPr
     <div className="flex items-center gap-2 border-b border-line px-3 py-2">
       {icon && <span className="flex shrink-0 text-muted">{icon}</span>}
       <div className="min-w-0">
-        <div className="truncate font-medium">{title}</div>
+        <div className="truncate font-semibold">{title}</div>
         {subtitle && <div className="truncate text-sm text-muted">{subtitle}</div>}
       </div>
     </div>

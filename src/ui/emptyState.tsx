@@ -54,7 +54,7 @@ export function EmptyState({
           {drawing}
         </div>
       )}
-      {title && <div className={cx("font-medium text-balance", sizes.title, colors.title)}>{title}</div>}
+      {title && <div className={cx("font-semibold text-balance", sizes.title, colors.title)}>{title}</div>}
       {description && (
         <div className={cx("mt-1 max-w-[280px] text-muted text-pretty break-words", sizes.description)}>
           {description}

@@ -32,7 +32,7 @@ export function Field({ label, hint, error, required = false, aside, className, 
   return (
     <div className={cx("flex min-w-0 flex-col gap-1", className)}>
       <div className="flex items-baseline justify-between gap-2">
-        <label id={`${id}-label`} htmlFor={id} className="text-sm font-medium">
+        <label id={`${id}-label`} htmlFor={id} className="text-sm font-semibold">
           {label}
           {required && (
             <span aria-hidden className="ml-0.5 text-danger">

@@ -129,7 +129,7 @@ function Panel({ title, isOwnSurface, onClose, edge, height, minHeight, classNam
       {edge}
       {(title || onClose) && (
         <header className="flex h-9 shrink-0 items-center gap-2 pr-1.5 pl-3">
-          <h3 className="min-w-0 flex-1 truncate font-medium">{title}</h3>
+          <h3 className="min-w-0 flex-1 truncate font-semibold">{title}</h3>
           {onClose && (
             <IconButton label={t("common.close")} size="small" onClick={onClose}>
               <X size={14} />

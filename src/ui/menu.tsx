@@ -120,7 +120,9 @@ export function MenuSubContent({ className, ...rest }: ComponentProps<typeof Pri
 }
 
 export function MenuLabel({ className, ...rest }: ComponentProps<typeof Primitive.Label>) {
-  return <Primitive.Label {...rest} className={cx("px-2 py-1 text-xs font-medium text-muted", className)} />;
+  return (
+    <Primitive.Label {...rest} className={cx("px-2 py-1 text-xs font-semibold text-muted", className)} />
+  );
 }
 
 export function MenuSeparator({ className, ...rest }: ComponentProps<typeof Primitive.Separator>) {

@@ -41,7 +41,7 @@ export function StatusNotice({
         </span>
       )}
       <div className="min-w-0 flex-1 break-words">
-        {title && <div className="font-medium">{title}</div>}
+        {title && <div className="font-semibold">{title}</div>}
         {description && <div className={cx(title && "text-muted")}>{description}</div>}
       </div>
       {actions && <div className="-my-1 flex shrink-0 items-center gap-2 self-center">{actions}</div>}

@@ -41,7 +41,7 @@ export function ListCard({ title, aside, children }: ListCardProps) {
     <section aria-label={title}>
       <Card>
         <div className="flex items-baseline gap-2 border-b border-line px-4 py-2.5">
-          <h3 className="font-medium">{title}</h3>
+          <h3 className="font-semibold">{title}</h3>
           {aside && <p className="text-sm text-muted">{aside}</p>}
         </div>
         <ul className="divide-y divide-line">{children}</ul>

@@ -56,7 +56,7 @@ export function SectionPanel({
   );
   return (
     <section aria-label={title} className={cx("min-w-0", className)}>
-      <div className="group relative flex h-8 items-center gap-1 text-sm font-medium text-muted">
+      <div className="group relative flex h-8 items-center gap-1 text-sm font-semibold text-muted">
         {collapsible ? (
           <button
             type="button"

@@ -110,7 +110,7 @@ export function Select<Value extends string>({
                   {index > 0 && <Primitive.Separator className="-mx-1 my-1 h-px bg-line" />}
                   {heading ? (
                     <Primitive.Group>
-                      <Primitive.Label className="px-2 py-1 text-xs font-medium text-muted">
+                      <Primitive.Label className="px-2 py-1 text-xs font-semibold text-muted">
                         {heading}
                       </Primitive.Label>
                       {entries}

@@ -47,7 +47,7 @@ export function TableHeader({ sort, onSort, numeric, className, children, ...res
       aria-sort={sort}
       {...rest}
       className={cx(
-        "h-8 px-3 font-medium whitespace-nowrap first:pl-2 last:pr-2",
+        "h-8 px-3 font-semibold whitespace-nowrap first:pl-2 last:pr-2",
         numeric && "text-right",
         className,
       )}

@@ -61,7 +61,7 @@ export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
       {...rest}
       className={cx(
         look === "line"
-          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-medium`
+          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-semibold`
           : SEGMENT,
         className,
       )}

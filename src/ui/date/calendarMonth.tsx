@@ -76,7 +76,7 @@ export function CalendarMonth({
             value={String(shownMonth)}
             onValueChange={(index) => show(shownYear, Number(index))}
             options={getMonthNames(locale).map((label, index) => ({ value: String(index), label }))}
-            className="font-medium"
+            className="font-semibold"
           />
           <Select
             {...list}
@@ -84,7 +84,7 @@ export function CalendarMonth({
             value={String(shownYear)}
             onValueChange={(year) => show(Number(year), shownMonth)}
             options={yearsAround(shownYear).map((year) => ({ value: year, label: year }))}
-            className="font-medium tabular-nums"
+            className="font-semibold tabular-nums"
           />
         </div>
         <Button

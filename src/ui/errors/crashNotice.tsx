@@ -29,7 +29,7 @@ export function CrashNotice({ title, children, error, action, severe = false, cl
         aria-hidden
         className={cx("mb-1 shrink-0", severe ? "text-danger" : "text-warning")}
       />
-      <div className="font-medium text-balance">{title}</div>
+      <div className="font-semibold text-balance">{title}</div>
       {children}
       {message && (
         <div title={message} className="max-w-full truncate font-mono text-xs text-muted">

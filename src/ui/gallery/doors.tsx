@@ -41,7 +41,7 @@ export function Doors() {
                 .filter(({ purpose }) => purpose)
                 .map(({ name, purpose }) => (
                   <p key={name}>
-                    <b className="font-medium">{name}</b> <span className="text-muted">{purpose}</span>
+                    <b className="font-semibold">{name}</b> <span className="text-muted">{purpose}</span>
                   </p>
                 ))}
               {offers.flatMap(({ name, purpose }) => (purpose ? [] : name)).join(", ")}

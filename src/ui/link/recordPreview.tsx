@@ -25,7 +25,7 @@ export function LinkRecordPreviewPanel({ record, fields, onClose, onOpenFull }: 
   return (
     <aside aria-label={label} className="flex w-[280px] shrink-0 flex-col border-l border-line">
       <header className="flex items-center gap-0.5 px-3 py-2">
-        <h3 className="mr-1 min-w-0 flex-1 truncate font-medium" title={label}>
+        <h3 className="mr-1 min-w-0 flex-1 truncate font-semibold" title={label}>
           {label}
         </h3>
         {onOpenFull && (

@@ -106,7 +106,7 @@ export const LinkRecordRow = memo(function LinkRecordRow({
 function RecordCell({ text, isFirst }: { text: string; isFirst: boolean }) {
   return (
     <div role="gridcell" className={cx("min-w-0", cellWidth(isFirst))}>
-      <OverflowTooltipText text={text} className={isFirst ? "font-medium" : "text-muted"} />
+      <OverflowTooltipText text={text} className={isFirst ? "font-semibold" : "text-muted"} />
     </div>
   );
 }

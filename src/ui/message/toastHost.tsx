@@ -72,7 +72,7 @@ function ToastCard({ item, overlay }: { item: MessageItem; overlay: boolean }) {
     >
       <span className={cx("flex h-5 items-center", look.className)}>{look.icon}</span>
       <div className="min-w-0 flex-1 [overflow-wrap:anywhere]">
-        {isShowable(item.content) && <div className="font-medium">{item.content}</div>}
+        {isShowable(item.content) && <div className="font-semibold">{item.content}</div>}
         {isShowable(item.description) && <div className="text-sm text-muted">{item.description}</div>}
       </div>
       <ToastActionSlot action={item.action} close={close} />

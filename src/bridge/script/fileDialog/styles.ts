@@ -8,8 +8,7 @@ dialog {
   border: 1px solid hsl(var(--border)); border-radius: 12px;
   background: hsl(var(--surface)); color: hsl(var(--foreground));
   box-shadow: var(--shadow-floating); overflow: hidden; pointer-events: auto;
-  font: 13px/20px system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans",
-    "Microsoft YaHei", "Malgun Gothic", "Noto Sans CJK SC", "Noto Sans", sans-serif;
+  font: 13px/20px var(--font-ui);
 }
 dialog::backdrop { background: hsl(var(--overlay)); }
 @media (prefers-reduced-motion: no-preference) {
@@ -25,24 +24,24 @@ header {
 h2 { flex: 0 0 152px; margin: 0; font-size: 15px; font-weight: 600; line-height: 22px; }
 
 nav { padding: 8px; overflow: auto; background: hsl(var(--background)); border-right: 1px solid hsl(var(--border)); }
-nav button { width: 100%; justify-content: flex-start; padding: 0 8px; font-weight: 400; }
+nav button { width: 100%; justify-content: flex-start; padding: 0 8px; }
 nav button[aria-current] { background: hsl(var(--selected)); }
 nav span { overflow: hidden; text-overflow: ellipsis; }
 
 button, input, select { font: inherit; color: inherit; }
 button {
   display: inline-flex; align-items: center; justify-content: center; gap: 8px; height: 28px; padding: 0 12px;
-  border: 1px solid transparent; border-radius: 6px; background: none; font-weight: 500; white-space: nowrap;
+  border: 1px solid transparent; border-radius: 6px; background: none; white-space: nowrap;
 }
 button:hover { background: hsl(var(--hover)); }
 button.icon { flex: none; width: 28px; padding: 0; color: hsl(var(--muted-foreground)); }
 button.icon[aria-pressed="true"] { background: hsl(var(--selected)); color: hsl(var(--foreground)); }
 button.secondary { border-color: hsl(var(--border-strong)); background: hsl(var(--control)); }
 button.secondary:hover { background: hsl(var(--hover)); }
-button.primary { background: var(--accent-legible); color: hsl(var(--primary-foreground)); }
+button.primary { background: var(--accent-fill); color: var(--primary-foreground); font-weight: 600; }
 button.primary:hover { filter: brightness(0.94); }
 button:disabled { opacity: 0.5; pointer-events: none; }
-:focus-visible { outline: 2px solid var(--accent-legible); outline-offset: 1px; }
+:focus-visible { outline: 2px solid var(--accent-mark); outline-offset: 1px; }
 dialog:focus-visible { outline: none; }
 
 input, select {
@@ -50,7 +49,7 @@ input, select {
   background-color: hsl(var(--control));
 }
 input { flex: 1; }
-input:focus-visible, select:focus-visible { border-color: var(--accent-legible); outline-offset: -1px; }
+input:focus-visible, select:focus-visible { border-color: var(--accent-mark); outline-offset: -1px; }
 select { max-width: 168px; }
 option { background: hsl(var(--raised)); }
 svg {
@@ -60,7 +59,7 @@ svg {
 
 main { display: flex; flex-direction: column; min-width: 0; min-height: 0; }
 .new { display: flex; align-items: center; gap: 8px; padding: 8px 16px 0; }
-.new svg { color: var(--accent-legible); }
+.new svg { color: var(--accent-mark); }
 .list { flex: 1; overflow: auto; padding: 8px; outline: none; user-select: none; }
 .list:focus-visible .hint { color: var(--accent-legible); }
 .row {
@@ -69,9 +68,8 @@ main { display: flex; flex-direction: column; min-width: 0; min-height: 0; }
 }
 .row:hover { background: hsl(var(--hover)); }
 .row[aria-selected="true"] { background: hsl(var(--selected)); }
-.list:focus-visible .row.active { box-shadow: inset 0 0 0 1.5px var(--accent-legible); }
+.list:focus-visible .row.active { box-shadow: inset 0 0 0 1.5px var(--accent-mark); }
 .row svg { color: hsl(var(--muted-foreground)); }
-.row svg.folder { color: var(--accent-legible); }
 .row span { overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 .row .detail { color: hsl(var(--faint-foreground)); font-size: 12px; font-variant-numeric: tabular-nums; text-align: right; }
 .row.off { opacity: 0.5; }
