@@ -15,18 +15,26 @@ const login = (username: string, password: string, remember_me = false) =>
   backend.request<LoginResult>("POST", AUTH.LOGIN, { body: { username, password, remember_me } });
 
 describe("sessions", () => {
-  it("trade each refresh token once, but forgive a second window within a minute", async () => {
+  it("outlast a lost answer, however long the network is away, but not a copy of a token", async () => {
+    const ada = await backend.signUp();
+    const lost = await refresh(ada.refresh_token);
+    backend.skip(2 * HOUR);
+    const renewed = await refresh(ada.refresh_token);
+    expect([lost.status, renewed.status]).toEqual([200, 200]);
+    const next = await refresh(renewed.data!.refresh_token);
+    expect((await profile(next.data!.access_token)).data?.id).toBe(ada.id);
+
+    // whoever comes with a token that others have gone on from ends the session for everybody
+    expect(await refresh(lost.data!.refresh_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
+    expect((await refresh(next.data!.refresh_token)).status).toBe(401);
+    expect(await profile(next.data!.access_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
+  });
+
+  it("end when a refresh token comes again after its successor was used", async () => {
     const ada = await backend.signUp();
     const first = await refresh(ada.refresh_token);
-    const second = await refresh(ada.refresh_token);
-    expect([first.status, second.status]).toEqual([200, 200]);
-    expect((await profile(second.data!.access_token)).data?.id).toBe(ada.id);
-
-    backend.skip(61 * SECOND);
+    await refresh(first.data!.refresh_token);
     expect(await refresh(ada.refresh_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
-    // the copy ended the session for everybody who holds one of its tokens
-    expect((await refresh(first.data!.refresh_token)).status).toBe(401);
-    expect(await profile(second.data!.access_token)).toMatchObject({ status: 401, code: "SESSION_REVOKED" });
   });
 
   it("last a day, or a month from the last use when remembered", async () => {

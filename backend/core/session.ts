@@ -34,12 +34,6 @@ export interface SessionTokens {
 const ACCESS_TOKEN_LIFE = 30 * MINUTE;
 /** Counted from the last refresh: whoever keeps working stays signed in. */
 const SESSION_LIFE = { remembered: 30 * DAY, short: DAY };
-/**
- * For this long a refresh token may come again: two windows refreshed at once, or the answer got lost on its
- * way. Later it can only be a copy in other hands, and the session ends.
- */
-const REFRESH_OVERLAP = 60 * SECOND;
-
 const MIGRATIONS = [
   `CREATE TABLE sessions (
     id TEXT PRIMARY KEY,
@@ -57,6 +51,9 @@ const MIGRATIONS = [
     used_at TEXT
   ) STRICT, WITHOUT ROWID;
   CREATE INDEX refresh_tokens_by_session ON refresh_tokens (session_id);`,
+  // what was traded in before has no known successor, and would count again
+  `DELETE FROM refresh_tokens WHERE used_at IS NOT NULL;
+  ALTER TABLE refresh_tokens ADD COLUMN parent TEXT;`,
 ];
 
 interface SessionRow {
@@ -66,6 +63,14 @@ interface SessionRow {
   remembered: number;
   expires_at: string;
   revoked_at: string | null;
+}
+
+interface RefreshTokenRow {
+  hash: string;
+  session_id: string;
+  used_at: string | null;
+  /** The token that was traded for this one. */
+  parent: string | null;
 }
 
 /** Sessions, their tokens, and where their people belong. */
@@ -86,19 +91,21 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       });
     },
 
-    /** Trades a refresh token for fresh ones. */
+    /**
+     * Trades a refresh token for fresh ones. It may come again until its successor is used: an answer can get lost,
+     * and the network stay away for hours. After that it can only be a copy in other hands, and the session ends.
+     */
     refresh(refreshToken: string): SessionTokens & { userId: string } {
       const hash = hashOfToken(refreshToken);
-      const token = db.get<{ session_id: string; used_at: string | null }>`
-        SELECT session_id, used_at FROM refresh_tokens WHERE hash = ${hash}`;
+      const token = db.get<RefreshTokenRow>`SELECT * FROM refresh_tokens WHERE hash = ${hash}`;
       const session = token && find(token.session_id);
       if (!session) throw failure("TOKEN_EXPIRED");
-      if (token.used_at && token.used_at < isoTime(now() - REFRESH_OVERLAP)) sessions.revoke(session.id);
+      if (isOvertaken(token)) sessions.revoke(session.id);
       checkAlive(find(session.id));
 
       return db.transaction(() => {
         db.run`UPDATE refresh_tokens SET used_at = ${isoTime(now())} WHERE hash = ${hash} AND used_at IS NULL`;
-        return { userId: session.user_id, ...issueTokens(session) };
+        return { userId: session.user_id, ...issueTokens(session, hash) };
       });
     },
 
@@ -184,11 +191,22 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
     if (!session || session.expires_at <= isoTime(now())) throw failure("TOKEN_EXPIRED");
   }
 
-  function issueTokens(session: Pick<SessionRow, "id" | "user_id" | "remembered">): SessionTokens {
+  /** Somebody has gone on with its successor, or with another successor of the token that it came for. */
+  function isOvertaken({ session_id, hash, parent }: RefreshTokenRow): boolean {
+    const overtaking = db.get`SELECT 1 FROM refresh_tokens WHERE session_id = ${session_id}
+      AND used_at IS NOT NULL AND (parent = ${hash} OR (parent = ${parent} AND hash <> ${hash}))`;
+    return overtaking !== undefined;
+  }
+
+  function issueTokens(
+    session: Pick<SessionRow, "id" | "user_id" | "remembered">,
+    parent: string | null = null,
+  ): SessionTokens {
     const life = session.remembered ? SESSION_LIFE.remembered : SESSION_LIFE.short;
     const refreshToken = randomToken();
     db.run`UPDATE sessions SET expires_at = ${isoTime(now() + life)} WHERE id = ${session.id}`;
-    db.run`INSERT INTO refresh_tokens (hash, session_id) VALUES (${hashOfToken(refreshToken)}, ${session.id})`;
+    db.run`INSERT INTO refresh_tokens (hash, session_id, parent) VALUES
+      (${hashOfToken(refreshToken)}, ${session.id}, ${parent})`;
 
     const issued = Math.floor(now() / SECOND);
     const claims = {
