@@ -1,0 +1,261 @@
+import type { ApprovalRequest, ChoiceRequest, ConfirmationRequest, FormRequest } from "./interactions.ts";
+import type {
+  ContentBlock,
+  MessageErrorInfo,
+  MessageKind,
+  MessageRole,
+  StoredMessage,
+  TokenUsage,
+} from "./messages.ts";
+
+/** What the host's engine tells the windows that watch a session: exactly one of the four. */
+export type SessionStreamMessage = { sessionId: string } & (
+  | { event: AgentStreamEvent }
+  /** The last word of a run. */
+  | { terminal: { reason: "completed" | "errored" | "aborted"; error?: string } }
+  /** Still at work, or waiting for a person. */
+  | { heartbeat: true }
+  /** Events for this window were lost: it loads the session's messages anew. */
+  | { control: "seq-gap" }
+);
+
+export const AgentStreamEventType = {
+  LIFECYCLE: "agent.stream.lifecycle",
+  DONE: "agent.stream.done",
+  ASK_USER_REQUIRED: "agent.stream.ask_user_required",
+  ASK_FORM_REQUIRED: "agent.stream.ask_form_required",
+  REQUEST_APPROVAL_REQUIRED: "agent.stream.request_approval_required",
+  SINGLE_HITL_RESOLVED: "agent.stream.single_hitl_resolved",
+  ACCESS_BARRIER_REQUIRED: "agent.stream.access_barrier_required",
+  MESSAGE_COMMITTED: "agent.stream.message_committed",
+  TODO: "agent.stream.todo",
+  ROLLBACK: "agent.stream.rollback",
+  UNREVERT: "agent.stream.unrevert",
+  SSH_OUTPUT: "agent.stream.ssh_output",
+  COMPACTION: "agent.stream.compaction",
+  CONTEXT_PRESSURE: "agent.stream.context_pressure",
+  SUBAGENT_STARTED: "agent.stream.subagent_started",
+  SUBAGENT_COMPLETED: "agent.stream.subagent_completed",
+  SUBAGENT_FAILED: "agent.stream.subagent_failed",
+  SUBAGENT_PROGRESS: "agent.stream.subagent_progress",
+  SUBAGENT_HITL_REQUIRED: "agent.stream.subagent_hitl_required",
+  SUBAGENT_QUEUED: "agent.stream.subagent_queued",
+  SUBAGENT_STREAM_EVENT: "agent.stream.subagent_stream_event",
+  SPEAKER_PUSH_MESSAGE: "agent.stream.speaker_push_message",
+  SUBAGENT_MODEL_CALL: "agent.stream.subagent_model_call",
+  CHECKPOINT_FAILED: "agent.stream.checkpoint_failed",
+  CHECKPOINT_SUCCESS: "agent.stream.checkpoint_success",
+  SYSTEM_NOTICE: "agent.stream.system_notice",
+  MONITOR_STATUS: "agent.stream.monitor_status",
+  LLM_HEARTBEAT: "agent.stream.llm_heartbeat",
+  LLM_REQUEST: "agent.stream.llm_request",
+  LLM_USAGE: "agent.stream.llm_usage",
+  USER: "agent.stream.user",
+  LLM_SNAPSHOT: "agent.stream.llm_snapshot",
+  MODE_SWITCH_PROPOSAL: "agent.stream.mode_switch_proposal",
+  APPROVAL_REQUESTED: "agent.stream.approval_requested",
+  APPROVAL_RESOLVED: "agent.stream.approval_resolved",
+  MESSAGE_QUEUED: "agent.stream.message_queued",
+  MESSAGE_DEQUEUED: "agent.stream.message_dequeued",
+  RUN_SYNC: "agent.stream.run_sync",
+} as const;
+
+/**
+ * The events that the host's engine sends, by type. The pages know further ones (see the table above), so they
+ * read an incoming event as an `AgentStreamEvent` and check what they use of it.
+ */
+export interface EngineEvents {
+  "agent.stream.run_sync": RunSync;
+  "agent.stream.user": {
+    message: StoredMessage;
+    message_ids: { server_id: string; client_event_id: string }[];
+  };
+  "agent.stream.lifecycle": {
+    phase: "start" | "end" | "error" | "terminated";
+    run_id: string;
+    /** Milliseconds, like `ended_at`. */
+    started_at?: number;
+    ended_at?: number;
+    duration_ms?: number;
+  };
+  "agent.stream.message_start": ContentEvent & {
+    role: MessageRole;
+    model_id?: string;
+    model_name?: string;
+    /** ISO 8601. */
+    started_at?: string;
+    agent_id?: string;
+    run_id?: string;
+    subagent_run_id?: string;
+    message_kind?: MessageKind;
+  };
+  "agent.stream.content_block_start": ContentEvent & {
+    index: number;
+    block_id: string;
+    arrival_seq: number;
+    block: ContentBlock;
+  };
+  "agent.stream.content_block_delta": ContentEvent & { index: number; delta: BlockDelta };
+  "agent.stream.content_block_stop": ContentEvent & { index: number };
+  "agent.stream.message_delta": ContentEvent & {
+    delta: { stop_reason?: string; stop_sequence?: string };
+    usage?: TokenUsage;
+  };
+  "agent.stream.message_stop": ContentEvent & {
+    persisted_id?: string;
+    block_id_overrides?: Record<string, string>;
+    error_info?: MessageErrorInfo;
+  };
+  "agent.stream.message_committed": {
+    message_id: string;
+    server_id: string;
+    role: MessageRole;
+    message_kind?: MessageKind;
+    run_id?: string;
+  };
+  "agent.stream.llm_usage": { message_id: string; usage: TokenUsage };
+  "agent.stream.done": RunResult;
+  "agent.stream.system_notice": ToolNotice | ToolProgressNotice;
+  "agent.stream.approval_requested": ApprovalRequest;
+  "agent.stream.approval_resolved": { batch_id: string };
+  "agent.stream.ask_user_required": ChoiceRequest;
+  "agent.stream.ask_form_required": FormRequest;
+  "agent.stream.request_approval_required": ConfirmationRequest;
+  "agent.stream.single_hitl_resolved": { request_id: string };
+  "agent.stream.compaction": CompactionNotice;
+}
+
+export type EngineEvent = {
+  [Type in keyof EngineEvents]: { type: Type; payload: EngineEvents[Type]; event_id?: string };
+}[keyof EngineEvents];
+
+/** An event as a window receives it. */
+export interface AgentStreamEvent {
+  type: string;
+  payload: Record<string, unknown>;
+  event_id?: string;
+}
+
+/** Carried by every event that builds up a message. */
+export interface ContentEvent {
+  message_id: string;
+  /** Grows over the whole session; a page drops what is not above a message's last number. */
+  _seq: number;
+  trace_id: string;
+  protocol_version: "v2";
+  min_compatible_version: "v2";
+  thread_id: string;
+}
+
+export type BlockDelta =
+  | { type: "text_delta"; text: string }
+  | { type: "thinking_delta"; thinking: string }
+  | { type: "signature_delta"; signature: string }
+  | { type: "input_json_delta"; partial_json: string }
+  | { type: "citations_delta"; citation: unknown };
+
+/** Which run a session is at, and what waits behind it. */
+export interface RunSync {
+  session_id: string;
+  run_id: string | null;
+  status: "queued" | "running" | "completed";
+  /** Grows from message to message, also over restarts of the host. */
+  seq: number;
+  queued_run_ids: string[];
+}
+
+export interface RunResult {
+  run_id: string;
+  message_id?: string;
+  trace_id: string;
+  usage?: TokenUsage;
+  /** The run failed; the other fields say how. */
+  error?: true;
+  error_class?: RunErrorClass;
+  error_message?: string;
+  error_category?: RunErrorCategory;
+  suggested_action?: string;
+  error_extras?: Record<string, unknown>;
+}
+
+export type RunErrorClass =
+  | "ABORT"
+  | "AUTH_ERROR"
+  | "NETWORK_ERROR"
+  | "RATE_LIMITED"
+  | "LLM_PROVIDER_ERROR"
+  | "SERVER_ERROR"
+  | "TOOL_ERROR"
+  | "PERMISSION_DENIED"
+  | "INTERNAL"
+  | "LLM_ERROR"
+  | "LLM_BILLING_ERROR"
+  | "LLM_REQUEST_FORMAT"
+  | "LLM_REASONING_OUTPUT_LIMIT"
+  | "LLM_OUTPUT_CONTINUATION_LIMIT"
+  | "LLM_DOCUMENT_LIMIT"
+  | "LLM_CAPABILITY_GATE";
+
+export type RunErrorCategory =
+  | "auth"
+  | "network"
+  | "timeout"
+  | "stream_stalled"
+  | "rate_limit"
+  | "provider_overloaded"
+  | "upstream_error"
+  | "server_error"
+  | "tool_error"
+  | "permission"
+  | "internal"
+  | "aborted";
+
+/** A tool call begins or ends. */
+export interface ToolNotice {
+  notice_type: "tool_started" | "tool_completed" | "tool_failed";
+  tool_name: string;
+  tool_call_id: string;
+  run_id: string;
+  input?: Record<string, unknown>;
+  output?: unknown;
+  /** Why the agent does it, in its own words. */
+  intent?: string;
+  error_message?: string;
+  error_kind?: string;
+  deny_code?: string;
+  duration_ms?: number;
+}
+
+/** What a running command has printed so far; every half second at most. */
+export interface ToolProgressNotice {
+  notice_type: "tool_progress";
+  tool_name: string;
+  tool_call_id: string;
+  /** The last 8 kB. */
+  stdout: string;
+  output_bytes: number;
+  truncated: boolean;
+  /** Milliseconds. */
+  captured_at: number;
+  session_id?: string;
+  pid?: number;
+  output_file?: string;
+  command?: string;
+}
+
+export interface CompactionNotice {
+  phase: "start" | "end";
+  mode: string;
+  stats?: {
+    messages_before: number;
+    messages_after: number;
+    tokens_before: number;
+    tokens_after: number;
+    tokens_freed: number;
+  };
+  summary?: string;
+  compacted_up_to_message_id?: string;
+}
+
+/** The thread under which a session's events and questions run. */
+export const threadOf = (sessionId: string) => `chat-session-${sessionId}`;

@@ -1,0 +1,91 @@
+import type { ApprovalScope, DecisionReason } from "./decisionReason.ts";
+
+/** What stops a run until a person has answered: actions to approve, or questions of the agent. */
+
+export type RiskLevel = "safe" | "review" | "high";
+
+/** All calls of one model message that need a person's word. */
+export interface ApprovalRequest {
+  batch_id: string;
+  message_id: string;
+  interaction_type: "review";
+  blocking_policy: "hard";
+  runtime_mode: "interactive";
+  /** Seconds since 1970. */
+  interrupted_at: number;
+  action_requests: ApprovalAction[];
+  message?: string;
+  /** Milliseconds. */
+  expires_at?: number;
+}
+
+export interface ApprovalAction {
+  request_id: string;
+  tool_call_id: string;
+  tool_name: string;
+  tool_input: Record<string, unknown>;
+  /** What it will do, where the input alone doesn't say it; also what can't be undone. */
+  description?: string;
+  decision_reason: DecisionReason;
+  user_visible_reason?: string;
+  risk_level: RiskLevel;
+  workspace_zone: "inside" | "outside";
+  allowed_scopes: ApprovalScope[];
+  /** Whose call it is, when a subagent makes it. */
+  subagent_context?: { label: string; parent_tool_call_id: string };
+}
+
+/** A person's word on one action of a batch; actions without one count as rejected. */
+export interface ApprovalDecision {
+  requestId: string;
+  outcome: "approve" | "reject";
+  /** One of the action's allowed scopes; "once" when absent. */
+  scope?: ApprovalScope;
+  /** For the model, 500 characters at most. */
+  reason?: string;
+  /** The folder outside of the workspace is opened to the agent from now on. */
+  addFolder?: boolean;
+}
+
+export const MAX_REASON_LENGTH = 500;
+
+interface QuestionBase {
+  request_id: string;
+  interrupt_id: string;
+  tool_call_id: string;
+  message_id: string;
+  title?: string;
+  message?: string;
+  /** "soft": sending a new message instead skips the question. */
+  blocking_policy: "soft" | "hard";
+}
+
+export interface ChoiceRequest extends QuestionBase {
+  questions: ChoiceQuestion[];
+}
+
+export interface ChoiceQuestion {
+  id: string;
+  prompt: string;
+  header?: string;
+  options: { id: string; label: string; description?: string }[];
+  allow_multiple?: boolean;
+}
+
+export interface FormRequest extends QuestionBase {
+  fields: Record<string, unknown>[];
+  addons?: Record<string, unknown>[];
+  form_mode?: "fields" | "text_fallback";
+  submit_label?: string;
+}
+
+export interface ConfirmationRequest extends QuestionBase {
+  rationale: string;
+  risk_level: RiskLevel;
+  details?: Record<string, unknown> | string;
+  submit_label?: string;
+  decline_label?: string;
+}
+
+/** How the host took an answer: the first one counts, whichever window it came from. */
+export type InteractionOutcome = "resolved" | "already_handled" | "not_found";

@@ -1,0 +1,201 @@
+/**
+ * A message of a chat session, as the pages, the host's engine and the backend all hold it. Field names are the
+ * backend's, so that a stored message, one that is being streamed and one that was just typed have one shape.
+ *
+ * Whoever makes a message makes its id (a UUID), and every side keeps it: nothing is renamed later.
+ */
+export interface StoredMessage {
+  id: string;
+  role: MessageRole;
+  /** ISO 8601. */
+  created_at: string;
+  /** The plain text; empty while an answer's blocks are still streaming. */
+  content?: string;
+  content_blocks_json?: ContentBlock[];
+  attachments_json?: MessageAttachment[];
+  /** Absent means "llm". */
+  message_kind?: MessageKind;
+  intent?: string;
+  model_id?: string;
+  agent_id?: string;
+  agent_name?: string;
+  agent_avatar?: string;
+  /** Who wrote a message of role "user". */
+  sender_user_id?: string;
+  sender_display_name?: string;
+  agent_run_id?: string;
+  /** Set when the message belongs to a subagent's own transcript. */
+  subagent_run_id?: string;
+  stop_reason?: string;
+  error_code?: string;
+  error_info_json?: MessageErrorInfo;
+  usage_json?: TokenUsage;
+  text_summary?: string;
+  client_event_id?: string;
+  checkpoint_hash?: string;
+  checkpoint_record?: Record<string, unknown>;
+  diff_summary?: Record<string, unknown>;
+  reply_to_message_id?: string;
+  reply_to_preview?: string;
+  metadata?: MessageMetadata;
+}
+
+export type MessageRole = "user" | "assistant" | "system";
+
+export type MessageKind =
+  | "llm"
+  /** Drawn as a small message of its own. */
+  | "tool_artifact"
+  /** Stands for the error that ended a run. */
+  | "error_envelope"
+  /** The stored fact of an approval or a question; `metadata.hitl` says which. */
+  | "hitl_interaction"
+  /** What older context was condensed to; `metadata.compacted_up_to_message_id` says how far. */
+  | "compaction_summary";
+
+/** A block of a message. The named types have the fields that all sides read; others pass through untouched. */
+export type ContentBlock =
+  | TextBlock
+  | ThinkingBlock
+  | ToolUseBlock
+  | ToolResultBlock
+  | RichContentBlock
+  | OtherBlock;
+
+interface BlockBase {
+  block_id?: string;
+  /** Orders the blocks of a turn across its messages by when they arrived: milliseconds × 1000 + a counter. */
+  arrival_seq?: number;
+}
+
+export interface TextBlock extends BlockBase {
+  type: "text";
+  text: string;
+}
+
+export interface ThinkingBlock extends BlockBase {
+  type: "thinking";
+  thinking: string;
+  signature?: string;
+}
+
+export interface ToolUseBlock extends BlockBase {
+  type: "tool_use";
+  id: string;
+  name: string;
+  input: Record<string, unknown>;
+  /** The model's arguments could not be read. */
+  input_parse_error?: string;
+}
+
+export interface ToolResultBlock extends BlockBase {
+  type: "tool_result";
+  tool_use_id: string;
+  /** The result's envelope as JSON text. */
+  content: string;
+  is_error: boolean;
+  presentation?: ToolPresentation;
+}
+
+/** Tells a tool's card more than the model is told. */
+export interface ToolPresentation {
+  kind: string;
+  data: Record<string, unknown>;
+}
+
+export interface RichContentBlock extends BlockBase {
+  type: "norvane_rich_content";
+  kind: string;
+  summary: string;
+  group_id?: string;
+  payload: Record<string, unknown>;
+}
+
+/** Pictures, files, references to context, presets, and whatever a newer version adds. */
+export interface OtherBlock extends BlockBase {
+  type: OtherBlockType;
+  [field: string]: unknown;
+}
+
+export type OtherBlockType =
+  | "redacted_thinking"
+  | "server_tool_use"
+  | "mcp_tool_use"
+  | "image"
+  | "document"
+  | "file"
+  | "video"
+  | "source_ref"
+  | "conversation_reference"
+  | "composer_preset"
+  | "norvane_composer_preset"
+  | (string & {});
+
+export interface MessageAttachment {
+  /** "image", "video" or "file". */
+  type: string;
+  filename: string;
+  mime_type: string;
+  size: number;
+  file_id?: string;
+  url?: string;
+  preview_url?: string;
+}
+
+export interface MessageErrorInfo {
+  error_class?: string;
+  error_message?: string;
+  category?: string;
+  suggested_action?: string;
+  partial_reason?: PartialReason;
+  aborted?: boolean;
+  error_extras?: Record<string, unknown>;
+}
+
+/** Why a block or a message was cut off. */
+export type PartialReason =
+  /** The person or the system stopped the run. */
+  | "aborted"
+  /** The stream broke or ended in an error. */
+  | "stream_interrupted"
+  /** The message stopped while the block was still open, and nothing else is known. */
+  | "message_stop_fallback";
+
+/** The tokens of a call or a turn; `last_…` are those of its last model call alone. */
+export interface TokenUsage {
+  input_tokens?: number;
+  output_tokens?: number;
+  cache_read_input_tokens?: number;
+  cache_creation_input_tokens?: number;
+  reasoning_tokens?: number;
+  last_input_tokens?: number;
+  last_cache_read_input_tokens?: number;
+  last_cache_creation_input_tokens?: number;
+  cost_usd?: number;
+}
+
+/** Free keys; those that more than one side reads are named here. */
+export interface MessageMetadata {
+  client_message_id?: string;
+  /** The id of the other copy, when two copies of a message were merged. */
+  message_id?: string;
+  triggered_by?: string;
+  source?: string;
+  raw_text?: string;
+  hitl?: StoredInteraction;
+  kind?: string;
+  system_fact?: string;
+  compacted_up_to_message_id?: string;
+  aborted?: boolean;
+  [key: string]: unknown;
+}
+
+/** An approval or a question as its message keeps it, so that a reload shows it again. */
+export interface StoredInteraction {
+  kind: "tool_approval" | "ask_user" | "ask_form" | "request_approval" | (string & {});
+  request_key: string;
+  status: "pending" | "resolved" | "expired" | "cancelled" | (string & {});
+  payload: Record<string, unknown>;
+  /** Milliseconds. */
+  expires_at?: number;
+}

@@ -1,0 +1,171 @@
+import type { SessionStreamMessage } from "./events.ts";
+import type { ApprovalDecision, InteractionOutcome } from "./interactions.ts";
+import type { ContentBlock, MessageAttachment, StoredMessage } from "./messages.ts";
+import type { ToolErrorKind } from "./toolResults.ts";
+
+/** Always ask, run what stays in the workspace, or run everything. From strict to free. */
+export const APPROVAL_MODES = ["always_ask", "auto", "full_access"] as const;
+export type ApprovalMode = (typeof APPROVAL_MODES)[number];
+
+/** What an agent may do at all: answer and read, work, plan, or lead a group. */
+export const AGENT_MODES = ["ask", "agent", "plan", "group"] as const;
+export type AgentMode = (typeof AGENT_MODES)[number];
+
+type Outcome = { success: boolean; error?: string };
+
+/** How the pages run agents on this computer. A refusal is an answer with `success: false`, never a rejection. */
+export interface AgentRunOperations {
+  /**
+   * Starts a turn, or puts it into the session's queue. The same `clientMessageId` again gives the first answer,
+   * never a second run. Answers once the person's message is safely on disk.
+   */
+  startRun(request: StartRunRequest): Promise<StartRunAnswer>;
+  /** From now on this window hears the session's events. May be asked again at any time. */
+  watchSession(sessionId: string, access?: { shareId?: string }): Promise<Outcome>;
+  unwatchSession(sessionId: string): Promise<Outcome>;
+  onStreamEvent(listener: (message: SessionStreamMessage) => void): () => void;
+  /** Of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */
+  getState(request?: { sessionId?: string }): Promise<EngineState>;
+  /** Answers when the run has ended. `withdraw` also takes the person's message back. */
+  abortRun(sessionId: string, options?: { withdraw?: boolean }): Promise<AbortAnswer>;
+  /** Sends a waiting turn now: the running one is stopped. */
+  promoteRun(request: { sessionId: string; runId: string }): Promise<PromoteAnswer>;
+  cancelQueuedRun(request: {
+    sessionId: string;
+    runId: string;
+  }): Promise<{ cancelled: boolean; error?: string; queuedRunIds: string[] }>;
+  resolveApproval(answer: {
+    sessionId: string;
+    batchId: string;
+    decisions: ApprovalDecision[];
+  }): Promise<InteractionAnswer>;
+  answerInteraction(answer: {
+    sessionId: string;
+    interruptId: string;
+    payload: Record<string, unknown>;
+  }): Promise<InteractionAnswer>;
+  /** The agent is told that the person didn't answer, and why; its run goes on. */
+  cancelInteraction(request: {
+    sessionId: string;
+    kind: "ask" | "approval";
+    requestKey: string;
+    reason: string;
+  }): Promise<InteractionAnswer>;
+  /** Holds from the next decision on. `applied` is false when a limit of the workspace or organisation forbids it. */
+  notifyApprovalModeChanged(change: {
+    sessionId: string;
+    approvalMode: string;
+  }): Promise<Outcome & { applied?: boolean }>;
+  notifyModeSwitched(change: { sessionId: string; toMode: string; fromMode?: string }): Promise<Outcome>;
+  setSessionModelParamOverrides(sessionId: string, overrides: ModelParamOverrides | null): Promise<Outcome>;
+  /** Where the person is: space, open tabs, time zone. The next turn tells the agent. */
+  setSessionContext(request: { sessionId: string; context: Record<string, unknown> }): Promise<Outcome>;
+  /** The messages as this computer keeps them: for opening a session offline, and after a lost stream. */
+  readTranscript(request: {
+    sessionId: string;
+    organizationId: string;
+  }): Promise<{ exists: boolean; messages: StoredMessage[] }>;
+  retryTool(request: {
+    sessionId: string;
+    toolName: string;
+    input: Record<string, unknown>;
+  }): Promise<{ success: boolean; result?: unknown; error?: string; error_kind?: ToolErrorKind }>;
+}
+
+export interface StartRunRequest {
+  sessionId: string;
+  /** The text for the agent. */
+  message: string;
+  options: RunOptions;
+}
+
+/** What the page knows of a turn. Rights and modes in here can only narrow what the host allows by itself. */
+export interface RunOptions {
+  clientMessageId: string;
+  organizationId: string;
+  organizationName?: string;
+  /** Where the run works. */
+  spaceId?: string;
+  spaceName?: string;
+  workspaceId?: string;
+  /** Only names a folder: it counts when the person chose it on this computer. */
+  workingDir?: string;
+  workingDirType?: "code" | "doc" | "mixed";
+  agentId?: string;
+  modelId?: string;
+  agentMode?: AgentMode;
+  approvalMode?: ApprovalMode;
+  executionTarget?: string;
+  yoloMode?: boolean;
+  attachments?: MessageAttachment[];
+  appContext?: Record<string, unknown>;
+  /** What the bubble shows when it differs from the message. */
+  displayMessage?: string;
+  triggeredBy?: string;
+  skillSlashInvoke?: { skillKey: string; args?: string };
+  replyTo?: { messageId: string; preview: string };
+  contextBlocks?: ContentBlock[];
+  userMessageBlocks?: ContentBlock[];
+  operationSwitches?: Record<string, unknown>;
+  memoryCapability?: boolean;
+  modelContextWindow?: number;
+  modelMaxOutput?: number;
+  modelSupportsVision?: boolean;
+  modelSupportsVideoInput?: boolean;
+  modelSupportsDocumentInput?: boolean;
+  modelSupportsFunctionCalling?: boolean;
+  modelCapabilitiesConfig?: Record<string, unknown>;
+  modelProvider?: string;
+  isByokMode?: boolean;
+  enabledApps?: Record<string, unknown>[];
+  isGroupSpace?: boolean;
+  personalRules?: string;
+  workspaceSnapshot?: WorkspaceSnapshot;
+}
+
+export type StartRunAnswer =
+  | { success: true; runDisposition: "started"; runId: string }
+  /** `queuePosition` is 1 for the next in line. */
+  | { success: true; runDisposition: "queued"; runId: string; queuePosition: number }
+  | { success: false; error: string; code?: string };
+
+export interface EngineState {
+  sessionId?: string;
+  busy: boolean;
+  queuedRunIds?: string[];
+  busySessions?: { sessionId: string; queuedRunIds: string[] }[];
+}
+
+export interface AbortAnswer {
+  /** A run of this host was stopped. */
+  localHit: boolean;
+  remoteRequested: boolean;
+  remoteAccepted: boolean;
+  remotePublished: boolean;
+}
+
+export interface PromoteAnswer {
+  promoted: boolean;
+  error?: string;
+  abortedActive: boolean;
+  abortedRunId?: string;
+  queuedRunIds: string[];
+}
+
+export interface InteractionAnswer extends Outcome {
+  status: InteractionOutcome;
+}
+
+export interface ModelParamOverrides {
+  reasoning_effort?: string;
+  thinking_mode?: string;
+  performance_profile?: string;
+}
+
+/** What an agent may touch in a workspace, as this computer knows it. */
+export interface WorkspaceSnapshot {
+  root: string | null;
+  allowedPaths: string[];
+  /** The freest mode that the workspace's owner allows. */
+  ceiling: ApprovalMode;
+}
