@@ -1,0 +1,163 @@
+import type { AgentMode, ModelParamOverrides } from "../agent/operations.ts";
+import type { StoredMessage } from "../agent/messages.ts";
+import { path } from "./path.ts";
+
+/** Conversations with agents, below the API's base. The pages send these requests themselves. */
+export const CHAT = {
+  /** GET lists a space's sessions, POST makes one. */
+  SESSIONS: "/chat/sessions",
+  /** GET: the newest sessions of every workspace of an organisation. */
+  ALL_SESSIONS: "/chat/sessions/all",
+  /** POST: answers the same session again for the same `draft_message_id`. */
+  QUICK_START: "/chat/sessions/quick-start",
+  SESSION: (sessionId: string) => path`/chat/sessions/${sessionId}`,
+  GENERATE_TITLE: (sessionId: string) => path`/chat/sessions/${sessionId}/generate-title`,
+  READ: (sessionId: string) => path`/chat/sessions/${sessionId}/read`,
+  MESSAGES: (sessionId: string) => path`/chat/sessions/${sessionId}/messages`,
+  /** PUT, by the host: stores a message under its own id, as often as needed. */
+  MESSAGE: (sessionId: string, messageId: string) => path`/chat/sessions/${sessionId}/messages/${messageId}`,
+  /** PUT, by the host: how far a run is. */
+  RUN_STATE: (sessionId: string) => path`/chat/sessions/${sessionId}/run-state`,
+  PENDING_INTERACTIONS: (sessionId: string) => path`/chat/sessions/${sessionId}/pending-interactions`,
+  CONTEXT: (sessionId: string) => path`/chat/sessions/${sessionId}/context`,
+  MODEL: (sessionId: string) => path`/chat/sessions/${sessionId}/model`,
+  CONTEXT_TIER: (sessionId: string) => path`/chat/sessions/${sessionId}/context-tier`,
+  MODEL_PARAMS: (sessionId: string) => path`/chat/sessions/${sessionId}/model-params`,
+} as const;
+
+export interface ChatSession {
+  id: string;
+  title: string;
+  title_is_default: boolean;
+  title_generation_status?: "pending" | "done" | "failed" | null;
+  last_message_preview?: string | null;
+  status: "active" | "archived";
+  is_pinned: boolean;
+  organization_id: string;
+  /** Where it is listed: the workspace, or the project that it belongs to. */
+  space_id: string;
+  /** Where its agent works. */
+  workspace_id?: string | null;
+  project_id?: string | null;
+  agent_id?: string | null;
+  agent_mode?: AgentMode;
+  current_model_id?: string | null;
+  context_tier_id?: string | null;
+  model_param_overrides?: ModelParamOverrides | null;
+  execution_target?: string | null;
+  target_device_id?: string | null;
+  run_state?: RunState | null;
+  read_state?: ReadState | null;
+  has_unread_reply?: boolean;
+  message_count?: number;
+  last_message_at?: string | null;
+  last_message_id?: string | null;
+  /** Rises with every change of its messages. */
+  revision?: number;
+  created_at: string;
+  /** Started by an automation. */
+  tracker_run?: boolean;
+}
+
+export const ACTIVE_RUN_STATUSES = ["queued", "running", "cancelling", "waiting_user", "paused"] as const;
+export const ENDED_RUN_STATUSES = ["completed", "failed", "cancelled", "interrupted"] as const;
+export type RunStatus = (typeof ACTIVE_RUN_STATUSES)[number] | (typeof ENDED_RUN_STATUSES)[number];
+
+/** A session's latest run, as the host that runs it reports it and every device hears it. */
+export interface RunState {
+  run_id: string;
+  /** Counts the session's runs. */
+  sequence: number;
+  /** Counts the changes of one run. */
+  revision: number;
+  status: RunStatus;
+  queue_depth: number;
+  state_changed_at: string;
+  started_at?: string | null;
+  ended_at?: string | null;
+  stop_reason?: string | null;
+  error_class?: string | null;
+  waiting_interaction_id?: string | null;
+}
+
+/** Up to which run's answer the person has read. */
+export interface ReadState {
+  run_sequence: number;
+  terminal_revision: number;
+}
+
+export interface SessionList {
+  sessions: ChatSession[];
+  tracker_run_count?: number;
+  excluded_agent_mention_session_ids?: string[];
+}
+
+export interface CreateSessionRequest {
+  organization_id: string;
+  agent_id?: string | null;
+  model_id?: string | null;
+  workspace_id?: string | null;
+  project_id?: string | null;
+  target_device_id?: string | null;
+  /** Of the draft that becomes this session. */
+  draft_message_id?: string;
+}
+
+export interface UpdateSessionRequest {
+  title?: string;
+  status?: ChatSession["status"];
+  agent_id?: string;
+  agent_mode?: AgentMode;
+  is_pinned?: boolean;
+}
+
+/** A page of messages, oldest first. Without a place it is the newest one. */
+export interface MessageQuery {
+  limit?: number;
+  /** The messages before this one, around it, or from this number on. */
+  before?: string;
+  around?: string;
+  offset?: number;
+}
+
+export interface MessagePage {
+  messages: StoredMessage[];
+  /** Older ones exist. */
+  has_more: boolean;
+  total: number;
+}
+
+export interface TitleRequest {
+  user_message: string;
+  force?: boolean;
+  modelId?: string;
+}
+
+export interface TitleAnswer {
+  accepted: boolean;
+  reason?: string;
+}
+
+/** Where the person is, for the agent. Keys of the open app's own stand beside these. */
+export interface SessionContext {
+  current_space_id?: string | null;
+  current_project_id?: string | null;
+  workspace_mode?: string | null;
+  current_app_type?: string | null;
+  userTimeZone?: string | null;
+  open_tabs?: unknown[];
+  [key: string]: unknown;
+}
+
+/** What the gateway tells of sessions. */
+export interface ChatGatewayEvents {
+  "chat.session.run_state.updated": { session_id: string; run_state: RunState };
+  "chat.session.title_updated": { session_id: string; title: string; title_is_default: boolean };
+  "chat.session.model_updated": {
+    session_id: string;
+    current_model_id: string | null;
+    context_tier_id: string | null;
+    model_param_overrides: ModelParamOverrides | null;
+  };
+  "chat.session.changed": { session_id: string; space_id: string; action: "created" | "updated" | "deleted" };
+}
