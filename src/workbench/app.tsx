@@ -3,7 +3,7 @@ import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { ToastHost } from "#src/ui/toast.tsx";
 import { SignedInFrame } from "./layout/frame.ts";
-import { preloadable } from "./preloadable.tsx";
+import { preloadable } from "#src/ui/preloadable.tsx";
 
 const Layout = preloadable(() => import("./layout/appLayout.tsx"));
 

@@ -1,5 +1,5 @@
 import { type LucideIcon, MonitorSmartphone, Palette, UserRound, UsersRound } from "lucide-react";
-import { type Preloadable, preloadable } from "#src/workbench/preloadable.tsx";
+import { type Preloadable, preloadable } from "#src/ui/preloadable.tsx";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
 
 export interface SettingsSection {

@@ -3,7 +3,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
-import { preloadLater } from "../preloadable.tsx";
+import { preloadLater } from "#src/ui/preloadable.tsx";
 import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";

@@ -1,4 +1,4 @@
-import { preloadable } from "../preloadable.tsx";
+import { preloadable } from "#src/ui/preloadable.tsx";
 
 /** What a signed-in person works in. The sign-in needs none of its code. */
 export const SignedInFrame = preloadable(() => import("./signedInFrame.tsx"));

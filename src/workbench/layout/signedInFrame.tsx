@@ -8,7 +8,7 @@ import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationRemi
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
-import { preloadable, preloadLater } from "../preloadable.tsx";
+import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { Home } from "./home.tsx";
 import { TopBar } from "./topBar.tsx";
 
