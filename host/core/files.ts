@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { globSync, rmSync } from "node:fs";
-import { chmod, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { chmod, lstat, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { errorCode } from "./failure.ts";
 
@@ -47,8 +47,8 @@ export function removeDrafts(folder: string) {
 
 /** Nothing for a file that does not exist yet: the system has its own rule for those. */
 async function rightsOf(path: string): Promise<number | undefined> {
-  return stat(path).then(
-    ({ mode }) => mode & 0o777,
+  return lstat(path).then(
+    (found) => (found.isFile() ? found.mode & 0o777 : undefined),
     () => undefined,
   );
 }

@@ -1,0 +1,136 @@
+import { constants, type Dirent, existsSync } from "node:fs";
+import { type FileHandle, mkdir, open, readdir, realpath, rm, rmdir, unlink } from "node:fs/promises";
+import { basename, dirname, join, parse, sep } from "node:path";
+import { errorCode } from "../core/failure.ts";
+import { isInside, writeAtomically } from "../core/files.ts";
+
+/**
+ * Reading and writing below a folder while programs may be at work in it. A path that was checked and then used
+ * could lead elsewhere by then: one of its folders has become a link. So every folder on the way is opened and
+ * held, links are refused, and the next step is taken from the folder in hand. Paths are real ones, as the grants
+ * answer them.
+ */
+
+export const MAX_FILE_BYTES = 50 * 1024 * 1024;
+
+const OUTSIDE = "The path lies outside of the folder.";
+
+/** Linux alone names the files that a program holds open as folders one can go on from. */
+const HAS_HELD_FOLDERS = process.platform === "linux" && existsSync("/proc/self/fd");
+/** Only a place to go on from: folders on the way need not be readable. Node has no name for it. */
+const O_PATH = 0o10000000;
+const FOLDER = O_PATH | constants.O_DIRECTORY | constants.O_NOFOLLOW;
+
+/**
+ * Calls `work` with a name for `path` that leads nowhere else as long as it runs, whatever happens to the folders
+ * above. It fits every function for files, but those must not follow the last step themselves. `make` creates
+ * the folders that are missing.
+ */
+export async function within<Result>(
+  root: string,
+  path: string,
+  work: (name: string) => Promise<Result>,
+  { make = false } = {},
+): Promise<Result> {
+  if (path === root || !isInside(root, path)) throw new Error(OUTSIDE);
+  return inFolder(dirname(path), make, (folder) => work(join(folder, basename(path))));
+}
+
+/** A whole regular file; anything else, and what is larger than `maxBytes`, is refused at once. */
+export function readInside(root: string, path: string, maxBytes = MAX_FILE_BYTES): Promise<Buffer> {
+  return within(root, path, async (name) => {
+    // a named pipe would wait for its writer, and with it one of the few threads that all files share
+    const file = await open(name, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    try {
+      const found = await file.stat();
+      if (!found.isFile()) throw new Error("This is not a regular file.");
+      if (found.size > maxBytes) throw new Error("The file is too large.");
+      return await file.readFile();
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+/** Replaces the file whole or not at all, and makes the folders on the way. A link there is replaced, not followed. */
+export function writeInside(root: string, path: string, content: string | Uint8Array): Promise<void> {
+  return within(root, path, (name) => writeAtomically(name, content), { make: true });
+}
+
+/** Removes a file, a link, or a folder with all it holds. */
+export function removeInside(root: string, path: string): Promise<void> {
+  return within(root, path, remove);
+}
+
+export interface Entry {
+  name: string;
+  kind: "file" | "folder" | "link" | "other";
+}
+
+/** What lies directly in a folder, which may be `root` itself. */
+export async function listInside(root: string, folder: string): Promise<Entry[]> {
+  if (!isInside(root, folder)) throw new Error(OUTSIDE);
+  const entries = await inFolder(folder, false, (held) => readdir(held, { withFileTypes: true }));
+  return entries.map((entry) => ({ name: entry.name, kind: kindOf(entry) }));
+}
+
+function kindOf(entry: Dirent): Entry["kind"] {
+  if (entry.isFile()) return "file";
+  if (entry.isDirectory()) return "folder";
+  return entry.isSymbolicLink() ? "link" : "other";
+}
+
+async function inFolder<Result>(
+  folder: string,
+  make: boolean,
+  work: (held: string) => Promise<Result>,
+): Promise<Result> {
+  if (!HAS_HELD_FOLDERS) {
+    // only narrows the gap
+    if (make) await mkdir(folder, { recursive: true });
+    if ((await realpath(folder)) !== folder) throw new Error("A folder on the way has become a link.");
+    return work(folder);
+  }
+  const { root } = parse(folder);
+  let held = await open(root, FOLDER);
+  try {
+    for (const step of folder.slice(root.length).split(sep).filter(Boolean)) {
+      const next = join(nameOf(held), step);
+      if (make) await makeFolder(next);
+      const inner = await open(next, FOLDER);
+      await held.close();
+      held = inner;
+    }
+    return await work(nameOf(held));
+  } finally {
+    await held.close();
+  }
+}
+
+const nameOf = ({ fd }: FileHandle) => `/proc/self/fd/${fd}`;
+
+async function makeFolder(path: string) {
+  await mkdir(path).catch((error) => {
+    if (errorCode(error) !== "EEXIST") throw error;
+  });
+}
+
+/** Step by step like everything here: removing a whole tree by its path could be led into another one. */
+async function remove(path: string): Promise<void> {
+  if (!HAS_HELD_FOLDERS) return rm(path, { recursive: true });
+  const isWholeFolder = await unlink(path).then(
+    () => false,
+    (error) => {
+      if (errorCode(error) === "EISDIR") return true;
+      throw error;
+    },
+  );
+  if (!isWholeFolder) return;
+  const held = await open(path, FOLDER);
+  try {
+    for (const name of await readdir(nameOf(held))) await remove(join(nameOf(held), name));
+  } finally {
+    await held.close();
+  }
+  await rmdir(path);
+}
