@@ -81,6 +81,7 @@ describe("verification codes", () => {
     expect((await loginWithCode("grace@example.com", code, "another")).code).toBe("INVALID_CODE");
     const signedIn = await loginWithCode("grace@example.com", code, "mine");
     expect(signedIn.data?.user).toMatchObject({ email: "grace@example.com", nickname: "grace" });
+    expect(signedIn.data?.is_new_account).toBe(true);
     expect((await loginWithCode("grace@example.com", code, "mine")).code).toBe("INVALID_CODE");
   });
 
@@ -149,6 +150,27 @@ describe("accounts", () => {
       });
     expect(await again("zh-CN")).toMatchObject({ status: 409, message: "该邮箱/手机号已被注册" });
     expect((await again("fr-FR")).message).toMatch(/email\/phone is already registered/);
+  });
+
+  it("open although the answer to the first try was lost, and again only with their password", async () => {
+    const username = "13600000001";
+    const code = await backend.codeAfter(
+      backend.request("POST", AUTH.SEND_CODE, { body: { username, code_type: "register" } }),
+    );
+    const register = (password: string) =>
+      backend.request<LoginResult>("POST", AUTH.REGISTER, {
+        body: { phone: username, password, verification_code: code },
+      });
+    const { data } = await register("Correct-horse-1");
+    expect((await register("Correct-horse-1")).data?.user.id).toBe(data!.user.id);
+    expect((await register("Another-horse-1")).code).toBe("INVALID_CODE");
+
+    const reset = await backend.codeAfter(
+      backend.request("POST", AUTH.FORGOT_PASSWORD, { body: { username } }),
+    );
+    const body = { username, verification_code: reset, new_password: "Battery-staple-2" };
+    await backend.request("POST", AUTH.RESET_PASSWORD, { body });
+    expect((await backend.request("POST", AUTH.RESET_PASSWORD, { body })).status).toBe(200);
   });
 
   it.each([

@@ -50,8 +50,11 @@ export function createCodes(db: Database, secrets: Secrets, now: () => number) {
       return code;
     },
 
-    /** Accepts the right code once and refuses everything else. */
-    redeem(purpose: CodePurpose, identifier: string, code: string, challenge = "") {
+    /** Whether one was sent that nobody has used. */
+    isWaiting: (purpose: CodePurpose, identifier: string) => find(purpose, identifier) !== undefined,
+
+    /** Refuses everything but the right code, and counts the wrong ones: never within a transaction that may fail. */
+    check(purpose: CodePurpose, identifier: string, code: string, challenge = "") {
       const row = find(purpose, identifier);
       if (!row) throw accountFailure("INVALID_CODE");
       if (Date.parse(row.sent_at) + CODE_LIFE_MINUTES * MINUTE <= now()) throw accountFailure("CODE_EXPIRED");
@@ -61,7 +64,11 @@ export function createCodes(db: Database, secrets: Secrets, now: () => number) {
           WHERE purpose = ${purpose} AND identifier = ${identifier}`;
         throw accountFailure("INVALID_CODE");
       }
-      forget(purpose, identifier);
+    },
+
+    /** A code that was checked works once. Spend it together with what it allows. */
+    spend(purpose: CodePurpose, identifier: string) {
+      if (!forget(purpose, identifier)) throw accountFailure("INVALID_CODE");
     },
   };
 }

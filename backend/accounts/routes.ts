@@ -59,11 +59,8 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
 
     api.post(AUTH.LOGIN, async (c) => {
       const { username, password, remember_me } = await readBody(c, requests.login);
-      wrongPasswords.take(username);
-      const user = users.findByIdentifier(username);
-      if (!(await passwords.matches(password, user?.password_hash)) || !user)
-        throw accountFailure("INVALID_CREDENTIALS");
-      wrongPasswords.clear(username);
+      const user = await findByPassword(username, password);
+      if (!user) throw accountFailure("INVALID_CREDENTIALS");
       return answer(c, signIn(user, remember_me));
     });
 
@@ -78,18 +75,31 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     // a code proves the address as well as registering would, so it also opens a new account
     api.post(AUTH.LOGIN_WITH_CODE, async (c) => {
       const request = await readBody(c, requests.codeLogin);
-      codes.redeem("login", request.username, request.verification_code, request.challenge_key);
-      const user = users.findByIdentifier(request.username) ?? register(c, request.username);
-      return answer(c, signIn(user, request.remember_me));
+      const { username, remember_me } = request;
+      codes.check("login", username, request.verification_code, request.challenge_key);
+      const result = db.transaction((): LoginResult => {
+        codes.spend("login", username);
+        const known = users.findByIdentifier(username);
+        if (known) return signIn(known, remember_me);
+        return { ...signIn(register(c, username), remember_me), is_new_account: true };
+      });
+      return answer(c, result);
     });
 
     api.post(AUTH.REGISTER, async (c) => {
       const request = await readBody(c, requests.register);
       const username = "email" in request ? request.email : request.phone;
       if (!isAcceptablePassword(request.password)) throw accountFailure("WEAK_PASSWORD");
-      codes.redeem("register", username, request.verification_code);
-      const user = register(c, username, await passwords.hash(request.password));
-      return answer(c, signIn(user, true));
+      const registered = await findRepeated("register", username, request.password);
+      if (registered) return answer(c, signIn(registered, true));
+
+      codes.check("register", username, request.verification_code);
+      const passwordHash = await passwords.hash(request.password);
+      const result = db.transaction(() => {
+        codes.spend("register", username);
+        return signIn(register(c, username, passwordHash), true);
+      });
+      return answer(c, result);
     });
 
     // the answer is the same whether or not there is such an account
@@ -103,14 +113,23 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     api.post(AUTH.RESET_PASSWORD, async (c) => {
       const request = await readBody(c, requests.reset);
       if (!isAcceptablePassword(request.new_password)) throw accountFailure("WEAK_PASSWORD");
-      codes.redeem("reset", request.username, request.verification_code);
-      const user = users.findByIdentifier(request.username);
+      const { username, new_password } = request;
+      const changed = await findRepeated("reset", username, new_password);
+      if (changed) return answer(c, signIn(changed, false));
+
+      codes.check("reset", username, request.verification_code);
+      const user = users.findByIdentifier(username);
       if (!user) throw accountFailure("INVALID_CODE");
-      users.setPassword(user.id, await passwords.hash(request.new_password));
-      wrongPasswords.clear(request.username);
-      // whoever knew the old password is out
-      sessions.revokeAll(user.id);
-      return answer(c, signIn(user, false));
+      const passwordHash = await passwords.hash(new_password);
+      const result = db.transaction(() => {
+        codes.spend("reset", username);
+        users.setPassword(user.id, passwordHash);
+        // whoever knew the old password is out
+        sessions.revokeAll(user.id);
+        return signIn(user, false);
+      });
+      wrongPasswords.clear(username);
+      return answer(c, result);
     });
 
     api.post(AUTH.REFRESH, async (c) => {
@@ -123,6 +142,22 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       sessions.signOut(c.req);
       return answer(c);
     });
+
+    async function findByPassword(username: string, password: string): Promise<UserRow | undefined> {
+      wrongPasswords.take(username);
+      const user = users.findByIdentifier(username);
+      if (!(await passwords.matches(password, user?.password_hash))) return undefined;
+      wrongPasswords.clear(username);
+      return user;
+    }
+
+    /**
+     * The answer to the first try may have got lost: its code is spent, and the account has the password that comes
+     * with the second.
+     */
+    async function findRepeated(purpose: CodePurpose, username: string, password: string) {
+      return codes.isWaiting(purpose, username) ? undefined : findByPassword(username, password);
+    }
 
     function signIn(user: UserRow, remember: boolean): LoginResult {
       return { ...sessions.open(user.id, { remember }), user: accountUserOf(user) };

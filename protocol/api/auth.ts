@@ -32,9 +32,11 @@ export interface AccountUser {
 export interface LoginResult {
   /** A JWT; its `exp` claim says until when it counts. */
   access_token: string;
-  /** Good for one refresh, which answers its successor. */
+  /** Good for one refresh, which answers its successor; until that one is used, a lost answer can be asked for again. */
   refresh_token: string;
   user: AccountUser;
+  /** The code that was sent in has opened the account as well. */
+  is_new_account?: boolean;
 }
 
 export interface LoginRequest {
