@@ -1,34 +1,56 @@
-// Holds the layout of the sources: rooms, their doors and floors, and no import cycles. Runs with the linter.
+// Holds the layout of the sources: rooms, their doors and their order, and no import cycles. Runs with the linter.
 //
-// A room is a folder below src/ (chat/ and tables/ hold several). The files that lie directly in it are its
-// doors: other rooms import these and nothing deeper. A room imports its own floor and those below; an
-// import() at the moment of use may go anywhere.
+// A room is a folder below src/ or backend/ (src/chat/ and src/tables/ hold several). The files that lie directly
+// in it are its doors: other rooms import these and nothing deeper. A room imports only rooms before it in the
+// order, by import() too. Upwards goes what the upper room registers with the lower one.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative, resolve, sep } from "node:path";
 
-const FLOORS = [
-  ["bridge", "services", "ui", "locales"],
-  ["accounts", "realtime"],
-  ["shell", "spaces"],
-  [
-    "chat/runtime",
-    "chat/view",
-    "chat/composer",
-    "chat/sessions",
-    "tables/data",
-    "tables/grid",
-    "docs",
-    "slides",
-    "code",
-    "browser",
-    "agents",
-    "im",
-    "settings",
-    "notifications",
-    "organization",
+/** Each room imports only those before it. What lies beside the rooms (backend/server.ts) may import them all. */
+const ORDER: Partial<Record<string, string[]>> = {
+  src: [
+    ...["locales", "bridge", "services", "ui"],
+    ...["realtime", "accounts"],
+    ...["shell", "spaces", "notifications"],
+    ...["chat/runtime", "opening"],
+    ...["files", "tables/data", "tables/grid", "docs", "slides", "code", "browser", "agents"],
+    ...["chat/sessions", "chat/view", "chat/composer", "chat/panel"],
+    ...["im", "resources", "projects", "settings", "organization"],
+    ...["workbench", "boot"],
   ],
-  ["boot"],
-];
+  backend: [
+    ...["core", "accounts", "organizations", "devices", "workspaces", "storage"],
+    ...["gateway", "im", "collab", "system"],
+  ],
+};
+
+/** Imports upwards that still have to be turned round, as "from → to". Nothing may be added. */
+const KNOWN_UPWARDS = new Set<string>([
+  "src/accounts/connectionRecovery/staleSession.ts → src/chat/runtime/sessionMessages.ts",
+  "src/accounts/connectionRecovery/staleSession.ts → src/chat/runtime/useChatStore.ts",
+  "src/accounts/connectionRecovery/stores.ts → src/im/useIMStore.ts",
+  "src/accounts/connectionRecovery/stores.ts → src/spaces/useSpaceStore.ts",
+  "src/accounts/connectionRecovery/suspension.ts → src/chat/runtime/streamManager.ts",
+  "src/accounts/devices/gatewayListener.ts → src/notifications/devicePresence.ts",
+  "src/accounts/devices/gatewayListener.ts → src/spaces/useSpaceStore.ts",
+  "src/accounts/membership/notices.ts → src/notifications/useNotificationStore.ts",
+  "src/accounts/membership/purge.ts → src/chat/runtime/useChatStore.ts",
+  "src/accounts/membership/purge.ts → src/im/useIMStore.ts",
+  "src/accounts/membership/purge.ts → src/notifications/useBackgroundEventStore.ts",
+  "src/accounts/membership/purge.ts → src/spaces/useSpaceStore.ts",
+  "src/accounts/session/session.ts → src/chat/sessions/useSessionReadStore.ts",
+  "src/accounts/session/signOut.ts → src/chat/sessions/useSessionReadStore.ts",
+  "src/accounts/sleepRecovery.ts → src/chat/runtime/streamManager.ts",
+  "src/notifications/notificationEmitter.ts → src/im/useIMStore.ts",
+  "src/realtime/presence.ts → src/chat/runtime/useChatStore.ts",
+  "src/services/i18n.ts → src/ui/kitTexts.ts",
+  "src/services/upload/quotaNotice.ts → src/ui/toast.tsx",
+  "src/settings/panels/sections.ts → src/organization/membersPanel.tsx",
+  "src/ui/gallery/sections/uploads.tsx → src/organization/createOrganizationDialog.tsx",
+  "backend/accounts/profile.ts → backend/organizations/profiles.ts",
+  "backend/accounts/users.ts → backend/organizations/create.ts",
+  "backend/organizations/routes.ts → backend/workspaces/home.ts",
+]);
 
 /** The three programs and their vocabulary: who may import whom. Tests and scripts may import all. */
 const PROGRAMS: Record<string, string[]> = {
@@ -50,7 +72,9 @@ const problems: string[] = [];
 const files = Object.keys(PROGRAMS).flatMap((program) => sourceFiles(join(root, program)));
 const imports = files.flatMap(importsOf);
 
+const met = new Set<string>();
 for (const item of imports) checkImport(item);
+for (const name of KNOWN_UPWARDS) if (!met.has(name)) problems.push(`no longer an import upwards: ${name}`);
 checkCycles();
 
 if (problems.length > 0) {
@@ -58,23 +82,30 @@ if (problems.length > 0) {
   console.error(`\n${problems.length} problem(s) in the layout of the sources.`);
   process.exit(1);
 }
-console.log(`Rooms, doors and floors hold (${files.length} files, ${imports.length} imports).`);
+console.log(`Rooms, doors and their order hold (${files.length} files, ${imports.length} imports).`);
 
 function checkImport({ from, to, line, kind }: Import) {
   const complain = (what: string) => problems.push(`${from}:${line}  ${what}`);
   const [program = "", target = ""] = [from.split("/")[0], to.split("/")[0]];
   if (isTest(from)) return;
   if (!PROGRAMS[program]?.includes(target)) return complain(`${program}/ must not import ${target}/ (${to})`);
-  if (program !== "src" || target !== "src") return;
+  if (program !== target || !ORDER[program]) return;
 
   const [here, there] = [roomOf(from), roomOf(to)];
-  if (!here) return complain("lies in no known room; add the room to scripts/checkRooms.ts");
-  if (!there || here.name === there.name) return;
-  if (!isDoor(to, there.name)) complain(`${to} is private to ${there.name}/: import one of its doors`);
-  if (there.floor > here.floor && kind !== "dynamic")
-    complain(
-      `${here.name}/ lies below ${there.name}/: let the upper room register, or import() at the moment of use`,
-    );
+  if (!here || !there) return;
+  if (here.place < 0)
+    return complain("lies in no known room; give the room its place in scripts/checkRooms.ts");
+  if (here.name === there.name) return;
+  if (dirname(to) !== `${program}/${there.name}`)
+    complain(`${to} is private to ${there.name}/: import one of its doors`);
+  if (there.place > here.place && !isKnownUpwards(from, to))
+    complain(`${here.name}/ comes before ${there.name}/ and can't import it: let ${there.name}/ register`);
+}
+
+function isKnownUpwards(from: string, to: string): boolean {
+  const name = `${from} → ${to}`;
+  met.add(name);
+  return KNOWN_UPWARDS.has(name);
 }
 
 function checkCycles() {
@@ -98,16 +129,14 @@ function checkCycles() {
   for (const file of graph.keys()) visit(file);
 }
 
-function roomOf(file: string): { name: string; floor: number } | undefined {
-  const parts = file.split("/").slice(1, -1);
-  for (const name of [parts.slice(0, 2).join("/"), parts[0] ?? ""]) {
-    const floor = FLOORS.findIndex((rooms) => rooms.includes(name));
-    if (floor >= 0) return { name, floor };
-  }
-}
-
-function isDoor(file: string, room: string): boolean {
-  return dirname(file) === `src/${room}`;
+/** Nothing for a file that lies beside the rooms. */
+function roomOf(file: string): { name: string; place: number } | undefined {
+  const [program = "", ...folders] = file.split("/").slice(0, -1);
+  const order = ORDER[program] ?? [];
+  const [outer, inner] = [folders[0], folders.slice(0, 2).join("/")];
+  if (!outer) return undefined;
+  const name = order.includes(inner) ? inner : outer;
+  return { name, place: order.indexOf(name) };
 }
 
 function isTest(file: string): boolean {
@@ -118,7 +147,7 @@ function importsOf(file: string): Import[] {
   const source = readFileSync(join(root, file), "utf8");
   const found: Import[] = [];
   const pattern =
-    /^[ \t]*(?:import|export)\s+(type\s+)?(?:[\w*{}\s,$]+?\s+from\s+)?["']([^"']+)["']|\bimport\(\s*["']([^"']+)["']\s*\)/gm;
+    /^[ \t]*(?:import|export)\s+(type\s+)?(?:[\w*{}\s,$]+?\s+from\s+)?["']([^"']+)["']|\bimport\(\s*(?:\/\*.*?\*\/\s*)?["'`]([^"'`]+)["'`]/gm;
   for (const match of source.matchAll(pattern)) {
     const to = resolveImport(file, match[2] ?? match[3] ?? "");
     if (!to) continue;

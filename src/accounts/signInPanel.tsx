@@ -1,4 +1,4 @@
-import { lazy, Suspense, useState } from "react";
+import { lazy, type ReactNode, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Logo } from "#src/ui/logo.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
@@ -7,13 +7,11 @@ import { useInvitationLinkStore } from "./invitationLink.ts";
 import { AuthForms } from "./signIn/authForms.tsx";
 import { type AuthMode, resolveInitialAuthEntry } from "./signIn/authEntry.ts";
 
-/** It changes preferences that belong to rooms above this one. */
-const AuthPreferenceSwitch = lazy(() => import("#src/workbench/layout/authPreferenceSwitch.tsx"));
 /** Few come with an invitation link. */
 const InvitationSignInHint = lazy(() => import("./invitations/signInHint.tsx"));
 
-/** All that a signed-out person needs: who this is, and one form at a time. */
-export function SidebarAuthInline() {
+/** All that a signed-out person needs: who this is, one form at a time, and below it the frame's own footer. */
+export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
   const { t } = useTranslation("auth");
   const hasInvitation = useInvitationLinkStore(({ token }) => token !== null);
   const [mode, setMode] = useState<AuthMode>(() => resolveInitialAuthEntry(globalThis.localStorage));
@@ -45,9 +43,7 @@ export function SidebarAuthInline() {
         <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
       </div>
       <footer className="flex h-11 shrink-0 items-center px-3">
-        <Suspense>
-          <AuthPreferenceSwitch />
-        </Suspense>
+        {footer}
       </footer>
     </section>
   );

@@ -1,6 +1,6 @@
 import { API_ENDPOINTS } from "./apiConfig.ts";
 import { AppHostClient, type TransportAnswer, type TransportRequest } from "./appHostClient.ts";
-import { isRecord } from "#src/bridge/objects.ts";
+import { isRecord } from "#src/bridge/values.ts";
 
 /**
  * What the data layer of the tables needs from the page around it. It knows neither host nor sign-in: whoever

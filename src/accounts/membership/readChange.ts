@@ -1,4 +1,4 @@
-import { isRecord } from "#src/bridge/objects.ts";
+import { isRecord } from "#src/bridge/values.ts";
 
 export interface MembershipChange {
   added: string[];

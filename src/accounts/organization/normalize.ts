@@ -1,5 +1,5 @@
 import type { OrganizationRecord } from "#protocol/api/organization.ts";
-import { isRecord } from "#src/bridge/objects.ts";
+import { isRecord } from "#src/bridge/values.ts";
 
 /** An organisation as the pages know it, whatever the server left out. */
 export type Organization = OrganizationRecord;

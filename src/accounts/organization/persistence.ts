@@ -1,6 +1,6 @@
 import { createJSONStorage, type StateStorage } from "zustand/middleware";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
-import { isRecord } from "#src/bridge/objects.ts";
+import { isRecord } from "#src/bridge/values.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { normalizeOrganization, normalizeOrganizationList } from "./normalize.ts";
 import type { OrganizationState, OrganizationValues } from "./state.ts";

@@ -1,7 +1,7 @@
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isRecord } from "#src/bridge/objects.ts";
+import { isRecord } from "#src/bridge/values.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 const RETRY_MS = 5_000;

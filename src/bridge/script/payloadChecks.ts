@@ -1,4 +1,4 @@
-import { isRecord } from "../objects.ts";
+import { isRecord } from "../values.ts";
 
 /**
  * What the agent engine takes. A wrong payload is refused here, where the stack still shows who sent it.

@@ -1,4 +1,4 @@
-import { isPlainObject } from "../objects.ts";
+import { isPlainObject } from "../values.ts";
 
 const MAX_DEPTH = 8;
 

@@ -12,7 +12,7 @@ import {
 } from "yjs";
 import { createLogger } from "#src/services/log.ts";
 import { withTimeout } from "#src/services/flow.ts";
-import { messageOf } from "../gateway/values.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
 
 const log = createLogger("CollabProvider");

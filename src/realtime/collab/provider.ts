@@ -10,7 +10,7 @@ import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isCollabCloseCode, isPermissionDeniedText } from "../collabCloseCodes.ts";
 import { nameOfCopy } from "../collabCopies.ts";
-import { messageOf } from "../gateway/values.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { deleteCopy } from "./cache.ts";
 import { LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS } from "./constants.ts";
 import { Credentials } from "./credentials.ts";

@@ -5,7 +5,7 @@ import type { GatewayEngine } from "./engine.ts";
 import { ListenerList } from "./listeners.ts";
 import { notReadyResult } from "./results.ts";
 import type { GatewayClientOptions, GatewayListener, GatewayRequestOptions, GatewayResult } from "./types.ts";
-import { strings } from "./values.ts";
+import { strings } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 

@@ -15,7 +15,7 @@ import type {
   WebSocketConstructor,
   WebSocketLike,
 } from "./types.ts";
-import { messageOf, strings } from "./values.ts";
+import { messageOf, strings } from "#src/bridge/values.ts";
 
 interface ConnectionNeeds {
   options(): GatewayClientOptions;

@@ -14,7 +14,7 @@ import { SignIn } from "./signIn.ts";
 import { readFrame } from "./socket.ts";
 import { TopicSubscriptions } from "./topicSubscriptions.ts";
 import type { GatewayClientOptions, GatewayError, GatewayRequestOptions, GatewayResult } from "./types.ts";
-import { isRecord, strings, text } from "./values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 

@@ -12,7 +12,7 @@ import type {
   GatewayResult,
   WebSocketLike,
 } from "./types.ts";
-import { messageOf } from "./values.ts";
+import { messageOf } from "#src/bridge/values.ts";
 
 interface ChannelNeeds {
   options(): GatewayClientOptions;

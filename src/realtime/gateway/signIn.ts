@@ -1,6 +1,6 @@
 import type { GatewayPayload } from "#protocol/gateway.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isRecord, strings } from "./values.ts";
+import { isRecord, strings } from "#src/bridge/values.ts";
 import type { GatewayAuthContext, GatewayClientOptions } from "./types.ts";
 
 const log = createLogger("WsGatewayClient");

@@ -7,7 +7,7 @@ import { compareEventIds } from "./eventIds.ts";
 import type { EventLedger } from "./eventLedger.ts";
 import { isLostPlace, isTeardown, refusedTopics } from "./refusals.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
-import { isRecord } from "./values.ts";
+import { isRecord } from "#src/bridge/values.ts";
 
 interface Recovery {
   phase: "subscribing" | "catching_up" | "flushing";

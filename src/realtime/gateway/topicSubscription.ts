@@ -5,7 +5,7 @@ import { useGatewayStatusStore } from "../gatewayStatus.ts";
 import { DELIVERED_EVENT_IDS, TOPIC_RETRY } from "./constants.ts";
 import { RecentIds } from "./eventIds.ts";
 import { acquireGatewayTopic, holdGatewayTopic, releaseGatewayTopic } from "./topicRegistry.ts";
-import { messageOf } from "./values.ts";
+import { messageOf } from "#src/bridge/values.ts";
 
 export type TopicStatus = "idle" | "connecting" | "connected" | "error";
 

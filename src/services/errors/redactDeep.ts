@@ -1,4 +1,4 @@
-import { isPlainObject } from "#src/bridge/objects.ts";
+import { isPlainObject } from "#src/bridge/values.ts";
 import { redactDiagnosticsText } from "#src/bridge/redact.ts";
 
 /** A copy whose texts are redacted at any depth, and that can always be written as JSON. */

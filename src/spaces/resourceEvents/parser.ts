@@ -1,5 +1,5 @@
 import { RESOURCE_TOPIC_PREFIX, type GatewayMessage } from "#protocol/gateway.ts";
-import { isRecord, strings, text } from "#src/realtime/gateway/values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 
 /** A change of a resource. */
 export interface ResourceEvent {

@@ -1,11 +1,19 @@
+import { lazy, Suspense } from "react";
 import { SidebarAuthInline } from "#src/accounts/signInPanel.tsx";
 import { Introduction } from "./introduction.tsx";
 
+const AuthPreferenceSwitch = lazy(() => import("./authPreferenceSwitch.tsx"));
+
 export function SignedOutFrame() {
+  const preferences = (
+    <Suspense>
+      <AuthPreferenceSwitch />
+    </Suspense>
+  );
   return (
     <main className="flex h-full">
       <div className="w-full shrink-0 border-line md:w-100 md:border-r">
-        <SidebarAuthInline />
+        <SidebarAuthInline footer={preferences} />
       </div>
       <Introduction className="hidden flex-1 md:flex" />
     </main>
