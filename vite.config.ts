@@ -3,9 +3,10 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
+import { texts } from "./scripts/vite/texts.ts";
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pageHead(), bridgeScript()],
+  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts()],
   build: {
     outDir: "dist",
     target: "chrome120",

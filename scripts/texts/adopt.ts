@@ -1,6 +1,5 @@
 // npm run texts:adopt: gives each text that the code looks up, and no sheet has yet, its place in a sheet. The
 // default that the code passes along becomes its Chinese or English text; the rest is then written there.
-import { writeCatalogs } from "./catalogs.ts";
 import { locked } from "./lock.ts";
 import { findLookups, isKnown } from "./lookups.ts";
 import { placeholdersIn, readSheets, sheetOf, writeSheet } from "./sheets.ts";
@@ -18,7 +17,6 @@ const added = await locked(() => {
     writeSheet(sheet);
     return true;
   });
-  writeCatalogs();
   return adopted;
 });
 for (const { place, namespaces, key } of added) console.log(`${namespaces[0]}:${key}  (${place})`);

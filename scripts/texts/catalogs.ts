@@ -1,48 +1,47 @@
-// Turns the sheets into the catalogs that the pages load: src/locales/generated/<language>/<namespace>.json.
-import { existsSync, globSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
-import { type Language, LANGUAGES, LOCALES, readSheets, type Sheet, writeFile } from "./sheets.ts";
+// Turns the sheets into the catalogs that the pages load: one for each language and namespace.
+import { pluralForms, standsOnlyElsewhere } from "./rules.ts";
+import { type Entry, type Language, readSheets, type Sheet } from "./sheets.ts";
 
-type Catalog = { [name: string]: string | Catalog };
+export type Catalog = { [name: string]: string | Catalog };
 
-const GENERATED = join(LOCALES, "generated");
+/** Whose words stand in for a text that isn't written yet. */
+const STAND_INS: Partial<Record<Language, readonly Language[]>> = {
+  "zh-CN": ["en-US"],
+  "zh-TW": ["zh-CN", "en-US"],
+  "en-US": ["zh-CN"],
+};
+const OTHER_STAND_INS: readonly Language[] = ["en-US", "zh-CN"];
 
-/** Writes all catalogs and removes those that have no sheet any more. */
-export function writeCatalogs(): void {
-  const wanted = catalogs();
-  for (const [file, catalog] of wanted) writeFile(file, catalog);
-  for (const file of globSync(join(GENERATED, "**/*.json"))) if (!wanted.has(file)) rmSync(file);
+/** The catalog of one namespace, whole: a page loads no second language for the texts that this one lacks. */
+export function readCatalog(language: Language, namespace: string): Catalog {
+  return catalogOf(readSheets(namespace), language);
 }
 
-/** The catalogs of one language only: whoever writes one language leaves the files of the others alone. */
-export function writeCatalogsOf(language: Language): void {
-  for (const [file, catalog] of catalogs([language])) writeFile(file, catalog);
-}
-
-/** Files that don't say what the sheets say. */
-export function staleCatalogs(): string[] {
-  const wanted = catalogs();
-  const stale = [...wanted].filter(([file, catalog]) => !holds(file, catalog)).map(([file]) => file);
-  return [...stale, ...globSync(join(GENERATED, "**/*.json")).filter((file) => !wanted.has(file))];
-}
-
-function catalogs(languages: readonly Language[] = LANGUAGES): Map<string, Catalog> {
-  const byNamespace = Map.groupBy(readSheets(), (sheet) => sheet.namespace);
-  const found = new Map<string, Catalog>();
-  for (const language of languages)
-    for (const [namespace, sheets] of byNamespace)
-      found.set(join(GENERATED, language, `${namespace}.json`), catalogOf(sheets, language));
-  return found;
-}
-
-export function catalogOf(sheets: Pick<Sheet, "entries">[], language: Language): Catalog {
-  const entries = new Map(sheets.flatMap((sheet) => Object.entries(sheet.entries)));
+export function catalogOf(sheets: Pick<Sheet, "namespace" | "entries">[], language: Language): Catalog {
+  const texts = new Map<string, string>();
+  for (const { namespace, entries } of sheets)
+    for (const [key, entry] of Object.entries(entries)) {
+      const text = standsOnlyElsewhere(`${namespace}:${key}`, language) ? undefined : textOf(entry, language);
+      if (text !== undefined) texts.set(key, text);
+    }
+  addForms(texts, language);
   const catalog: Catalog = {};
-  for (const [key, entry] of entries) {
-    const text = entry[language];
-    if (text !== undefined) place(catalog, namesOf(key, entries), text);
-  }
+  for (const [key, text] of texts) place(catalog, namesOf(key, texts), text);
   return catalog;
+}
+
+/** French and Spanish have a form of their own for millions, which reads like the common plural here. */
+function addForms(texts: Map<string, string>, language: Language): void {
+  if (!pluralForms(language).includes("many")) return;
+  for (const [key, text] of texts) {
+    const name = /^(.*)_other$/.exec(key)?.[1];
+    if (name && texts.has(`${name}_one`) && !texts.has(`${name}_many`)) texts.set(`${name}_many`, text);
+  }
+}
+
+function textOf(entry: Entry, language: Language): string | undefined {
+  const order = [language, ...(STAND_INS[language] ?? OTHER_STAND_INS)];
+  return order.map((language) => entry[language]).find((text) => text !== undefined);
 }
 
 /**
@@ -58,8 +57,4 @@ function namesOf(key: string, keys: { has(key: string): boolean }): string[] {
 function place(catalog: Catalog, [name = "", ...rest]: string[], text: string): void {
   if (rest.length === 0) catalog[name] = text;
   else place((catalog[name] ??= {}) as Catalog, rest, text);
-}
-
-function holds(file: string, catalog: Catalog): boolean {
-  return existsSync(file) && readFileSync(file, "utf8") === `${JSON.stringify(catalog, null, 2)}\n`;
 }

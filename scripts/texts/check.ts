@@ -1,7 +1,6 @@
 // npm run check:texts: whether the texts are whole and sound, and whether the code finds each that it looks up.
 //
 // While a language is still being written, --unfinished counts its missing texts without failing for them.
-import { staleCatalogs } from "./catalogs.ts";
 import { readFixed } from "./fixed.ts";
 import { findLookups, isKnown, type Lookup } from "./lookups.ts";
 import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
@@ -18,7 +17,6 @@ const problems = [
   ...sheets.flatMap(textProblems),
   ...fixedTextProblems(),
   ...findLookups().flatMap(lookupProblems),
-  ...staleCatalogs().map((file) => `${fromRoot(file)}  is older than its sheets: run "npm run texts"`),
 ];
 
 if (isUnfinished && missing.size > 0)

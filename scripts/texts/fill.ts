@@ -5,7 +5,6 @@
 //
 // lines.ts says how the file is written.
 import { readFileSync } from "node:fs";
-import { writeCatalogsOf } from "./catalogs.ts";
 import { readFixed } from "./fixed.ts";
 import { escapeText, type Line, parseLines } from "./lines.ts";
 import { locked } from "./lock.ts";
@@ -57,11 +56,7 @@ function described({ "zh-CN": chinese, "en-US": english, note }: Entry): string 
 
 async function write(language: Language, file: string): Promise<void> {
   const lines = parseLines(readFileSync(file, "utf8"));
-  const refused = await locked(() => {
-    const faults = takeOver(lines, language);
-    writeCatalogsOf(language);
-    return faults;
-  });
+  const refused = await locked(() => takeOver(lines, language));
   for (const fault of refused) console.error(fault);
   if (refused.length > 0) process.exitCode = 1;
 }

@@ -13,9 +13,15 @@ const MAY_BE_EMPTY = /^auth:registerForm\.terms\.(prefix|suffix)$/;
 /** The app list shows this app by its own name in Chinese. */
 const NOT_IN_CHINESE = "context:appName.kivphone";
 
-/** Whether a language goes without this text on purpose. */
+/** Whether a language goes without this text on purpose, such as a plural form that it doesn't know. */
 export function standsOnlyElsewhere(id: string, language: Language): boolean {
+  const form = /_(zero|one|two|few|many)$/.exec(id)?.[1];
+  if (form) return !pluralForms(language).includes(form);
   return id === NOT_IN_CHINESE && language === "zh-CN";
+}
+
+export function pluralForms(language: Language): readonly string[] {
+  return new Intl.PluralRules(language).resolvedOptions().pluralCategories;
 }
 
 /** What is wrong with a text; `id` is its namespace and key, "auth:loginForm.heading". */

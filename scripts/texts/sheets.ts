@@ -1,6 +1,14 @@
 // The source of all texts: sheets in src/locales/source/<namespace>/<group>.json, one for each top-level
 // group, where every key stands with its texts in all languages.
-import { existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 
 export const LANGUAGES = ["zh-CN", "zh-TW", "en-US", "ja-JP", "ko-KR", "de-DE", "fr-FR", "es-ES"] as const;
@@ -19,10 +27,12 @@ export interface Sheet {
 
 export const ROOT = join(import.meta.dirname, "../..");
 export const LOCALES = join(ROOT, "src/locales");
-const SOURCE = join(LOCALES, "source");
+export const SOURCE = join(LOCALES, "source");
 
 /** Texts without a group share this sheet; no group can have its name. */
 const UNGROUPED = "_ungrouped";
+
+export const readNamespaces = (): string[] => readdirSync(SOURCE).sort();
 
 /** All sheets, or those of one namespace. */
 export function readSheets(namespace = "*"): Sheet[] {

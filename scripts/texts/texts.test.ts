@@ -40,7 +40,7 @@ test("a text and a group may share a name", async () => {
     "types.invitation.cancelled": { "en-US": "Cancelled" },
     "types.run.failed": { "en-US": "Failed" },
   };
-  const catalog = catalogOf([{ entries }], "en-US");
+  const catalog = catalogOf([{ namespace: "auth", entries }], "en-US");
   const i18n = createInstance();
   await i18n.init({ lng: "en", resources: { en: { translation: catalog } } });
   expect(Object.keys(entries).map((key) => i18n.t(key))).toEqual(["Invitation", "Cancelled", "Failed"]);

@@ -1,13 +1,16 @@
-type Catalog = Record<string, unknown>;
+/// <reference path="./virtualTexts.d.ts" />
+import { catalogs } from "virtual:texts";
 
-/** One small file for each language and namespace, fetched when it is first needed. */
-const catalogs = import.meta.glob<Catalog>("./generated/*/*.json", { import: "default" });
+/** One small file for each language and namespace, fetched when it is first needed. The build makes them. */
 
 export const CATALOG_NAMESPACES: readonly string[] = [
-  ...new Set(Object.keys(catalogs).map((path) => path.slice(path.lastIndexOf("/") + 1, -".json".length))),
+  ...new Set(Object.keys(catalogs).map((name) => name.slice(name.indexOf("/") + 1))),
 ];
 
 /** Nothing when there is no such catalog. */
-export async function loadCatalog(language: string, namespace: string): Promise<Catalog | null> {
-  return (await catalogs[`./generated/${language}/${namespace}.json`]?.()) ?? null;
+export async function loadCatalog(
+  language: string,
+  namespace: string,
+): Promise<Record<string, unknown> | null> {
+  return (await catalogs[`${language}/${namespace}`]?.())?.default ?? null;
 }

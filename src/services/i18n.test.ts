@@ -5,8 +5,8 @@ import { startLanguage } from "./uiLanguage.ts";
 
 vi.mock("#src/locales/catalogs.ts", () => {
   const catalogs: Record<string, object> = {
-    "zh-CN/common": { close: "关闭", only: { chinese: "仅中文" } },
-    "en-US/common": { close: "Close", only: { english: "English only" } },
+    "zh-CN/common": { close: "关闭" },
+    "zh-TW/common": { close: "關閉" },
     "ja-JP/common": { close: "閉じる" },
     "zh-CN/settings": { title: "设置" },
   };
@@ -40,23 +40,19 @@ test("a page starts in the chosen language, the computer's or Chinese", () => {
   expect(["fr-FR", "system", "nonsense", ""].map(startWith)).toEqual(["fr-FR", "ko-KR", "zh-CN", "zh-CN"]);
 });
 
-test("a language takes along everything that speaks it, and falls back where it has no words", async () => {
+test("a language takes along everything that speaks it", async () => {
   const setLocale = vi.fn(async () => {});
   window.Norvane = { contextMenu: { setLocale } };
   expect(i18n.t("close")).toBe("关闭");
 
   await changeUiLanguage("ja-JP");
-  expect(["close", "only.english", "only.nowhere"].map((key) => i18n.t(key, "默认"))).toEqual([
-    "閉じる",
-    "English only",
-    "默认",
-  ]);
+  expect(["close", "nowhere"].map((key) => i18n.t(key, "默认"))).toEqual(["閉じる", "默认"]);
   expect([document.documentElement.lang, aiErrorMiniCatalog.t("aiError.retry")]).toEqual(["ja-JP", "Retry"]);
   expect(setLocale).toHaveBeenLastCalledWith("ja-JP");
 
   await changeUiLanguage("zh-TW");
   expect([i18n.t("close"), aiErrorMiniCatalog.t("aiError.retry"), aiErrorMiniCatalog.t("other")]).toEqual([
-    "关闭",
+    "關閉",
     "重试",
     "other",
   ]);

@@ -40,16 +40,6 @@ const WORKBENCH_NAMESPACES = [
   "kivchat",
 ];
 
-const FALLBACKS = {
-  "zh-TW": ["zh-CN"],
-  "ja-JP": ["en-US"],
-  "ko-KR": ["en-US"],
-  "de-DE": ["en-US"],
-  "fr-FR": ["en-US"],
-  "es-ES": ["en-US"],
-  default: [DEFAULT_LANGUAGE],
-};
-
 /** Tells the screens to draw again once texts have arrived that they asked for too early. */
 const TEXTS_LOADED = "textsLoaded";
 
@@ -93,7 +83,8 @@ async function start(): Promise<void> {
     .use(initReactI18next)
     .init({
       lng: startLanguage(),
-      fallbackLng: FALLBACKS,
+      // each catalog is whole: what a language lacks stands there in another
+      fallbackLng: false,
       load: "currentOnly",
       // at once: importers wait for this, and must not hang on a timer that somebody holds back
       initAsync: false,
