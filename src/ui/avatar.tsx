@@ -10,17 +10,27 @@ export interface UserAvatarProps {
   seed?: string;
   /** Pixels. */
   size?: number;
+  /** Where the name stands beside it: a screen reader would say it twice. */
+  decorative?: boolean;
   className?: string;
 }
 
 /** A person's picture, or the initials on a colour of their own. */
-export function UserAvatar({ name, avatarUrl, seed, size = 24, className }: UserAvatarProps) {
+export function UserAvatar({
+  name,
+  avatarUrl,
+  seed,
+  size = 24,
+  decorative = false,
+  className,
+}: UserAvatarProps) {
   const [failedUrl, setFailedUrl] = useState<string>();
   const url = resolvePublicAvatarUrl(avatarUrl);
   const showsPicture = url !== undefined && url !== failedUrl;
   return (
     <span
-      title={name}
+      title={decorative ? undefined : name}
+      aria-hidden={decorative || undefined}
       style={{
         width: size,
         height: size,
@@ -36,33 +46,37 @@ export function UserAvatar({ name, avatarUrl, seed, size = 24, className }: User
       {showsPicture ? (
         <img
           src={url}
-          alt={name}
+          alt={decorative ? "" : name}
           draggable={false}
           className="size-full object-cover"
           onError={() => setFailedUrl(url)}
         />
       ) : (
         <>
-          <span aria-hidden>{initialsOf(name)}</span>
-          <span className="sr-only">{name}</span>
+          <span aria-hidden>
+            {size < TWO_LETTERS_PX ? firstCharacter(initialsOf(name)) : initialsOf(name)}
+          </span>
+          {!decorative && <span className="sr-only">{name}</span>}
         </>
       )}
     </span>
   );
 }
 
+/** From this size on two wide letters fit, also into a square with round corners. */
+const TWO_LETTERS_PX = 24;
+
 export interface MemberAvatarProps {
   user: { id?: string; name: string; avatarUrl?: string | null };
   size?: keyof typeof MEMBER_SIZES;
+  decorative?: boolean;
   className?: string;
 }
 
 /** The avatar of a member, from the record that lists and cells have of them. */
-export function MemberAvatar({ user, size = "md", className }: MemberAvatarProps) {
+export function MemberAvatar({ user, size = "md", ...rest }: MemberAvatarProps) {
   const { id, name, avatarUrl } = user;
-  return (
-    <UserAvatar name={name} avatarUrl={avatarUrl} seed={id} size={MEMBER_SIZES[size]} className={className} />
-  );
+  return <UserAvatar name={name} avatarUrl={avatarUrl} seed={id} size={MEMBER_SIZES[size]} {...rest} />;
 }
 
 const MEMBER_SIZES = { sm: 20, md: 24, lg: 32 };
@@ -111,7 +125,8 @@ export function colorFromSeed(seed: string): string {
 }
 
 function textSize(size: number): string {
-  if (size <= 28) return "text-xs";
+  if (size <= 28) return "text-2xs";
+  if (size <= 32) return "text-sm";
   if (size <= 40) return "text-base";
   if (size <= 56) return "text-lg";
   return size <= 72 ? "text-xl" : "text-2xl";

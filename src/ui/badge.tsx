@@ -10,7 +10,7 @@ export interface BadgeProps {
 /** A word or a number beside a name: a role, a state, a count. */
 export function Badge({ tone = "muted", className, children }: BadgeProps) {
   return (
-    <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-5", TONES[tone], className)}>
+    <span className={cx("shrink-0 rounded-full px-1.5 text-xs leading-[18px]", TONES[tone], className)}>
       {children}
     </span>
   );
@@ -19,7 +19,7 @@ export function Badge({ tone = "muted", className, children }: BadgeProps) {
 const TONES = {
   muted: "bg-hover text-muted",
   accent: "bg-primary/12 text-primary",
-  success: "bg-success/12 text-success",
-  warning: "bg-warning/12 text-warning",
-  danger: "bg-danger/12 text-danger",
+  success: "bg-success/10 text-success",
+  warning: "bg-warning-mark/12 text-warning",
+  danger: "bg-danger/10 text-danger",
 };

@@ -4,6 +4,7 @@ import { cx } from "./className.ts";
 import { Spinner } from "./progress.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
+/** "danger" is outlined and fills under the pointer. Only the dialog that asks once more has it filled at rest. */
 export type ButtonVariant = "primary" | "secondary" | "ghost" | "danger" | "link";
 export type ButtonSize = "small" | "medium" | "large";
 
@@ -46,7 +47,7 @@ export function Button({
       onClick={loading ? ignorePress : onClick}
       {...rest}
     >
-      {loading ? <Spinner size={14} /> : icon}
+      {loading ? <Spinner size={14} className="text-current" /> : icon}
       {children}
     </button>
   );
@@ -112,20 +113,22 @@ function ignorePress(event: MouseEvent): void {
 }
 
 const BASE =
-  "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent font-semibold whitespace-nowrap select-none " +
+  "inline-flex max-w-full items-center justify-center gap-1.5 rounded-control border border-transparent whitespace-nowrap select-none " +
   "transition-[background-color,border-color,color,filter] duration-(--motion-fast) " +
-  "disabled:opacity-50 aria-disabled:opacity-60 aria-disabled:brightness-100! [&_svg]:shrink-0";
-
-const FILLED =
-  "not-disabled:hover:brightness-94 not-disabled:active:brightness-88 dark:not-disabled:hover:brightness-108 dark:not-disabled:active:brightness-94";
+  "disabled:opacity-50 aria-disabled:brightness-100! [&_svg]:shrink-0";
 
 const VARIANTS: Record<ButtonVariant, string> = {
-  primary: `bg-primary text-on-primary ${FILLED}`,
+  primary:
+    "bg-primary font-semibold text-on-primary not-disabled:hover:brightness-95 not-disabled:active:brightness-90",
+  // a tint over the control's own colour, which the frame would else shine through
   secondary:
-    "border-line-strong bg-control text-foreground not-disabled:hover:bg-hover not-disabled:active:bg-selected",
+    "border-line-strong bg-control text-foreground not-disabled:hover:bg-linear-[hsl(var(--hover))_0_0] not-disabled:active:bg-linear-[hsl(var(--selected))_0_0]",
   ghost: "text-foreground not-disabled:hover:bg-hover not-disabled:active:bg-selected",
-  danger: `bg-danger text-on-status ${FILLED}`,
-  link: "text-primary underline-offset-2 not-disabled:hover:underline",
+  danger: cx(
+    "border-danger/45 text-danger not-disabled:hover:border-transparent not-disabled:hover:bg-danger-fill not-disabled:hover:text-white",
+    "not-disabled:active:brightness-90",
+  ),
+  link: "underline decoration-mark underline-offset-2 not-disabled:hover:decoration-2",
 };
 
 const SIZES: Record<ButtonSize, string> = {

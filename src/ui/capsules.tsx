@@ -18,7 +18,7 @@ export function CapsuleButton({ isActive, compact = false, className, ...rest }:
         "flex w-8 shrink-0 items-center justify-center rounded-control transition-colors duration-(--motion-fast) disabled:opacity-50",
         compact ? "h-7" : "h-8",
         isActive
-          ? "bg-primary/12 text-primary ring-1 ring-primary/40 ring-inset"
+          ? "bg-selected text-foreground"
           : "text-muted not-disabled:hover:bg-hover not-disabled:hover:text-foreground",
         className,
       )}

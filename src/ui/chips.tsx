@@ -46,7 +46,7 @@ export function ChipTabBar<Value extends string>({
             "inline-flex h-6 max-w-full items-center gap-1.5 rounded-full border px-2.5 text-sm select-none",
             "transition-colors duration-(--motion-fast) [&_svg]:shrink-0",
             own === value
-              ? "border-primary/40 bg-primary/12 font-semibold text-foreground"
+              ? "border-transparent bg-selected text-foreground"
               : "border-line text-muted hover:bg-hover hover:text-foreground",
           )}
         >

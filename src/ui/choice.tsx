@@ -149,4 +149,4 @@ function Labelled({ id, mark, description, disabled, className, children }: Labe
 const MARK_BOX =
   "flex size-4 shrink-0 items-center justify-center border border-faint bg-control text-on-primary " +
   "transition-colors duration-(--motion-fast) not-disabled:data-[state=unchecked]:hover:border-foreground " +
-  "not-data-[state=unchecked]:border-primary not-data-[state=unchecked]:bg-primary aria-invalid:border-danger";
+  "not-data-[state=unchecked]:border-transparent not-data-[state=unchecked]:bg-primary aria-invalid:border-danger";

@@ -58,7 +58,7 @@ export function ColorPicker({
         >
           <span
             style={swatch(hex, opacity)}
-            className="h-full min-w-4.5 flex-1 rounded-[3px] border border-line"
+            className="h-full min-w-4.5 flex-1 rounded-[3px] border forced-color-adjust-none border-line"
           />
           {!small && <span className="font-mono text-sm uppercase">{hex ?? "—"}</span>}
         </button>
@@ -115,7 +115,7 @@ function ColorPanel({ color, opacity, onChange, showOpacity = false }: ColorPane
             aria-pressed={preset === color}
             onClick={() => report(preset)}
             style={{ background: preset }}
-            className="aspect-square rounded-[3px] border border-line aria-pressed:ring-2 aria-pressed:ring-ring"
+            className="aspect-square rounded-[3px] border border-line forced-color-adjust-none aria-pressed:ring-2 aria-pressed:ring-ring"
           />
         ))}
       </div>

@@ -99,7 +99,7 @@ export function ComboboxSelect<Value extends string>({
                   <Check
                     size={14}
                     aria-hidden
-                    className={cx("text-primary", option !== chosen && "invisible")}
+                    className={cx("text-muted", option !== chosen && "invisible")}
                   />
                   {option.icon}
                   <span className="min-w-0 truncate">{option.label}</span>

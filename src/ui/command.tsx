@@ -37,7 +37,7 @@ export function CommandGroup({ className, ...rest }: ComponentProps<typeof Primi
     <Primitive.Group
       {...rest}
       className={cx(
-        "[&_[cmdk-group-heading]]:px-2 [&_[cmdk-group-heading]]:py-1 [&_[cmdk-group-heading]]:text-xs [&_[cmdk-group-heading]]:text-muted",
+        "[&_[cmdk-group-heading]]:px-2 [&_[cmdk-group-heading]]:py-1 [&_[cmdk-group-heading]]:text-xs [&_[cmdk-group-heading]]:font-semibold [&_[cmdk-group-heading]]:text-muted",
         className,
       )}
     />

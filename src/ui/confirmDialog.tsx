@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { logger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
+import { cx } from "./className.ts";
 import {
   Dialog,
   DialogContent,
@@ -107,6 +108,7 @@ export function ConfirmDialog({
           <Button
             ref={confirmButton}
             variant={variant === "destructive" ? "danger" : "primary"}
+            className={cx(variant === "destructive" && "border-transparent bg-danger-fill text-white")}
             disabled={isWaiting}
             onClick={confirm}
           >

@@ -74,8 +74,9 @@ export function DialogContent({
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,
-          "inset-0 z-(--layer-dialog) m-auto flex h-fit max-h-[min(85vh,100%-2rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4 overflow-y-auto",
-          "rounded-dialog border border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
+          // the upper edge stays where it is while the content changes
+          "inset-x-0 top-[12%] z-(--layer-dialog) mx-auto flex h-fit max-h-[min(85vh,88%-1rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4 overflow-y-auto",
+          "rounded-dialog border border-line bg-raised p-4 text-base text-foreground shadow-floating outline-none",
           "data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in",
           className,
         )}
@@ -112,7 +113,7 @@ export function DialogHeader({ icon, className, ...rest }: DialogHeaderProps) {
     <div className="flex shrink-0 items-start gap-3">
       <span
         aria-hidden
-        className="flex size-9 shrink-0 items-center justify-center rounded-card bg-primary/12 text-primary [&_svg]:size-4.5"
+        className="flex size-9 shrink-0 items-center justify-center rounded-card bg-hover text-muted [&_svg]:size-4.5"
       >
         {icon}
       </span>
@@ -137,7 +138,7 @@ export function DialogScrollBody({ className, ...rest }: Omit<ComponentProps<"di
       // at every drawing, since the text may come later
       ref={(body) => letKeysScroll(body)}
       className={cx(
-        "-mx-5 min-h-0 flex-1 scroll-edges overflow-y-auto px-5 py-0.5 -outline-offset-2",
+        "-mx-4 min-h-0 flex-1 scroll-edges overflow-y-auto px-4 py-0.5 -outline-offset-2",
         className,
       )}
     />

@@ -214,7 +214,7 @@ function ResizeEdge({ title, height, minHeight, onResize }: ResizeEdgeProps) {
         start.current = { y: event.clientY, height };
       }}
       onPointerMove={resizeByPointer}
-      className="absolute inset-x-0 top-0 z-1 h-1.5 cursor-row-resize touch-none transition-colors hover:bg-primary/40 focus-visible:bg-primary/40"
+      className="absolute inset-x-0 top-0 z-1 h-1.5 cursor-row-resize touch-none transition-colors hover:bg-line-strong focus-visible:bg-mark"
     />
   );
 }

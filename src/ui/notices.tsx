@@ -33,7 +33,7 @@ export function StatusNotice({
   return (
     <div
       role={role}
-      className={cx("flex items-start gap-2 rounded-card border px-3 py-2 text-base", box, className)}
+      className={cx("flex items-start gap-2 rounded-sheet px-3 py-2 text-base", box, className)}
     >
       {icon !== false && (
         <span className={cx("flex h-5 shrink-0 items-center", text)}>
@@ -50,8 +50,8 @@ export function StatusNotice({
 }
 
 const TONES = {
-  info: { Icon: Info, text: "text-info", box: "border-info/30 bg-info/8" },
-  success: { Icon: CircleCheck, text: "text-success", box: "border-success/30 bg-success/8" },
-  warning: { Icon: TriangleAlert, text: "text-warning", box: "border-warning/30 bg-warning/8" },
-  danger: { Icon: CircleX, text: "text-danger", box: "border-danger/30 bg-danger/8" },
+  info: { Icon: Info, text: "text-muted", box: "bg-hover" },
+  success: { Icon: CircleCheck, text: "text-success", box: "bg-success/8" },
+  warning: { Icon: TriangleAlert, text: "text-warning", box: "bg-warning-mark/12" },
+  danger: { Icon: CircleX, text: "text-danger", box: "bg-danger/8" },
 };

@@ -14,7 +14,7 @@ export function PageHeader({ title, subtitle, actions }: PageHeaderProps) {
   return (
     <header className="flex items-start gap-3">
       <div className="min-w-0 flex-1 break-words">
-        <h2 className="text-lg font-semibold">{title}</h2>
+        <h2 className="text-xl font-semibold">{title}</h2>
         {subtitle && <p className="text-muted">{subtitle}</p>}
       </div>
       {actions}
@@ -24,7 +24,7 @@ export function PageHeader({ title, subtitle, actions }: PageHeaderProps) {
 
 /** A frame around what belongs together. */
 export function Card({ className, children }: { className?: string; children: ReactNode }) {
-  return <div className={cx("rounded-card border border-line bg-surface", className)}>{children}</div>;
+  return <div className={cx("rounded-sheet border border-line", className)}>{children}</div>;
 }
 
 export interface ListCardProps {
@@ -40,7 +40,7 @@ export function ListCard({ title, aside, children }: ListCardProps) {
   return (
     <section aria-label={title}>
       <Card>
-        <div className="flex items-baseline gap-2 border-b border-line px-4 py-2.5">
+        <div className="flex gap-2 border-b border-line min-h-11 items-center px-4 py-2">
           <h3 className="font-semibold">{title}</h3>
           {aside && <p className="text-sm text-muted">{aside}</p>}
         </div>

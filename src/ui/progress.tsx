@@ -13,8 +13,8 @@ export interface SpinnerProps {
 
 export function Spinner({ size = 16, label, className }: SpinnerProps) {
   return (
-    <span role={label ? "status" : undefined} className={cx("inline-flex shrink-0", className)}>
-      <LoaderCircle size={size} aria-hidden className="animate-spin" />
+    <span role={label ? "status" : undefined} className={cx("inline-flex shrink-0 text-mark", className)}>
+      <LoaderCircle size={size} aria-hidden className="animate-turn" />
       {label && <span className="sr-only">{label}</span>}
     </span>
   );
@@ -56,4 +56,4 @@ export function ProgressBar({
   );
 }
 
-const TONES = { accent: "bg-primary", success: "bg-success", warning: "bg-warning", danger: "bg-danger" };
+const TONES = { accent: "bg-mark", success: "bg-success", warning: "bg-warning", danger: "bg-danger" };

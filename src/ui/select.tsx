@@ -147,7 +147,7 @@ function Option({ value, label, icon, description, disabled }: SelectOption<stri
           </div>
         )}
       </div>
-      <Primitive.ItemIndicator className="absolute right-2 flex text-primary">
+      <Primitive.ItemIndicator className="absolute right-2 flex text-muted">
         <Check size={14} />
       </Primitive.ItemIndicator>
     </Primitive.Item>

@@ -40,7 +40,7 @@ export function SheetContent({
         onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(
           position,
-          "z-(--layer-dialog) flex flex-col gap-4 border-line bg-raised p-5 text-base text-foreground shadow-floating outline-none",
+          "z-(--layer-dialog) flex flex-col gap-4 border-line bg-raised p-4 text-base text-foreground shadow-floating outline-none",
           SIDES[side],
           className,
         )}

@@ -46,13 +46,14 @@ export function Slider({
       )}
     >
       <Primitive.Track
+        data-slider-track={trackStyle ? undefined : ""}
         style={trackStyle}
         className={cx(
           "relative w-full grow overflow-hidden rounded-full",
-          trackStyle ? "h-2.5" : "h-1 bg-selected",
+          trackStyle ? "h-2.5 forced-color-adjust-none" : "h-1 bg-selected",
         )}
       >
-        {!trackStyle && <Primitive.Range className="absolute h-full bg-primary" />}
+        {!trackStyle && <Primitive.Range className="absolute h-full bg-mark" />}
       </Primitive.Track>
       <Primitive.Thumb
         id={id}

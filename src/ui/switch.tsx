@@ -44,17 +44,17 @@ export function Switch({
       onClick={toggle}
       className={cx(
         "inline-flex shrink-0 items-center rounded-full p-0.5 transition-[background-color,filter] duration-(--motion-fast) disabled:opacity-50",
-        "not-disabled:hover:brightness-94 dark:not-disabled:hover:brightness-108",
+        "not-disabled:hover:brightness-95",
         isOn ? "bg-primary" : "bg-faint/75",
-        size === "sm" ? "h-4 w-7" : "h-5 w-9",
+        size === "sm" ? "h-3.5 w-6" : "h-4 w-7",
         className,
       )}
     >
       <span
         className={cx(
-          "rounded-full bg-white shadow-raised transition-transform duration-(--motion-fast)",
-          size === "sm" ? "size-3" : "size-4",
-          isOn && (size === "sm" ? "translate-x-3" : "translate-x-4"),
+          "rounded-full bg-white transition-transform duration-(--motion-fast)",
+          size === "sm" ? "size-2.5" : "size-3",
+          isOn && (size === "sm" ? "translate-x-2.5" : "translate-x-3"),
         )}
       />
     </button>

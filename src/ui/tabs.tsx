@@ -61,7 +61,7 @@ export function Tab({ icon, badge, className, children, ...rest }: TabProps) {
       {...rest}
       className={cx(
         look === "line"
-          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-primary data-[state=active]:font-semibold`
+          ? `${CHOOSABLE} -mb-px h-8 border-b-2 border-transparent data-[state=active]:border-foreground`
           : SEGMENT,
         className,
       )}
@@ -82,7 +82,7 @@ const CHOOSABLE =
   "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground data-[state=on]:text-foreground";
 
 /** The look of a few choices side by side, as tabs and without panels. */
-export const SEGMENTS = "inline-flex w-fit shrink-0 items-center gap-0.5 rounded-control bg-sunken p-0.5";
+export const SEGMENTS = "inline-flex w-fit shrink-0 items-center gap-0.5 rounded-control bg-hover p-0.5";
 export const SEGMENT =
-  `${CHOOSABLE} h-6 rounded-[5px] px-2.5 text-sm ` +
+  `${CHOOSABLE} h-6 min-w-7 justify-center rounded-[4px] px-2 text-sm ` +
   "data-[state=active]:bg-raised data-[state=active]:shadow-raised data-[state=on]:bg-raised data-[state=on]:shadow-raised";

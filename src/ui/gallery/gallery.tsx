@@ -45,10 +45,7 @@ export function Gallery() {
   return (
     <TooltipProvider>
       <div className="flex h-full">
-        <nav
-          aria-label="Sections"
-          className="flex w-48 shrink-0 flex-col gap-0.5 overflow-y-auto border-r border-line p-2"
-        >
+        <nav aria-label="Sections" className="flex w-48 shrink-0 flex-col gap-0.5 overflow-y-auto p-2">
           <h1 className="px-2 py-1 text-lg font-semibold">Controls</h1>
           {[guide.title, "", ...sections.map((section) => section.title)].map((title) => (
             <button
@@ -62,7 +59,7 @@ export function Gallery() {
             </button>
           ))}
         </nav>
-        <div className="flex min-w-0 flex-1 flex-col">
+        <div className="flex min-w-0 flex-1 flex-col bg-surface">
           <header className="flex items-center gap-3 border-b border-line px-6 py-2">
             <SegmentedControl
               aria-label="Theme"
