@@ -6,7 +6,9 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -28,6 +30,8 @@ beforeEach(() => {
 afterEach(() => rmSync(root, { recursive: true }));
 
 const policy = { kind: "safety", allowEmpty: true };
+/** What a restore answers that brought everything back. */
+const complete = { success: true, previousHash: expect.stringMatching(/^[0-9a-f]{40}$/) };
 const read = (path: string) => readFileSync(join(folder, path), "utf8");
 const commit = async () => (await checkpoints.commit(folder, policy)).commitHash ?? "";
 
@@ -56,7 +60,7 @@ test("everything is as it was: changed, new, deleted and renamed files, and file
   rmSync(join(folder, "becomes"));
   write("becomes/folder.txt", "a folder");
 
-  expect(await checkpoints.restore(folder, before)).toEqual({ success: true });
+  expect(await checkpoints.restore(folder, before)).toEqual(complete);
   expect([read("notes.txt"), read("old/kept.txt"), read("becomes")]).toEqual([
     "one\ntwo\n",
     "kept",
@@ -77,7 +81,7 @@ test("a folder that moved away and is linked now, or a pipe in a file's place, s
   write("data/a.txt", "changed behind the link");
   expect(await commit()).not.toBe("");
 
-  expect(await checkpoints.restore(folder, before)).toEqual({ success: true });
+  expect(await checkpoints.restore(folder, before)).toEqual(complete);
   expect([read("data/a.txt"), read("pipe")]).toEqual(["kept", "kept"]);
   expect(readFileSync(join(root, "moved/a.txt"), "utf8")).toBe("changed behind the link");
 });
@@ -122,17 +126,76 @@ test("Norvane's own data stays as it is, also when the folder holds it", async (
 
   writeFileSync(database, "new");
   write("notes.txt", "changed");
-  expect(await checkpoints.restore(root, commitHash)).toEqual({ success: true });
+  expect(await checkpoints.restore(root, commitHash)).toEqual(complete);
   expect([readFileSync(database, "utf8"), read("notes.txt")]).toEqual(["new", "one\ntwo\n"]);
 });
 
-test("what the folder ignores is neither kept nor touched", async () => {
-  write(".gitignore", "*.log\n");
-  write("run.log", "first");
+test("what the folder ignores is neither kept nor touched, and said to stay as it is", async () => {
+  write(".gitignore", "*.log\n.env\ndata/\n");
+  for (const path of ["run.log", ".env", "data/a.db"]) write(path, "first");
   const before = await commit();
   write("run.log", "second");
+  rmSync(join(folder, ".env"));
+  expect(await checkpoints.restore(folder, before)).toEqual({
+    ...complete,
+    notRestored: [".env", "run.log"],
+  });
+  expect([read("run.log"), read("data/a.db")]).toEqual(["second", "first"]);
+});
+
+test("a restore removes nothing that the checkpoint would not have held", async () => {
+  write(".gitignore", ".env\ndata/\n");
+  write(".env", "key");
+  write("data/a.db", "records");
+  write("film.mp4", "");
+  truncateSync(join(folder, "film.mp4"), 101 * 1024 * 1024);
+  const before = await commit();
+
+  write(".gitignore", "");
+  write("data/since.db", "new records");
+  write("film.mp4", "cut");
+  write("since.txt", "new");
+  await commit();
   await checkpoints.restore(folder, before);
-  expect(read("run.log")).toBe("second");
+
+  expect([".env", "data/a.db", "data/since.db", "film.mp4"].map(read)).toEqual([
+    "key",
+    "records",
+    "new records",
+    "cut",
+  ]);
+  expect(read(".gitignore")).toBe(".env\ndata/\n");
+  expect(existsSync(join(folder, "since.txt"))).toBe(false);
+});
+
+test("what a restore overwrites can be brought back, also what was ignored or had grown large", async () => {
+  write("settings", "old");
+  write("table.db", "small");
+  write("place", "a file");
+  const before = await commit();
+
+  for (const path of ["settings", "place"]) rmSync(join(folder, path));
+  write(".gitignore", "settings\n*.log\n");
+  await commit();
+  write("settings", "new");
+  write("place/run.log", "a log");
+  truncateSync(join(folder, "table.db"), 101 * 1024 * 1024);
+
+  const { previousHash = "" } = await checkpoints.restore(folder, before);
+  expect(["settings", "table.db", "place"].map(read)).toEqual(["old", "small", "a file"]);
+  await checkpoints.restore(folder, previousHash);
+  expect(["settings", "place/run.log"].map(read)).toEqual(["new", "a log"]);
+  expect(statSync(join(folder, "table.db")).size).toBe(101 * 1024 * 1024);
+});
+
+test("a file that was too large for a checkpoint is not replaced by what an older one held", async () => {
+  write("table.db", "small");
+  await commit();
+  truncateSync(join(folder, "table.db"), 101 * 1024 * 1024);
+  const before = await commit();
+  write("table.db", "cut");
+  expect(await checkpoints.restore(folder, before)).toEqual({ ...complete, notRestored: ["table.db"] });
+  expect(read("table.db")).toBe("cut");
 });
 
 test("a commit tells what changed since its parent, or since the state before a turn", async () => {

@@ -1,13 +1,15 @@
 import { createHash } from "node:crypto";
 import { readdir, realpath, rm, stat } from "node:fs/promises";
-import { join, posix, relative, resolve, sep } from "node:path";
+import { join } from "node:path";
 import type { CheckpointCommit, CheckpointOperations, CheckpointPolicy } from "#protocol/host/checkpoint.ts";
 import { attempt } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import { readDifferences, summarizeDifferences } from "./differences.ts";
-import { type Git, type GitFolders, lines, list, text } from "./git.ts";
+import { type Git, type GitFolders, lines, text } from "./git.ts";
 import { openRepository } from "./repository.ts";
+import { restore } from "./restore.ts";
 import { takeSnapshot } from "./snapshot.ts";
+import { rememberUnheld, tidyUnheld } from "./unheld.ts";
 
 const HISTORY = "refs/heads/checkpoints";
 const EMPTY_STATE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
@@ -41,7 +43,12 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
   return {
     init: (folder) => on(folder, async () => ({})),
     commit: (folder, policy) => on(folder, (git, at) => commit(git, at, policy)),
-    writeTree: (folder) => on(folder, async (git, at) => ({ treeHash: await takeSnapshot(git, at) })),
+    writeTree: (folder) =>
+      on(folder, async (git, at) => {
+        const snapshot = await takeSnapshot(git, at);
+        await rememberUnheld(git, at, snapshot.state, snapshot);
+        return { treeHash: snapshot.state };
+      }),
 
     initial: (folder) =>
       on(folder, async (git, at) => {
@@ -50,14 +57,7 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
       }),
 
     restore: (folder, commitHash, paths) =>
-      on(folder, async (git, at) => {
-        const target = checkHash(commitHash);
-        // files that were made since are known now, so that they go
-        await takeSnapshot(git, at);
-        if (!paths) await git(["read-tree", "--reset", "-u", target]);
-        else await restoreOnly(git, at.folder, target, paths);
-        return {};
-      }),
+      on(folder, (git, at) => restore(git, at, checkHash(commitHash), paths)),
 
     diff: (folder, commitHash, baselineHash) =>
       on(folder, async (git) => {
@@ -85,8 +85,9 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
       }),
 
     gc: (folder) =>
-      on(folder, async (git) => {
+      on(folder, async (git, at) => {
         await git(["gc", "--quiet", `--prune=${KEEP_LOOSE_STATES}`]);
+        await tidyUnheld(git, at);
         return {};
       }),
 
@@ -102,13 +103,14 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
 
 async function commit(git: Git, at: GitFolders, policy: CheckpointPolicy): Promise<{ commitHash?: string }> {
   const parent = await resolveState(git, HISTORY);
-  const state = await takeSnapshot(git, at);
+  const snapshot = await takeSnapshot(git, at);
   const before = parent && (await resolveState(git, `${parent}^{tree}`));
-  if (!policy.allowEmpty && state === (before ?? EMPTY_STATE)) return {};
+  if (!policy.allowEmpty && snapshot.state === (before ?? EMPTY_STATE)) return {};
 
   const parents = parent ? ["-p", parent] : [];
-  const commitHash = text(await git(["commit-tree", state, ...parents], JSON.stringify(policy)));
+  const commitHash = text(await git(["commit-tree", snapshot.state, ...parents], JSON.stringify(policy)));
   await git(["update-ref", HISTORY, commitHash]);
+  await rememberUnheld(git, at, commitHash, snapshot);
   return { commitHash };
 }
 
@@ -134,24 +136,6 @@ async function comparedStates(
   const to = checkHash(commitHash);
   if (baselineHash) return [checkHash(baselineHash), to];
   return [(await resolveState(git, `${to}^`)) ?? EMPTY_STATE, to];
-}
-
-async function restoreOnly(git: Git, folder: string, target: string, paths: string[]) {
-  const asked = new Set(paths.map((path) => relativeTo(folder, path)));
-  const isAskedFor = (file: string): boolean =>
-    asked.has(file) || (file !== "." && isAskedFor(posix.dirname(file)));
-  // chosen here, because a command takes only so many names
-  const known = lines(await git(["ls-files", "-z", "--with-tree", target])).filter(isAskedFor);
-  if (known.length === 0) return;
-  const restore = ["restore", `--source=${target}`, "--staged", "--worktree", "--pathspec-from-file=-"];
-  await git([...restore, "--pathspec-file-nul"], list(known));
-}
-
-/** As git names a file or a folder; "." is the folder itself. */
-function relativeTo(folder: string, path: string): string {
-  const way = relative(folder, resolve(folder, path)).replaceAll(sep, "/");
-  if (way === ".." || way.startsWith("../")) throw new Error(`"${path}" lies outside of the folder.`);
-  return way || ".";
 }
 
 async function resolveState(git: Git, name: string): Promise<string | undefined> {

@@ -22,7 +22,7 @@ const CONFIG = `[core]
 const ATTRIBUTES = "* -text -eol -ident -filter -working-tree-encoding\n";
 
 /** What a package manager makes again from the rest. */
-const EXCLUDED = "node_modules/\n.venv/\n__pycache__/\n";
+export const REMADE_FOLDERS = ["node_modules", ".venv", "__pycache__"];
 
 /** Opens the repository of a folder, after making it when it is new. */
 export async function openRepository(folders: GitFolders): Promise<Git> {
@@ -35,7 +35,7 @@ export async function openRepository(folders: GitFolders): Promise<Git> {
     // after what git noted there: whether this disk tells "a" from "A" decides which files a restore removes
     await appendFile(join(repository, "config"), CONFIG);
     await writeFile(join(repository, "info", "attributes"), ATTRIBUTES);
-    await writeFile(join(repository, "info", "exclude"), EXCLUDED);
+    await writeFile(join(repository, "info", "exclude"), REMADE_FOLDERS.map((name) => `${name}/\n`).join(""));
   }
   // left behind by a crash: nobody else works here
   await rm(join(repository, "index.lock"), { force: true });

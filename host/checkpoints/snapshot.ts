@@ -9,8 +9,16 @@ const MAX_FILE_BYTES = 100 * 1024 * 1024;
 
 const CHANGED_FILES = ["diff-files", "--name-only", "-z"];
 
-/** Brings our index to what the folder holds now and answers the hash of that state. */
-export async function takeSnapshot(git: Git, folders: GitFolders): Promise<string> {
+export interface Snapshot {
+  /** The hash of the state. */
+  state: string;
+  /** Files that it doesn't hold as they are now. */
+  tooLarge: string[];
+  unreadable: string[];
+}
+
+/** Brings our index to what the folder holds now. */
+export async function takeSnapshot(git: Git, folders: GitFolders): Promise<Snapshot> {
   // in git's own words: where a folder became a link, another file of the same name may lie behind it
   const deleted = lines(await git([...CHANGED_FILES, "--diff-filter=D"]));
   const changed = lines(await git([...CHANGED_FILES, "--diff-filter=d"]));
@@ -24,11 +32,15 @@ export async function takeSnapshot(git: Git, folders: GitFolders): Promise<strin
     ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"],
     list(pathsThatAre("storable")),
   );
-  return text(await git(["write-tree"]));
+  return {
+    state: text(await git(["write-tree"])),
+    tooLarge: pathsThatAre("too large"),
+    unreadable: pathsThatAre("unreadable"),
+  };
 }
 
 /** A folder that lies within our data, as those of agents may, is kept like any other. */
-function isOwnData({ folder, ownData }: GitFolders, path: string): boolean {
+export function isOwnData({ folder, ownData }: GitFolders, path: string): boolean {
   return isInside(folder, ownData) && isInside(ownData, join(folder, path));
 }
 
@@ -52,8 +64,8 @@ async function findNewFiles(folders: GitFolders, below = ""): Promise<string[]> 
 
 interface State {
   path: string;
-  /** What is left alone keeps the state that was stored last. */
-  kind: "storable" | "gone" | "left alone";
+  /** What can't be stored keeps the state that was stored last. */
+  kind: "storable" | "gone" | "too large" | "unreadable";
 }
 
 async function stateOf(folder: string, path: string): Promise<State> {
@@ -65,5 +77,6 @@ async function stateOf(folder: string, path: string): Promise<State> {
     () => true,
     () => false,
   );
-  return { path, kind: isReadable && found.size <= MAX_FILE_BYTES ? "storable" : "left alone" };
+  if (!isReadable) return { path, kind: "unreadable" };
+  return { path, kind: found.size <= MAX_FILE_BYTES ? "storable" : "too large" };
 }

@@ -32,13 +32,28 @@ export interface CheckpointCommit {
   policy: CheckpointPolicy;
 }
 
+export interface CheckpointRestore {
+  /** The state before, to go back to. */
+  previousHash?: string;
+  /** What was changed or deleted since and could not be brought back; a whole folder ends with "/". */
+  notRestored?: string[];
+}
+
 export interface CheckpointOperations {
   init(folder: string): Promise<CheckpointResult>;
   commit(folder: string, policy: CheckpointPolicy): Promise<CheckpointResult & { commitHash?: string }>;
   writeTree(folder: string): Promise<CheckpointResult & { treeHash?: string }>;
   /** The first snapshot of the folder. */
   initial(folder: string): Promise<CheckpointResult & { commitHash?: string }>;
-  restore(folder: string, commitHash: string, paths?: string[]): Promise<CheckpointResult>;
+  /**
+   * Removes only what the checkpoint would have held: files that the folder ignored then, or that were too
+   * large, stay as they are.
+   */
+  restore(
+    folder: string,
+    commitHash: string,
+    paths?: string[],
+  ): Promise<CheckpointResult & CheckpointRestore>;
   diff(
     folder: string,
     commitHash: string,
