@@ -15,10 +15,13 @@ import {
   showStartingInstance,
 } from "../host/launcher/runningInstance.ts";
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
+import { messageOf } from "../host/core/failure.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
 /** How long another start may take to answer that was begun a moment before this one. */
 const OTHER_START_MS = 2_000;
+/** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
+const END_PATIENCE_MS = 10_000;
 
 const settings = process.env;
 const dataDir = dataFolder(settings);
@@ -55,14 +58,19 @@ async function startProgramsOrLeave(): Promise<Programs> {
 }
 
 async function run(programs: Programs) {
-  const withdraw = await announceInstance(dataDir, { ...programs, hasWindow: browser !== null });
+  let withdraw = async () => {};
   let isEnding = false;
   const end = async (code: number) => {
     if (isEnding) return;
     isEnding = true;
-    await withdraw();
-    await windows?.close();
-    await programs.stop();
+    setTimeout(() => process.exit(code), END_PATIENCE_MS);
+    try {
+      await withdraw();
+      await windows?.close();
+      await programs.stop();
+    } catch (error) {
+      console.error("[start]", error);
+    }
     process.exit(code);
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
@@ -71,13 +79,24 @@ async function run(programs: Programs) {
     return end(1);
   });
 
-  if (browser) {
-    const { origin, secret } = programs;
-    const profile = join(dataDir, "browser");
-    windows = await openWindows({ browser, origin, secret, profile, onAllClosed: () => end(0) });
-  } else {
-    console.log(`Norvane is open at ${launchAddress(programs.secret, programs.port)}`);
+  if (browser) windows = await openWindowsOrSayWhy(browser, programs, () => end(0));
+  withdraw = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
+  if (!windows) printAddress(programs);
+}
+
+/** Norvane also works without a window of its own, in any browser. */
+async function openWindowsOrSayWhy(browser: string, { origin, secret }: Programs, onAllClosed: () => void) {
+  try {
+    return await openWindows({ browser, origin, secret, profile: join(dataDir, "browser"), onAllClosed });
+  } catch (error) {
+    console.error(messageOf(error));
+    return null;
   }
+}
+
+function printAddress({ secret, port }: Programs) {
+  console.log(`Norvane is open at ${launchAddress(secret, port)}`);
+  console.log("This address works once. Run `npm start` again for another one, Ctrl+C ends Norvane.");
 }
 
 function leaveTo(running: "shown" | { address: string }): never {

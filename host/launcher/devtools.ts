@@ -17,6 +17,7 @@ export function createDevtools(to: Writable, from: Readable) {
   const listeners = new Map<string, (params: Record<string, unknown>) => void>();
   let lastId = 0;
   let unread = "";
+  let hasEnded = false;
 
   from.setEncoding("utf8");
   from.on("data", (text: string) => {
@@ -34,7 +35,8 @@ export function createDevtools(to: Writable, from: Readable) {
         waiting.set(id, ({ result, error }) =>
           error || !result ? reject(new Error(`${method}: ${error?.message}`)) : resolve(result),
         );
-        to.write(`${JSON.stringify({ id, method, params })}\0`);
+        if (hasEnded) failAll();
+        else to.write(`${JSON.stringify({ id, method, params })}\0`, (error) => error && failAll());
       });
     },
     on(event: string, listener: (params: Record<string, unknown>) => void) {
@@ -49,6 +51,7 @@ export function createDevtools(to: Writable, from: Readable) {
   }
 
   function failAll() {
+    hasEnded = true;
     for (const answer of waiting.values()) answer({ error: { message: "the browser has ended" } });
     waiting.clear();
   }

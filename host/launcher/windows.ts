@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { readJson, writePrivately } from "../core/files.ts";
 import { cookieName } from "../server/guard.ts";
 import { createDevtools, type Devtools } from "./devtools.ts";
 
@@ -14,12 +16,17 @@ export interface WindowsOptions {
   onAllClosed: () => void;
 }
 
+/** A browser that says nothing for so long is none that we can drive. */
+const START_PATIENCE_MS = 20_000;
+const CLOSE_PATIENCE_MS = 3_000;
+
 /**
  * Opens the pages in windows of their own. The browser gets its cookie over a pipe: an address with a secret
  * in it would stand in the list of processes, for every user of the machine to read.
  */
 export async function openWindows({ browser, origin, secret, profile, onAllClosed }: WindowsOptions) {
   const flags = browserFlags(profile);
+  await forgetWhatIsTyped(profile);
   const main = spawn(browser, [...flags, "--remote-debugging-pipe", "--no-startup-window"], {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: process.platform !== "win32",
@@ -27,8 +34,10 @@ export async function openWindows({ browser, origin, secret, profile, onAllClose
   const ended = new Promise<void>((resolve) => main.once("exit", () => resolve()));
   const devtools = createDevtools(main.stdio[3] as Writable, main.stdio[4] as Readable);
 
-  await Promise.race([handOverCookie(devtools, origin, secret), failed(main)]);
-  await endWithLastPage(devtools, () => main.kill());
+  await beginWith(browser, main, async () => {
+    await handOverCookie(devtools, origin, secret);
+    await endWithLastPage(devtools, () => main.kill());
+  });
   void ended.then(onAllClosed);
   const open = (path: string) => openInRunningBrowser(browser, [...flags, `--app=${origin}${path}`]);
   open("/");
@@ -48,8 +57,10 @@ export async function openWindows({ browser, origin, secret, profile, onAllClose
       await devtools.ask("Target.activateTarget", { targetId: page.targetId });
     },
     async close() {
-      await devtools.ask("Browser.close").catch(() => main.kill());
+      devtools.ask("Browser.close").catch(() => main.kill());
+      const impatience = setTimeout(() => main.kill("SIGKILL"), CLOSE_PATIENCE_MS);
       await ended;
+      clearTimeout(impatience);
     },
   };
 }
@@ -62,8 +73,6 @@ function browserFlags(profile: string): string[] {
     "--no-first-run",
     "--no-default-browser-check",
     "--window-size=1360,880",
-    // the pages speak the language that was chosen in them
-    "--disable-features=Translate",
     // timers and frames drive streams and heartbeats, also while another window lies on top
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
@@ -73,17 +82,38 @@ function browserFlags(profile: string): string[] {
   ];
 }
 
+/** Whoever signs in next at this machine is not offered the last one's address or password. */
+async function forgetWhatIsTyped(profile: string) {
+  const file = join(profile, "Default", "Preferences");
+  const preferences = await readJson<{ autofill?: object }>(file);
+  await writePrivately(file, {
+    ...preferences,
+    autofill: { ...preferences?.autofill, profile_enabled: false },
+    credentials_enable_service: false,
+  });
+}
+
+/** Runs the first steps with a new browser, and says in words why it opens no window. */
+async function beginWith(browser: string, main: ChildProcess, steps: () => Promise<void>) {
+  main.once("error", () => undefined);
+  if (main.pid === undefined) throw new Error(`${browser} is no program that can be started.`);
+  const impatience = setTimeout(() => main.kill("SIGKILL"), START_PATIENCE_MS);
+  try {
+    await steps();
+  } catch (error) {
+    main.kill();
+    const screen = process.env.WAYLAND_DISPLAY || process.env.DISPLAY;
+    const hint = screen ? ` Perhaps it can't use the screen "${screen}".` : "";
+    throw new Error(`${browser} ended before it opened a window.${hint}`, { cause: error });
+  } finally {
+    clearTimeout(impatience);
+  }
+}
+
 async function handOverCookie(devtools: Devtools, origin: string, secret: string) {
   const name = cookieName(Number(new URL(origin).port));
   const cookie = { name, value: secret, url: origin, path: "/", httpOnly: true, sameSite: "Strict" };
   await devtools.ask("Storage.setCookies", { cookies: [cookie] });
-}
-
-function failed(browser: ChildProcess): Promise<never> {
-  return new Promise((_, reject) => {
-    browser.once("error", reject);
-    browser.once("exit", (code) => reject(new Error(`The browser ended at once (${code}).`)));
-  });
 }
 
 interface PageTarget {
