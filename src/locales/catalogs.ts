@@ -1,4 +1,3 @@
-/// <reference path="./virtualTexts.d.ts" />
 import { catalogs } from "virtual:texts";
 
 /** One small file for each language and namespace, fetched when it is first needed. The build makes them. */
