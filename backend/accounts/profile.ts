@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { AUTH, PROFILE_UPDATED_EVENT } from "#protocol/api/auth.ts";
+import { AUTH, PROFILE_UPDATED_EVENT, type ProfileUpdatedPayload } from "#protocol/api/auth.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, readBody } from "../core/http.ts";
 import { profilesIn } from "../organizations/profiles.ts";
@@ -57,7 +57,7 @@ function publishProfile({ db, events, sessions }: Backend, userId: string) {
     for (const profile of profilesIn(db, organizationId, [userId]))
       events.publish({
         type: PROFILE_UPDATED_EVENT,
-        payload: { ...profile },
+        payload: { ...profile, organization_id: organizationId } satisfies ProfileUpdatedPayload,
         audience: { organizationId },
         organizationId,
       });

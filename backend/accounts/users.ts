@@ -47,7 +47,16 @@ export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
         db.run`INSERT INTO users (id, username, nickname, email, phone, password_hash, created_at)
           VALUES (${id}, ${freeUsername()}, ${nickname}, ${email}, ${phone},
             ${passwordHash ?? null}, ${isoTime(now())})`;
-        createOrganization({ db, now }, { ownerId: id, name: organizationName, type: "personal" });
+        createOrganization(
+          { db, now },
+          {
+            ownerId: id,
+            name: organizationName,
+            type: "personal",
+            // nobody else is there to decide how freely agents may work
+            settings: { allow_member_yolo: true },
+          },
+        );
         return users.get(id);
       });
     },

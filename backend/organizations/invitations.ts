@@ -86,8 +86,12 @@ export function invitations(backend: Backend) {
 
   // readable before signing in: whoever opens a link sees first where it leads
   api.get(route(ORGANIZATION_INVITATION.INFO, "token"), (c) => {
-    const invitation = store.findOpen({ token: pathId(c, "token") });
+    const token = pathId(c, "token");
     const reader = sessions.identify(c.req);
+    const found = store.find({ token });
+    const isMember = reader !== null && sessions.roleIn(found.organization_id, reader.userId) !== null;
+    // whoever has joined by it finds the way in, although it may be used up by now
+    const invitation = isMember ? found : store.findOpen({ token });
     return answer(c, {
       organization_id: invitation.organization_id,
       organization_name: invitation.organization_name,
@@ -95,15 +99,18 @@ export function invitations(backend: Backend) {
       invited_by_name: invitation.inviter_name,
       role: invitation.role,
       expires_at: invitation.expires_at,
-      already_member: reader !== null && sessions.roleIn(invitation.organization_id, reader.userId) !== null,
+      already_member: isMember,
     } satisfies InvitationInfo);
   });
 
+  // the membership comes first: whose answer got lost has joined, and must not hear that the invitation is used up
   api.post(route(ORGANIZATION_INVITATION.ACCEPT, "token"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const { nickname } = await readBody(c, requests.accept);
     const invitation = db.transaction(() => {
-      const invitation = store.findOpen({ token: pathId(c, "token") });
+      const token = pathId(c, "token");
+      requireStranger(backend, store.find({ token }).organization_id, userId);
+      const invitation = store.findOpen({ token });
       join(backend, invitation.organization_id, { userId, role: invitation.role, nickname });
       store.countUse(invitation);
       return invitation;
@@ -116,8 +123,11 @@ export function invitations(backend: Backend) {
     const { userId } = sessions.signedIn(c.req);
     const { accept, nickname } = await readBody(c, requests.respond);
     const invitation = db.transaction(() => {
-      const invitation = store.findOpen({ id: pathId(c, "id") });
-      requireInvited(invitation, userId);
+      const id = pathId(c, "id");
+      const offered = store.find({ id });
+      requireInvited(offered, userId);
+      if (accept) requireStranger(backend, offered.organization_id, userId);
+      const invitation = store.findOpen({ id });
       if (accept) join(backend, invitation.organization_id, { userId, role: invitation.role, nickname });
       store.settle(invitation, accept ? "accepted" : "declined");
       return invitation;

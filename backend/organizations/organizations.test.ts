@@ -124,7 +124,12 @@ describe("organizations", () => {
     const eve = await backend.signUp();
     const { data } = await as<OrganizationRecord>(ada, "GET", ORGANIZATION.DEFAULT);
     const { id } = data!;
-    expect(data).toMatchObject({ type: "personal", is_default: true, owner_id: ada.id });
+    expect(data).toMatchObject({
+      type: "personal",
+      is_default: true,
+      owner_id: ada.id,
+      settings: { allow_member_yolo: true },
+    });
     const refused = [
       as(ada, "DELETE", ORGANIZATION.DELETE(id)),
       as(ada, "POST", ORGANIZATION_MEMBER.ADD(id), { user_id: eve.id, role: "viewer" }),
@@ -185,7 +190,7 @@ describe("organizations", () => {
 describe("invitations", () => {
   it("by link can be read by anyone, and join with a name of one's own", async () => {
     const { id, owner, admin } = await team();
-    const { token } = await linkTo(id, admin, { role: "viewer" });
+    const { token } = await linkTo(id, admin, { role: "viewer", max_uses: 1 });
     expect(token).toMatch(/^[\w-]{16,64}$/);
     const info = await backend.request<InvitationInfo>("GET", ORGANIZATION_INVITATION.INFO(token!));
     expect(info.data).toMatchObject({ organization_id: id, role: "viewer", already_member: false });
@@ -193,7 +198,10 @@ describe("invitations", () => {
     const guest = await backend.signUp();
     const accept = () => as(guest, "POST", ORGANIZATION_INVITATION.ACCEPT(token!), { nickname: "Guest" });
     expect((await accept()).data).toMatchObject({ organization_id: id, accepted: true });
+    // the link is used up, which is no news for whoever has come in by it
     expect((await accept()).code).toBe("ALREADY_MEMBER");
+    const again = await as<InvitationInfo>(guest, "GET", ORGANIZATION_INVITATION.INFO(token!));
+    expect(again.data?.already_member).toBe(true);
 
     // the name stays with what the guest wrote there
     await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, guest.id));
@@ -269,6 +277,7 @@ describe("invitations", () => {
       as<{ invitations: InvitationRecord[] }>(invited, "GET", ORGANIZATION_INVITATION.MY_PENDING);
     expect((await pending()).data?.invitations.map(({ id }) => id)).toEqual([invitationId]);
     expect((await respond(invited, invitationId)).status).toBe(200);
+    expect((await respond(invited, invitationId)).code).toBe("ALREADY_MEMBER");
     expect((await pending()).data?.invitations).toEqual([]);
   });
 });

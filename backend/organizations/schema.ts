@@ -52,4 +52,6 @@ export const ORGANIZATION_MIGRATIONS = [
     JOIN organizations ON organizations.id = organization_id
     JOIN users AS inviter ON inviter.id = invited_by
     LEFT JOIN users AS invited ON invited.id = user_id;`,
+  `UPDATE organizations SET settings = json_insert(settings, '$.allow_member_yolo', json('true'))
+    WHERE type = 'personal';`,
 ];

@@ -1,3 +1,5 @@
+import type { ProfileRecord } from "./organization.ts";
+
 /** Signing in, and the signed-in user's own account. */
 export const AUTH = {
   LOGIN: "/auth/login",
@@ -85,8 +87,13 @@ export interface UpdateProfileRequest {
   avatar?: string;
 }
 
-/** Somebody changed their profile: everyone who shares an organisation with them gets the `ProfileRecord`. */
+/** Somebody changed their profile: everyone who shares an organisation with them hears of it, once for each. */
 export const PROFILE_UPDATED_EVENT = "im.user.profile.updated";
+
+/** With the name that they carry in this organisation. */
+export interface ProfileUpdatedPayload extends ProfileRecord {
+  organization_id: string;
+}
 
 export interface LanguagePreference {
   /** A UI language, "system" to follow the desktop, or null when nothing was ever chosen. */

@@ -23,6 +23,8 @@ interface UserProfileCache {
   refreshProfiles(): void;
   /** What the server says, now or in a message. */
   upsertProfile(profile: ProfileFields): void;
+  /** What the user's own account says: the organisation may know them by another name, and is asked. */
+  learnAccount(account: ProfileFields): void;
   /** What came along with something else, to have a name until the server is asked. */
   upsertProfileHint(profile: ProfileFields): void;
   getDisplayName(userId: string): string;
@@ -63,6 +65,15 @@ export const useUserProfileCache = create<UserProfileCache>()((set, get) => ({
       profiles: withProfile(profiles, profile),
       authoritativeIds: new Set(authoritativeIds).add(profile.id),
     }));
+  },
+
+  learnAccount(account) {
+    const { profiles, authoritativeIds, upsertProfileHint, ensureProfiles } = get();
+    const known = profiles[account.id];
+    if (authoritativeIds.has(account.id) && known && known.revision >= (account.revision ?? 0)) return;
+    if (!known) upsertProfileHint(account);
+    set({ authoritativeIds: new Set([...authoritativeIds].filter((id) => id !== account.id)) });
+    ensureProfiles([account.id]);
   },
 
   upsertProfileHint(hint) {

@@ -78,7 +78,7 @@ export async function refreshProfileInBackground(store: AuthStore): Promise<void
 }
 
 function syncImProfileCache({ id, nickname, username, avatar, avatar_version, revision }: AccountUser): void {
-  useUserProfileCache.getState().upsertProfile({ id, nickname, username, avatar, avatar_version, revision });
+  useUserProfileCache.getState().learnAccount({ id, nickname, username, avatar, avatar_version, revision });
 }
 
 async function restoreReadSessions(userId: string | undefined): Promise<void> {

@@ -1,4 +1,6 @@
 import { beforeEach, describe, expect, it, test, vi } from "vitest";
+import { normalizeOrganization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import type { IMConversation } from "../messages.ts";
@@ -70,4 +72,17 @@ test.each([
   expect(notify).toHaveBeenCalledTimes(count);
   await receivePersonalPublication({ type: "im.mention", data: { conversation_id: "c", is_muted: true } });
   expect(notify).toHaveBeenCalledTimes(count);
+});
+
+test("somebody who changes their profile keeps the name that they carry in the organisation", async () => {
+  useOrganizationStore.setState({ selectedOrganization: normalizeOrganization({ id: "clinic" }) });
+  for (const [organization_id, nickname] of [
+    ["clinic", "Dr. Berg"],
+    ["club", "Bobby"],
+  ])
+    await receivePersonalPublication({
+      type: "im.user.profile.updated",
+      data: { organization_id, id: "bob", nickname, username: "bob", avatar: "", revision: 2 },
+    });
+  expect(useUserProfileCache.getState().getDisplayName("bob")).toBe("Dr. Berg");
 });

@@ -1,4 +1,6 @@
+import { PROFILE_UPDATED_EVENT, type ProfileUpdatedPayload } from "#protocol/api/auth.ts";
 import type { IMPublication } from "#protocol/im.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
@@ -40,8 +42,12 @@ const REACTIONS: Record<string, ((data: Data) => void | Promise<void>) | undefin
   },
 
   "im.conversation.new": (data) => im().onNewConversation(data as Partial<IMConversation>),
-  "im.user.profile.updated": (data) =>
-    useUserProfileCache.getState().upsertProfile(data as Data & { id: string }),
+  [PROFILE_UPDATED_EVENT](data) {
+    // each organisation tells of the change, with the name that the person carries there
+    const { organization_id: organizationId, ...profile } = data as unknown as ProfileUpdatedPayload;
+    if (organizationId === useOrganizationStore.getState().selectedOrganization?.id)
+      useUserProfileCache.getState().upsertProfile(profile);
+  },
 
   async "im.mention"(data) {
     const conversationId = data["conversation_id"] as string;
