@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
@@ -24,7 +25,7 @@ const host = await startHost({
   dataDir,
   // as people write paths, with a separator at the end or from where they are
   pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
-  documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : dataDir)),
+  documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : homedir())),
   environment,
   localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
   isDevelopment: process.env.NODE_ENV === "development",

@@ -1,14 +1,24 @@
 import { join } from "node:path";
+import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
+import { createFileDialog } from "./files/fileDialog.ts";
+import { createFileSystem } from "./files/fileSystem.ts";
+import type { Owner } from "./files/grants.ts";
+import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./files/safeName.ts";
 import type { HostServices } from "./services.ts";
 
 /** What the host answers to one page. */
 export function createOperations(host: HostServices, page: Page): HostOperations {
-  page.signal.addEventListener("abort", () => host.grants.setSpaceFolder(page, null));
+  let organizationId: string | null = null;
+  const owner = async (): Promise<Owner> => ({ accountId: await host.auth.accountId(), organizationId });
+  const nameFolder = async (folder: string | null): Promise<FolderNamed> => {
+    const isQuestion = folder !== null && (await host.grants.isQuestion(await owner(), folder));
+    return { success: true, ...(isQuestion && { unknownFolder: folder }) };
+  };
 
   return {
     apiRequest: (request) => host.apiRequest(request, page.signal),
@@ -16,7 +26,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
 
     agentEngine: host.agentEngine.operations,
     auth: host.auth.operationsFor(page),
-    checkpoint: host.checkpoints,
+    checkpoint: onlyWhereAllowed(host.checkpoints, host.grants, owner),
     contextMenu: {
       async setLocale(language) {
         host.language.current = language;
@@ -31,8 +41,13 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     diagnostics: { saveBundle: host.saveBundle },
-    fileDialog: host.fileDialog,
-    fileSystem: host.fileSystem,
+    fileDialog: createFileDialog(host.grants, owner, host.agentFolders),
+    fileSystem: createFileSystem(host.grants, owner),
+    folders: {
+      list: async () => host.grants.list(await host.auth.accountId()),
+      forget: async ({ folder, organizationId }) =>
+        host.grants.forget({ accountId: await host.auth.accountId(), organizationId }, folder),
+    },
     hostLog: { readRecent: host.log.readRecent },
     import: {
       async deleteArchivesForWorkspace({ organizationId, workspaceId }) {
@@ -48,17 +63,12 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     oss: { cancelPresignedObject: host.uploads.cancel },
     space: {
-      async setActive(_spaceId, _crawlspaceId, _organizationId, workingDir) {
-        host.grants.setSpaceFolder(page, workingDir);
-        return { success: true };
+      setActive(_spaceId, _crawlspaceId, activeOrganizationId, workingDir) {
+        organizationId = activeOrganizationId;
+        return nameFolder(workingDir);
       },
     },
     updater: { getAppVersion: async () => host.environment.BUILD_APP_VERSION },
-    workspace: {
-      async notifyPathsChanged({ workingDir }) {
-        host.grants.setSpaceFolder(page, workingDir);
-        return { success: true };
-      },
-    },
+    workspace: { notifyPathsChanged: ({ workingDir }) => nameFolder(workingDir) },
   };
 }

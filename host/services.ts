@@ -14,8 +14,6 @@ import { createSaveBundle } from "./desktop/diagnostics.ts";
 import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
-import { createFileDialog } from "./files/fileDialog.ts";
-import { createFileSystem } from "./files/fileSystem.ts";
 import { createGrants } from "./files/grants.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
@@ -54,7 +52,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     localBackend && URL.parse(url)?.origin === localBackend ? { [HOST_HEADER]: hostId } : {};
   const ownHeaders = () => ({ "accept-language": language.current });
 
-  const grants = createGrants(join(folder, "folders.json"), agentFolders);
+  const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const endings = [
     watchForSleep(
       () => pages.emit("system:onSuspend"),
@@ -76,6 +74,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     log,
     http,
     grants,
+    agentFolders,
     /** Conversations brought in from elsewhere, by organisation and workspace. */
     archives: join(folder, "archives"),
     agentEngine: createAgentEngine(join(folder, "accounts")),
@@ -90,8 +89,6 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       pages,
     ),
     checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),
-    fileDialog: createFileDialog(grants, agentFolders),
-    fileSystem: createFileSystem(grants, agentFolders),
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
     uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),

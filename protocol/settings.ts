@@ -21,7 +21,7 @@ export const PAGES_HOST = "norvane.localhost";
 export interface OptionalSettings {
   /** Folder of all data of this installation; by default in the user's own data folder. */
   NORVANE_DATA_DIR?: string;
-  /** Where "Norvane" with the folders of agents is made; by default the user's documents, or the data folder. */
+  /** Where "Norvane" with the folders of agents is made; by default the user's documents, or their home. */
   NORVANE_DOCUMENTS_DIR?: string;
   /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
   NORVANE_BROWSER?: string;

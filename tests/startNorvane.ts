@@ -20,6 +20,8 @@ export async function startNorvane(shared?: TestBackend) {
   const backend = shared ?? (await startTestBackend());
   const link = await openCuttableLink(backend.url);
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
+  // beside the data, where nobody may work
+  const documentsDir = await mkdtemp(join(tmpdir(), "norvane-documents-"));
   // both have one folder in daily use, by which the host may read the backend's notices
   await copyFile(join(backend.dataDir, NOTICE_KEY_FILE), join(dataDir, NOTICE_KEY_FILE));
   const secret = newSecret();
@@ -28,7 +30,7 @@ export async function startNorvane(shared?: TestBackend) {
       port,
       secret,
       dataDir,
-      documentsDir: dataDir,
+      documentsDir,
       pagesDir: process.env.NORVANE_PAGES_DIR || join(root, "dist"),
       environment: readEnvironment({ NORVANE_API_BASE_URL: `${link.url.replace("ws", "http")}/api` }, root),
       localBackend: backend.url,
@@ -54,7 +56,7 @@ export async function startNorvane(shared?: TestBackend) {
       await host.close();
       await link.close();
       await stopBackend();
-      await rm(dataDir, { recursive: true, force: true });
+      for (const folder of [dataDir, documentsDir]) await rm(folder, { recursive: true, force: true });
     },
   };
 }

@@ -13,6 +13,9 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
   let refreshing: Promise<Credentials> | undefined;
 
   return {
+    /** Whose windows these are; empty while nobody is signed in. */
+    accountId: async () => (await store.read())?.user?.id ?? "",
+
     operationsFor: (page: Page): Omit<AuthOperations, "onChanged"> => ({
       load: () => store.read(),
       async get() {

@@ -1,13 +1,22 @@
 import { randomUUID } from "node:crypto";
 import { globSync, rmSync } from "node:fs";
-import { chmod, lstat, mkdir, open, readdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { errorCode } from "./failure.ts";
 
 /** Whether `path` is the folder or lies below it; both without links in them. */
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way === "" || (way !== ".." && !way.startsWith(`..${sep}`) && resolve(folder, way) === path);
+}
+
+/** Follows links, also for a file that does not exist yet. */
+export async function realPath(path: string): Promise<string> {
+  const full = resolve(path);
+  const known = await realpath(full).catch(() => null);
+  if (known) return known;
+  const parent = dirname(full);
+  return parent === full ? full : join(await realPath(parent), basename(full));
 }
 
 export async function isFolder(path: string): Promise<boolean> {

@@ -10,11 +10,15 @@ import type {
 } from "#protocol/host/fileDialog.ts";
 import { HostFailure } from "../core/failure.ts";
 import { isFolder } from "../core/files.ts";
-import type { Grants } from "./grants.ts";
+import type { Grants, Owner } from "./grants.ts";
 import { userFolder } from "./userFolders.ts";
 
 /** The host's side of the file dialog that the bridge's script draws. */
-export function createFileDialog(grants: Grants, agentFolders: string): FileDialogOperations {
+export function createFileDialog(
+  grants: Grants,
+  ownerOfPage: () => Promise<Owner>,
+  agentFolders: string,
+): FileDialogOperations {
   return {
     async open({ directory = "home", path = "" }): Promise<DialogStart> {
       const wanted = isAbsolute(path) ? dirname(path) : userFolder(directory);
@@ -51,11 +55,14 @@ export function createFileDialog(grants: Grants, agentFolders: string): FileDial
     },
 
     async choose({ kind, paths }) {
+      const owner = await ownerOfPage();
       for (const path of paths) {
         const isWholeFolder = kind === "open" && (await isFolder(path));
-        await (isWholeFolder ? grants.allowFolder(path) : grants.allowFile(path));
+        await (isWholeFolder ? grants.allowFolder(owner, path) : grants.allowFile(owner, path));
       }
     },
+
+    refuse: async (folder) => void (await grants.refuseFolder(await ownerOfPage(), folder)),
   };
 }
 

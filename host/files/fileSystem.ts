@@ -1,36 +1,35 @@
-import { mkdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import { attempt, messageOf } from "../core/failure.ts";
-import { writeAtomically } from "../core/files.ts";
+import { isInside, realPath } from "../core/files.ts";
 import { applyEdits } from "./edits.ts";
-import type { Grants } from "./grants.ts";
-import { safeName } from "./safeName.ts";
+import type { Grants, Owner } from "./grants.ts";
+import { readInside, writeInside } from "./inside.ts";
 
-const NOT_ALLOWED = "This place was not opened in Norvane, so nothing is written there.";
+export const NOT_ALLOWED = "This place was not opened in Norvane, so nothing is written there.";
 
-/** What pages do with the user's files. Every answer says itself whether it succeeded. */
-export function createFileSystem(grants: Grants, agentFolders: string): FileSystemOperations {
+/** What a page does with the user's files. Every answer says itself whether it succeeded. */
+export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owner>): FileSystemOperations {
   return {
-    ensureDefaultAgentDir: ({ organizationName, spaceName }) =>
+    ensureDefaultAgentDir: ({ organizationName, spaceName, organizationId = null }) =>
       attempt(async () => {
-        const path = join(agentFolders, safeName(organizationName), safeName(spaceName));
-        await mkdir(path, { recursive: true });
+        const { accountId } = await ownerOfPage();
+        const path = await grants.makeOwnFolder({ accountId, organizationId }, organizationName, spaceName);
         return { path };
       }),
 
     writeBinaryFile: (path, base64) =>
       attempt(async () => {
-        const target = await grants.resolve(path);
-        if (!target) throw new Error(NOT_ALLOWED);
-        await writeAtomically(target, Buffer.from(base64, "base64"));
+        const place = await grants.find(await ownerOfPage(), path);
+        if (!place) throw new Error(NOT_ALLOWED);
+        await writeInside(place.root, place.path, Buffer.from(base64, "base64"));
         return {};
       }),
 
     async replaceInFiles({ rootPath, edits }) {
+      const owner = await ownerOfPage();
       const byFile = Map.groupBy(edits, ({ file }) => file);
       const files = await Promise.all(
-        [...byFile].map(([file, own]) => replaceInFile(grants, rootPath, file, own)),
+        [...byFile].map(([file, own]) => replaceInFile(grants, owner, rootPath, file, own)),
       );
       const changed = files.filter(({ status }) => status === "success");
       const isComplete = changed.length === files.length;
@@ -48,16 +47,18 @@ type FileResult = ReplaceInFilesResult["files"][number];
 
 async function replaceInFile(
   grants: Grants,
-  root: string,
+  owner: Owner,
+  folder: string,
   file: string,
   edits: FileEdit[],
 ): Promise<FileResult> {
   try {
-    const target = await grants.resolveBelow(root, file);
-    if (!target) return { file, status: "failed", reason: NOT_ALLOWED };
-    const content = applyEdits(await readFile(target), edits);
+    const place = await grants.find(owner, file);
+    if (!place || !isInside(await realPath(folder), place.path))
+      return { file, status: "failed", reason: NOT_ALLOWED };
+    const content = applyEdits(await readInside(place.root, place.path), edits);
     if (!content) return { file, status: "skipped", reason: "The file changed since it was searched." };
-    await writeAtomically(target, content);
+    await writeInside(place.root, place.path, content);
     return { file, status: "success" };
   } catch (error) {
     return { file, status: "failed", reason: messageOf(error) };

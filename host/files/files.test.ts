@@ -1,10 +1,20 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import { createFileDialog } from "./fileDialog.ts";
 import { createFileSystem } from "./fileSystem.ts";
-import { createGrants } from "./grants.ts";
+import { createGrants, type Owner } from "./grants.ts";
+import { onlyWhereAllowed } from "./onlyWhereAllowed.ts";
 import { safeName } from "./safeName.ts";
 
 let root: string;
@@ -12,24 +22,31 @@ const at = (...path: string[]) => join(root, ...path);
 const read = (...path: string[]) => readFileSync(at(...path), "utf8");
 
 beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), "norvane-files-"));
-  for (const folder of ["project", "secret", "downloads", "agents"]) mkdirSync(at(folder));
+  root = realpathSync(mkdtempSync(join(tmpdir(), "norvane-files-")));
+  for (const folder of ["project", "secret", "downloads", "agents", "data"]) mkdirSync(at(folder));
   writeFileSync(at("secret", "key"), "key");
   symlinkSync(at("secret"), at("project", "link"));
 });
 afterEach(() => rmSync(root, { recursive: true }));
 
-function open() {
-  const grants = createGrants(at("folders.json"), at("agents"));
+const ada: Owner = { accountId: "ada", organizationId: "team" };
+
+function open(owner = ada) {
+  const grants = createGrants({
+    file: at("data", "folders.json"),
+    agentFolders: at("agents"),
+    ownData: at("data"),
+  });
+  const page = async () => owner;
   return {
     grants,
-    files: createFileSystem(grants, at("agents")),
-    dialog: createFileDialog(grants, at("agents")),
+    files: createFileSystem(grants, page),
+    dialog: createFileDialog(grants, page, at("agents")),
   };
 }
 
 test("files are written only where the user opened the way", async () => {
-  const { files, dialog, grants } = open();
+  const { files, dialog } = open();
   const canWrite = async (...path: string[]) => (await files.writeBinaryFile(at(...path), "YQ==")).success;
   expect(await canWrite("project", "a")).toBe(false);
 
@@ -46,14 +63,60 @@ test("files are written only where the user opened the way", async () => {
     expect(await canWrite(...path)).toBe(false);
   }
 
-  const window = {};
-  grants.setSpaceFolder(window, at("secret"));
-  expect(await canWrite("secret", "a")).toBe(true);
-  grants.setSpaceFolder(window, null);
-  expect(await canWrite("secret", "a")).toBe(false);
-
   const afterRestart = open();
   expect(await afterRestart.files.writeBinaryFile(at("project", "b"), "")).toEqual({ success: true });
+});
+
+test("what a workspace names opens nothing: the person is asked once, and can take the answer back", async () => {
+  const { grants } = open();
+  const counts = async (path: string, owner = ada) => (await grants.find(owner, path)) !== null;
+  expect(await grants.isQuestion(ada, at("project"))).toBe(true);
+  expect(await grants.isQuestion(ada, at("project"))).toBe(false);
+  expect(await counts(at("project"))).toBe(false);
+
+  await grants.allowFolder(ada, at("project"));
+  expect(await grants.list("ada")).toEqual([
+    { folder: at("project"), organizationId: "team", isAllowed: true },
+  ]);
+  expect(await counts(at("project", "a"))).toBe(true);
+  expect(await counts(at("project", "a"), { ...ada, organizationId: "other" })).toBe(false);
+  expect(await counts(at("project", "a"), { ...ada, accountId: "bob" })).toBe(false);
+
+  await grants.forget(ada, at("project"));
+  expect(await counts(at("project", "a"))).toBe(false);
+  expect(await grants.isQuestion(ada, at("project"))).toBe(true);
+  await grants.refuseFolder(ada, at("project"));
+  expect(await open().grants.isQuestion(ada, at("project"))).toBe(false);
+});
+
+test("the home folder, disks, the system and our own data never count, whoever chooses them", async () => {
+  const { grants, dialog, files } = open();
+  const closed = ["/", homedir(), dirname(homedir()), "/etc", "/usr/lib", at("data"), at("data", "host")];
+  await dialog.choose({ kind: "open", paths: closed });
+  for (const folder of closed) {
+    expect(await grants.find(ada, folder), folder).toBeNull();
+    expect(await grants.isQuestion(ada, folder), folder).toBe(false);
+  }
+  await dialog.choose({ kind: "open", paths: [root] });
+  expect(await files.writeBinaryFile(at("data", "credentials.json"), "YQ==")).toMatchObject({
+    success: false,
+  });
+  expect(await files.writeBinaryFile(at("project", "a"), "YQ==")).toEqual({ success: true });
+});
+
+test("checkpoints keep to the folders that count", async () => {
+  const { grants } = open();
+  const restore = vi.fn(async () => ({ success: true }));
+  const checkpoints = onlyWhereAllowed(
+    { restore } as unknown as CheckpointOperations,
+    grants,
+    async () => ada,
+  );
+  expect(await checkpoints.restore(at("project"), "a")).toMatchObject({ success: false });
+  expect(restore).not.toHaveBeenCalled();
+  await grants.allowFolder(ada, at("project"));
+  expect(await checkpoints.restore(at("project"), "a")).toEqual({ success: true });
+  expect(await checkpoints.restore(at("project", "link"), "a")).toMatchObject({ success: false });
 });
 
 test("a replacement over many files changes each whole or not at all", async () => {
@@ -99,6 +162,33 @@ test("every space has a folder of its own, whatever it is called", async () => {
   for (const folder of folders) expect(folder).toMatch(new RegExp(`^${at("agents")}/[^/]+/[^/]+$`));
   expect(folders[0]).toBe(at("agents", safeName("../团队"), "默认工作空间"));
   expect(await folderOf("a/b")).toBe(folders[1]);
+});
+
+test("people and organisations of one name share no folder", async () => {
+  const organizationName = "Personal";
+  const request = { organizationName, spaceName: "Home" };
+  const folderOf = async (accountId: string, organizationId?: string) =>
+    (
+      await open({ accountId, organizationId: null }).files.ensureDefaultAgentDir({
+        ...request,
+        organizationId,
+      })
+    ).path;
+
+  const folders = [await folderOf("ada", "o1"), await folderOf("bob", "o2"), await folderOf("ada", "o3")];
+  expect(folders[0]).toBe(at("agents", organizationName, "Home"));
+  expect(new Set(folders).size).toBe(3);
+  expect([await folderOf("ada", "o1"), await folderOf("bob", "o2"), await folderOf("ada", "o3")]).toEqual(
+    folders,
+  );
+
+  // made for an organisation that is being created, which gets it by working there
+  const { grants } = open();
+  const forNew = (await folderOf("ada"))!;
+  expect(await folderOf("ada")).toBe(forNew);
+  expect(await grants.isQuestion({ accountId: "ada", organizationId: "o4" }, forNew)).toBe(false);
+  expect(await grants.find({ accountId: "ada", organizationId: "o4" }, forNew)).not.toBeNull();
+  expect(await folderOf("ada")).not.toBe(forNew);
 });
 
 test("the dialog lists a folder without what can't be opened", async () => {

@@ -1,59 +1,203 @@
-import { realpath } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
-import { isInside, readJson, writePrivately } from "../core/files.ts";
+import { randomBytes } from "node:crypto";
+import { mkdir, readdir } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
+import type { KnownFolder } from "#protocol/host/folders.ts";
+import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
+import { createQueues } from "../core/queue.ts";
+import { neverCounts } from "./neverCounts.ts";
+import { safeName } from "./safeName.ts";
+
+/** For whom a folder counts. An organisation that is still being created has no id. */
+export interface Owner {
+  accountId: string;
+  organizationId: string | null;
+}
+
+/** A real path, and the folder that counts in which it lies: what the functions for files below a folder take. */
+export interface Place {
+  root: string;
+  path: string;
+}
+
+interface Answer extends Owner {
+  folder: string;
+  isAllowed: boolean;
+}
+
+interface Stored {
+  /** What the person answered about folders, by choosing them or when asked. */
+  answers: Answer[];
+  /** Whose the folders are that Norvane makes for agents, by their name. */
+  own: Record<string, Owner>;
+}
+
+export interface GrantOptions {
+  file: string;
+  /** Where the folders of agents are made. */
+  agentFolders: string;
+  /** The installation's data folder. */
+  ownData: string;
+}
 
 /**
- * Where the pages may write: files and folders that the user chose, the folders of agents, and the folder of
- * the space that is open. Names in messages and downloads come from others and must not lead anywhere else.
+ * The folders in which Norvane may work: those that the person chose on this device, and those it made for agents
+ * itself, each for one account in one organisation. Names in messages, downloads and workspaces come from others
+ * and open nothing.
  */
-export function createGrants(file: string, agentFolders: string) {
-  const files = new Set<string>();
-  const spaceFolders = new Map<object, string>();
-  let chosenFolders: Promise<string[]> | undefined;
-  const readChosen = () => (chosenFolders ??= readJson<string[]>(file).then((folders) => folders ?? []));
+export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
+  /** Written soon after they were chosen, so that they needn't outlast this run. With the account that chose. */
+  const files = new Map<string, string>();
+  /** Questions that some window has put before the person. */
+  const asked = new Set<string>();
+  const enqueue = createQueues();
+  let reading: Promise<Stored> | undefined;
+  const read = () => (reading ??= readJson<Partial<Stored>>(file).then(complete));
 
-  return {
-    /** For this run: a file is written soon after it was chosen. */
-    allowFile: async (path: string) => void files.add(await realPath(path)),
+  /** One change after the other; what can't be stored doesn't count. */
+  const change = (apply: (stored: Stored) => Stored | Promise<Stored>) =>
+    enqueue(file, async () => {
+      const next = await apply(await read());
+      await writePrivately(file, next);
+      reading = Promise.resolve(next);
+    });
 
-    /** For good: projects stay where they were opened. */
-    async allowFolder(path: string) {
-      const folder = await realPath(path);
-      const known = await readChosen();
-      if (known.includes(folder)) return;
-      chosenFolders = Promise.resolve([...known, folder]);
-      await writePrivately(file, [...known, folder]);
+  async function answer(owner: Owner, path: string, isAllowed: boolean): Promise<boolean> {
+    const folder = await realPath(path);
+    if (isAllowed && (await neverCounts(folder, ownData))) return false;
+    await change(({ answers, own }) => ({
+      own,
+      answers: [
+        ...answers.filter((known) => !isAbout(known, owner, folder)),
+        { ...owner, folder, isAllowed },
+      ],
+    }));
+    return true;
+  }
+
+  async function foldersOf(owner: Owner): Promise<string[]> {
+    const { answers, own } = await read();
+    const ownFolders = Object.keys(own).filter((name) => isSame(own[name]!, owner));
+    const parent = await realPath(agentFolders);
+    return [
+      ...answers.filter((known) => known.isAllowed && isSame(known, owner)).map(({ folder }) => folder),
+      ...ownFolders.map((name) => join(parent, name)),
+    ];
+  }
+
+  const grants = {
+    /** Every folder that counts there. */
+    foldersOf,
+
+    /** For good: projects stay where they were opened. False for a folder that never counts, see below. */
+    allowFolder: (owner: Owner, path: string) => answer(owner, path, true),
+    refuseFolder: (owner: Owner, path: string) => answer(owner, path, false),
+
+    async allowFile({ accountId }: Owner, path: string) {
+      files.set(await realPath(path), accountId);
     },
 
-    /** The folder of the space that a window shows, in place of its last one. */
-    setSpaceFolder(window: object, folder: string | null) {
-      if (folder) spaceFolders.set(window, folder);
-      else spaceFolders.delete(window);
-    },
-
-    /** The real path behind `path` when it may be written, else nothing. */
-    async resolve(path: string): Promise<string | null> {
+    /** The place of `path` when Norvane may work there, else nothing. */
+    async find(owner: Owner, path: string): Promise<Place | null> {
       const target = await realPath(path);
-      const folders = [agentFolders, ...spaceFolders.values(), ...(await readChosen())];
-      const real = await Promise.all(folders.map(realPath));
-      return files.has(target) || real.some((folder) => isInside(folder, target)) ? target : null;
+      if (isInside(await realPath(ownData), target)) return null;
+      const root = (await foldersOf(owner)).find((folder) => isInside(folder, target));
+      if (root) return { root, path: target };
+      return files.get(target) === owner.accountId ? { root: dirname(target), path: target } : null;
     },
 
-    /** As `resolve`, for a file that must lie below `folder`. */
-    async resolveBelow(folder: string, path: string): Promise<string | null> {
-      const target = await this.resolve(path);
-      return target && isInside(await realPath(folder), target) ? target : null;
+    /**
+     * A workspace says where it works. That opens nothing; answers whether to ask the person about it, which is due
+     * once for a folder that is there, could count, and that nobody has answered about.
+     */
+    async isQuestion(owner: Owner, path: string): Promise<boolean> {
+      if (!isAbsolute(path)) return false;
+      const folder = await realPath(path);
+      await nameOrganization(owner, folder);
+      const { answers } = await read();
+      const question = questionOf(owner, folder);
+      if (asked.has(question) || answers.some((known) => isAbout(known, owner, folder))) return false;
+      if ((await grants.find(owner, folder)) || !(await isFolder(folder))) return false;
+      if (await neverCounts(folder, ownData)) return false;
+      asked.add(question);
+      return true;
+    },
+
+    /** What the person answered, in all organisations. */
+    async list(accountId: string): Promise<KnownFolder[]> {
+      const { answers } = await read();
+      return answers
+        .filter((known) => known.accountId === accountId)
+        .map(({ folder, organizationId, isAllowed }) => ({ folder, organizationId, isAllowed }));
+    },
+
+    /** Takes an answer back: the folder is as unknown as before it. */
+    async forget(owner: Owner, folder: string) {
+      asked.delete(questionOf(owner, folder));
+      await change(({ answers, own }) => ({
+        own,
+        answers: answers.filter((known) => !isAbout(known, owner, folder)),
+      }));
+    },
+
+    /** A folder of its own for a space, made when it is missing. */
+    async makeOwnFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
+      let name = "";
+      await change(async ({ answers, own }) => {
+        name = await findOwnName(own, owner, safeName(organizationName));
+        return { answers, own: { ...own, [name]: owner } };
+      });
+      const path = join(agentFolders, name, safeName(spaceName));
+      await mkdir(path, { recursive: true });
+      return path;
     },
   };
+  return grants;
+
+  /** The owner's folder for this organisation; where another one has the name already, with a mark. */
+  async function findOwnName(own: Stored["own"], owner: Owner, name: string): Promise<string> {
+    const known = Object.keys(own).find(
+      (taken) =>
+        isSame(own[taken]!, owner) &&
+        (taken === name || (taken.startsWith(name) && MARK.test(taken.slice(name.length)))),
+    );
+    if (known) return known;
+    for (let candidate = name; ; candidate = name + newMark()) {
+      const isEmpty = await readdir(join(agentFolders, candidate)).then(
+        (entries) => entries.length === 0,
+        () => true,
+      );
+      if (!own[candidate] && isEmpty) return candidate;
+    }
+  }
+
+  /** The folder of a new organisation is made before the organisation, and gets its id once somebody works there. */
+  async function nameOrganization(owner: Owner, folder: string) {
+    const parent = await realPath(agentFolders);
+    const { own } = await read();
+    const unnamed = { ...owner, organizationId: null };
+    const name = Object.keys(own).find(
+      (candidate) => isSame(own[candidate]!, unnamed) && isInside(join(parent, candidate), folder),
+    );
+    if (name && owner.organizationId)
+      await change((stored) => ({ ...stored, own: { ...stored.own, [name]: owner } }));
+  }
 }
 
 export type Grants = ReturnType<typeof createGrants>;
 
-/** Follows links, also for a file that does not exist yet. */
-async function realPath(path: string): Promise<string> {
-  const full = resolve(path);
-  const known = await realpath(full).catch(() => null);
-  if (known) return known;
-  const parent = dirname(full);
-  return parent === full ? full : join(await realPath(parent), basename(full));
+/** Lists from before folders had owners hold nothing that could still count. */
+function complete(stored: Partial<Stored> | null): Stored {
+  return { answers: stored?.answers ?? [], own: stored?.own ?? {} };
 }
+
+const isSame = (one: Owner, other: Owner) =>
+  one.accountId === other.accountId && one.organizationId === other.organizationId;
+
+const isAbout = (answer: Answer, owner: Owner, folder: string) =>
+  answer.folder === folder && isSame(answer, owner);
+
+const questionOf = ({ accountId, organizationId }: Owner, folder: string) =>
+  JSON.stringify([accountId, organizationId, folder]);
+
+const MARK = /^-[0-9a-f]{6}$/;
+const newMark = () => `-${randomBytes(3).toString("hex")}`;

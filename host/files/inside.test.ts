@@ -43,7 +43,7 @@ test("a program that keeps swapping a folder for a link leads nothing outside", 
       () => (outcomes.done += 1),
       () => (outcomes.refused += 1),
     );
-  for (let round = 0; round < 150; round += 1) {
+  for (let round = 0, end = Date.now() + 1_000; Date.now() < end; round += 1) {
     await attempt(writeInside(root, at("src", `new-${round}`), "x"));
     await attempt(readInside(root, at("src", "key")).then((found) => expect(String(found)).toBe("ours")));
     await attempt(removeInside(root, at("src", "key-of-nobody")));

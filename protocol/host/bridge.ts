@@ -16,6 +16,7 @@ import type {
 } from "./desktop.ts";
 import type { Unsubscribe } from "./envelope.ts";
 import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
+import type { FolderOperations } from "./folders.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
@@ -42,6 +43,7 @@ export interface NorvaneBridge {
   devInspector: DevInspector | null;
   diagnostics: DiagnosticsOperations;
   fileSystem: FileSystemOperations;
+  folders: FolderOperations;
   import: ImportOperations;
   network: NetworkOperations;
   notification: NotificationOperations;

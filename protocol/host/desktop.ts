@@ -1,5 +1,6 @@
 import type { LocalNotice } from "../api/notice.ts";
 import type { Unsubscribe } from "./envelope.ts";
+import type { FolderNamed } from "./folders.ts";
 
 /** Small namespaces of the desktop itself. */
 
@@ -29,11 +30,11 @@ export interface SpaceOperations {
     crawlspaceId: string | null,
     organizationId: string | null,
     workingDir: string | null,
-  ): Promise<{ success: boolean }>;
+  ): Promise<FolderNamed>;
 }
 
 export interface WorkspaceOperations {
-  notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<{ success: boolean }>;
+  notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<FolderNamed>;
 }
 
 export interface SystemOperations {

@@ -10,9 +10,12 @@ export interface FileDialogOperations {
   /** Answers the new folder's path. */
   createFolder(parent: string, name: string): Promise<string>;
   /**
-   * The user's choice. From now on the pages may write to these files, or anywhere below these folders.
+   * The user's choice. From now on the pages may write to these files, or anywhere below these folders; the home
+   * folder, disks and folders of the system stay closed.
    */
   choose(choice: { kind: "save" | "open"; paths: string[] }): Promise<void>;
+  /** The user doesn't want this folder opened, see `FolderNamed`. */
+  refuse(folder: string): Promise<void>;
 }
 
 export interface DialogStart {

@@ -38,12 +38,16 @@ export interface ReplaceInFilesResult {
 }
 
 export interface FileSystemOperations {
-  /** The folder of an organisation's space below the user's documents, made when it is missing. */
+  /**
+   * The folder of an organisation's space below the user's documents, made when it is missing. It belongs to the
+   * signed-in account and this organisation alone; a new one has no id yet.
+   */
   ensureDefaultAgentDir(request: {
     organizationName: string;
     spaceName: string;
+    organizationId?: string;
   }): Promise<{ success: boolean; path?: string; error?: string }>;
-  /** Only where the user let the pages write: a path chosen in a dialog, or below an agent's or space's folder. */
+  /** Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. */
   writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
   replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;
 }

@@ -61,6 +61,7 @@ export const OPERATIONS = {
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
   diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
   fileSystem: { ensureDefaultAgentDir: "legacy", writeBinaryFile: "legacy", replaceInFiles: "legacy" },
+  folders: { list: "call", forget: "call" },
   import: { deleteArchivesForWorkspace: "call" },
   network: { recoverStack: "call" },
   notification: { onNotice: "event" },
@@ -81,7 +82,14 @@ export const OPERATIONS = {
 
 /** What only the bridge's own script asks the host; the bridge doesn't offer it. */
 export const SCRIPT_OPERATIONS = {
-  fileDialog: { open: "call", list: "call", lookUp: "call", createFolder: "call", choose: "call" },
+  fileDialog: {
+    open: "call",
+    list: "call",
+    lookUp: "call",
+    createFolder: "call",
+    choose: "call",
+    refuse: "call",
+  },
   hostLog: { readRecent: "secret" },
 } as const satisfies OperationTable<ScriptOperations>;
 

@@ -1,0 +1,21 @@
+/** What the person answered about a folder on this device. */
+export interface KnownFolder {
+  folder: string;
+  /** Where the answer holds; nothing for a folder that was chosen outside of any organisation. */
+  organizationId: string | null;
+  isAllowed: boolean;
+}
+
+/** The folders in which Norvane may work, as the settings show them. */
+export interface FolderOperations {
+  list(): Promise<KnownFolder[]>;
+  /** Takes an answer back: the folder is unknown again. */
+  forget(known: { folder: string; organizationId: string | null }): Promise<void>;
+}
+
+/** What the host answers when a workspace names its folder. That alone opens nothing. */
+export interface FolderNamed {
+  success: boolean;
+  /** Nobody has answered about this folder yet: the bridge's script asks the person, once. */
+  unknownFolder?: string;
+}
