@@ -1,21 +1,24 @@
+import { watchAccount } from "./watchAccount.ts";
+
 /** Three ways to keep overlapping asynchronous work in order, used everywhere. */
 
 /**
- * Only the newest run may write its result: `const isLatest = runs.start()`, then `if (!isLatest()) return`
- * after each wait.
+ * Only the newest run may write its result, and none of an account that has ended: `const isLatest = runs.start()`,
+ * then `if (!isLatest()) return` after each wait.
  */
 export function latestOnly() {
   let newest = 0;
+  const watch = () => {
+    const [current, isSameAccount] = [newest, watchAccount()];
+    return () => current === newest && isSameAccount();
+  };
   return {
     start(): () => boolean {
-      const mine = ++newest;
-      return () => mine === newest;
+      newest++;
+      return watch();
     },
     /** For work that must end with the newest run, without being one itself. */
-    watch(): () => boolean {
-      const current = newest;
-      return () => current === newest;
-    },
+    watch,
     /** Makes every run so far an old one. */
     cancel() {
       newest++;
@@ -23,20 +26,22 @@ export function latestOnly() {
   };
 }
 
-/** Calls with the same key share one run while it lasts. */
+/** Calls with the same key share one run while it lasts; the next account shares none with the last. */
 export function singleFlight<Result>() {
-  const running = new Map<string, Promise<Result>>();
+  const running = new Map<string, { result: Promise<Result>; isSameAccount(): boolean }>();
+  const isRunning = (key: string) => running.get(key)?.isSameAccount() ?? false;
   return {
     run(key: string, start: () => Promise<Result>): Promise<Result> {
-      const current = running.get(key);
-      if (current) return current;
-      const flight = start().finally(() => {
+      if (isRunning(key)) return running.get(key)!.result;
+      const isSameAccount = watchAccount();
+      const result = start().finally(() => {
         if (running.get(key) === flight) running.delete(key);
       });
+      const flight = { result, isSameAccount };
       running.set(key, flight);
-      return flight;
+      return result;
     },
-    isRunning: (key: string) => running.has(key),
+    isRunning,
     /** Later calls start afresh; the runs under way are left to end by themselves. */
     forget() {
       running.clear();

@@ -1,23 +1,42 @@
 import { withTimeout } from "./flow.ts";
 import { createLogger } from "./log.ts";
+import { endAccountWatches } from "./watchAccount.ts";
 
 /**
- * What every store forgets when the account ends. Each store registers its own reset here; signing out runs
- * them all before the next person sees a screen.
+ * What a room does when one of these happens. Whoever keeps something registers here, beside its store, and no
+ * room knows the stores of another. An action that fails never stops the others.
  */
+export interface ResetEvents {
+  /** The account ends: nothing of it may reach the next person, who waits for this. */
+  reset: "logout" | "token_refresh_failed";
+  /** The user can't reach this organisation any more. Its spaces have gone by then, as far as they were known. */
+  organizationLost: string;
+  /** A space has gone, and nothing unsaved is left in it. */
+  spaceGone: string;
+  /** The connection is back: in the selected organisation something may have changed without a word. Whoever
+   *  can't load it anew fails, and is asked again. */
+  reconnected: string;
+  /** The machine has woken up: what waited for an answer may have waited for hours. */
+  awake: void;
+}
 
-type ResetReason = "logout" | "token_refresh_failed";
-type ResetAction = (reason: ResetReason) => void | Promise<void>;
+export type ResetEvent = keyof ResetEvents;
+type ResetAction = (about: never) => void | Promise<void>;
 
-/** A reset that hangs must not keep the sign-out from ending. */
-const RESET_TIME_LIMIT_MS = 5_000;
+/** An action that hangs must not keep a sign-out from ending. */
+const SIGN_OUT_LIMIT_MS = 5_000;
 
 const log = createLogger("Resets");
-const actions = new Map<string, ResetAction>();
+const actions = new Map<ResetEvent, Map<string, ResetAction>>();
 
-/** A second registration under the same name replaces the first. */
-export function registerResetAction(name: string, _kind: "reset", action: ResetAction): void {
-  actions.set(name, action);
+/** One action for each name and event: a second registration replaces the first. */
+export function registerResetAction<Event extends ResetEvent>(
+  name: string,
+  event: Event,
+  action: (about: ResetEvents[Event]) => void | Promise<void>,
+): void {
+  if (!actions.has(event)) actions.set(event, new Map());
+  actions.get(event)!.set(name, action);
 }
 
 interface ResettableStore<State> {
@@ -25,26 +44,42 @@ interface ResettableStore<State> {
   setState(state: State, replace: true): void;
 }
 
-/** For stores that simply start anew. */
+/** For stores that simply start anew when the account ends. */
 export function registerStoreReset<State>(name: string, store: ResettableStore<State>): void {
   registerResetAction(name, "reset", () => store.setState(store.getInitialState(), true));
 }
 
-/** Settles when every action has run, failed or used up its time; one failing never stops the others. */
-export async function runAllResetActions(reason: ResetReason): Promise<void> {
-  await Promise.all([...actions].map(([name, action]) => runOne(name, action, reason)));
+/** Ends the account in this window. Settles when every action has run, failed or used up its time. */
+export async function runAllResetActions(reason: ResetEvents["reset"]): Promise<void> {
+  endAccountWatches();
+  await runResetActions("reset", reason);
+  // what was asked meanwhile was still asked for the last user
+  endAccountWatches();
 }
 
-async function runOne(name: string, action: ResetAction, reason: ResetReason): Promise<void> {
-  try {
-    const late = Symbol("late");
-    const outcome = await withTimeout(
-      Promise.resolve().then(() => action(reason)),
-      RESET_TIME_LIMIT_MS,
-      late,
-    );
-    if (outcome === late) log.error(`"${name}" did not end in time`);
-  } catch (error) {
-    log.error(`"${name}" failed:`, error);
-  }
+/** Tells all who registered, or those named in `only`. Answers the names of those that failed. */
+export async function runResetActions<Event extends ResetEvent>(
+  event: Event,
+  about: ResetEvents[Event],
+  only?: readonly string[],
+): Promise<string[]> {
+  const due = [...(actions.get(event) ?? [])].filter(([name]) => !only || only.includes(name));
+  const outcomes = await Promise.all(
+    due.map(async ([name, action]) => {
+      try {
+        const run = Promise.resolve().then(() => action(about as never));
+        await (event === "reset" ? inTime(run) : run);
+        return undefined;
+      } catch (error) {
+        log.error(`"${name}" failed at "${event}":`, error);
+        return name;
+      }
+    }),
+  );
+  return outcomes.filter((name) => name !== undefined);
+}
+
+async function inTime(run: Promise<void>): Promise<void> {
+  const late = Symbol("late");
+  if ((await withTimeout(run, SIGN_OUT_LIMIT_MS, late)) === late) throw new Error("did not end in time");
 }
