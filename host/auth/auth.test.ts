@@ -47,6 +47,21 @@ test("two windows that need a new token at once spend the refresh token once", a
   expect(changes()).toEqual(["signed-in", "refreshed"]);
 });
 
+test("a window whose token was renewed by another gets the new one, until that has run out too", async () => {
+  const { one, other, refreshes, answer } = twoWindows();
+  const lasting = (seconds: number) =>
+    `h.${btoa(JSON.stringify({ exp: Math.floor(Date.now() / 1000) + seconds }))}.s`;
+  await one.save("a1", "r1", user("Ada"));
+  const refresh = one.refreshAccessToken("a1");
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  answer({ ...renewed, accessToken: lasting(1800) });
+  expect(await other.refreshAccessToken("a1")).toEqual(await refresh);
+
+  await one.save(lasting(-1), "r3", user("Ada"));
+  void other.refreshAccessToken("a1");
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+});
+
 test("nothing brings a signed-out account back", async () => {
   const { one, other, refreshes, answer } = twoWindows();
   await one.save("a1", "r1", user("Ada"));

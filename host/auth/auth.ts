@@ -50,7 +50,12 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
           return { success: true };
         }),
 
-      async refreshAccessToken() {
+      async refreshAccessToken(failedAccessToken) {
+        // another window was faster
+        const current = await store.read();
+        const isReplaced = failedAccessToken && store.whyRetired(failedAccessToken) === "replaced";
+        if (current && isReplaced && (expiryOf(current.accessToken) ?? 0) > Date.now())
+          return { accessToken: current.accessToken };
         refreshing ??= refresh(store, refreshSession, emit).finally(() => (refreshing = undefined));
         return { accessToken: (await refreshing).accessToken };
       },

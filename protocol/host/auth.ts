@@ -33,8 +33,11 @@ export interface AuthOperations {
   load(): Promise<{ accessToken: string; refreshToken: string; user: StoredUser | null } | null>;
   get(): Promise<{ refreshToken: string; userInfo: StoredUser | null }>;
   getAccessToken(): Promise<{ success: boolean; token: string | null }>;
-  /** One refresh at a time for all windows; fails with `RefreshFailureDetail`. */
-  refreshAccessToken(): Promise<{ accessToken: string }>;
+  /**
+   * One refresh at a time for all windows; fails with `RefreshFailureDetail`. Whoever names the token that no longer
+   * serves gets its successor when there is one already.
+   */
+  refreshAccessToken(failedAccessToken?: string | null): Promise<{ accessToken: string }>;
   isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;
   /** With the access token of the session that ends, a sign-in that came since is left alone. */
   clear(endedAccessToken?: string | null): Promise<{ success: boolean }>;

@@ -111,10 +111,11 @@ export class ApiService {
     const renewable = !isResend && !shouldBypassAuth(config.url);
     if (renewable) await this.#freshenToken();
 
-    const response = await sendRequest(config, this.authToken, retryConfig);
+    const token = this.authToken;
+    const response = await sendRequest(config, token, retryConfig);
     if (response.status === 401 && renewable) {
       log.debug("收到 401，尝试刷新 Token 后重试...");
-      if (await this.#renewForResend()) return this.#perform(config, retryConfig, true);
+      if (await this.#renewForResend(token)) return this.#perform(config, retryConfig, true);
     }
     return readAnswer(response, config.url);
   }
@@ -127,9 +128,9 @@ export class ApiService {
     }
   }
 
-  async #renewForResend(): Promise<string | null> {
+  async #renewForResend(failedToken: string | null): Promise<string | null> {
     try {
-      return await this.refreshAccessTokenWithLock();
+      return await this.refreshAccessTokenWithLock(failedToken);
     } catch (error) {
       log.error("Token 刷新失败，无法重试请求", error);
       throw error;
@@ -156,24 +157,24 @@ export class ApiService {
   }
 
   /** One renewal at a time. Answers nothing when the session ended while it ran. */
-  async refreshAccessTokenWithLock(): Promise<string | null> {
-    return (await this.#renew())?.accessToken ?? null;
+  async refreshAccessTokenWithLock(failedToken = this.authToken): Promise<string | null> {
+    return (await this.#renew(failedToken))?.accessToken ?? null;
   }
 
-  #renew(): Promise<RenewedSession | null> {
+  #renew(failedToken: string | null): Promise<RenewedSession | null> {
     if (this.refreshPromise) return this.refreshPromise;
-    const renewal = this.#renewOnce().finally(() => {
+    const renewal = this.#renewOnce(failedToken).finally(() => {
       if (this.refreshPromise === renewal) this.refreshPromise = null;
     });
     this.refreshPromise = renewal;
     return renewal;
   }
 
-  async #renewOnce(): Promise<RenewedSession | null> {
+  async #renewOnce(failedToken: string | null): Promise<RenewedSession | null> {
     if (this.#signedOut) return null;
     const isSameSession = this.#sessions.watch();
     try {
-      const accessToken = await refreshInHost();
+      const accessToken = await refreshInHost(failedToken);
       const stored = await norvane()
         ?.auth?.get?.()
         .catch(() => undefined);
@@ -220,7 +221,7 @@ export class ApiService {
   }
 
   async refreshToken(): Promise<{ access_token: string; refresh_token: string; user: StoredUser | null }> {
-    const session = await this.#renew();
+    const session = await this.#renew(this.authToken);
     if (!session) throw new Error(apiTexts.refreshFailed());
     return { access_token: session.accessToken, refresh_token: session.refreshToken, user: session.user };
   }
@@ -288,11 +289,11 @@ async function isAccessTokenExpiringSoon(): Promise<boolean> {
 }
 
 /** Asks the host for a new access token; a refusal keeps its reason and whether trying again may help. */
-async function refreshInHost(): Promise<string> {
+async function refreshInHost(failedToken: string | null): Promise<string> {
   const auth = norvane()?.auth;
   if (!auth?.refreshAccessToken) throw new Error(apiTexts.hostUnavailable());
   try {
-    return (await auth.refreshAccessToken()).accessToken;
+    return (await auth.refreshAccessToken(failedToken)).accessToken;
   } catch (error) {
     if (!isCodedError(error)) throw error;
     const { errorCode, isTransient } = (error.detail ?? {}) as Partial<RefreshFailureDetail>;
