@@ -10,6 +10,7 @@ export const PERSIST_KEYS = {
   sessionReadAccounts: "norvane-session-read-accounts",
   bookmarks: "norvane-bookmarks",
   deviceFingerprint: "norvane-device-fingerprint",
+  chat: "norvane-chat",
 } as const;
 
 /** Where a record goes that its store could not read: the store's next write replaces the original. */

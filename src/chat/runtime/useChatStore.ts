@@ -1,44 +1,120 @@
 import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
+import { type ModesSlice, modesSlice } from "./store/modes.ts";
+import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
+import { type QuestionsSlice, questionsSlice } from "./store/questions.ts";
+import { type SendingSlice, sendingSlice } from "./store/sending.ts";
+import { type SessionsSlice, sessionsSlice } from "./store/sessions.ts";
 
-export interface ChatSession {
-  id: string;
-  organization_id: string;
-}
-
-interface ChatState {
-  /** The chat session that the user has open. */
-  currentSessionId: string | null;
-  sessionsBySpace: Readonly<Record<string, readonly ChatSession[]>>;
+export interface ChatState
+  extends SessionsSlice, MessagesSlice, QuestionsSlice, SendingSlice, ModesSlice, NavigationSlice {
+  /** Drops everything about these sessions. */
+  forgetSessions(sessionIds: readonly string[]): void;
   /** Drops what is kept for an organisation: the named spaces, and all others whose sessions are its own. */
   purgeOrganizationSpaces(organizationId: string, spaceIds?: readonly string[]): void;
 }
 
+/** What a start shows before the server has answered. */
+type Kept = Pick<ChatState, "sessionsBySpaceId" | "currentSessionIdBySpaceId" | "draftSessionBySpaceId">;
+
 const log = createLogger("Chat");
 
-export const useChatStore = create<ChatState>()((set, get) => ({
-  currentSessionId: null,
-  sessionsBySpace: {},
-  purgeOrganizationSpaces(organizationId, spaceIds = []) {
-    const { currentSessionId, sessionsBySpace } = get();
-    const isGone = ([spaceId, sessions]: [string, readonly ChatSession[]]) =>
-      spaceIds.includes(spaceId) ||
-      (sessions.length > 0 && sessions.every(({ organization_id }) => organization_id === organizationId));
-    const spaces = Object.entries(sessionsBySpace);
-    const dropped = spaces.filter(isGone);
-    if (dropped.length === 0) return;
+/**
+ * The conversations with agents: their lists, messages, open questions and what is being sent. It holds state and
+ * plain writers; loading, selecting and sending are functions of the chat's other rooms.
+ */
+export const useChatStore = create<ChatState>()(
+  persist(
+    (set, get) => {
+      const access = { get, set };
+      return {
+        ...sessionsSlice(access),
+        ...messagesSlice(access),
+        ...questionsSlice(access),
+        ...sendingSlice(access),
+        ...modesSlice(access),
+        ...navigationSlice(access),
 
-    const droppedSessions = dropped.flatMap(([, sessions]) => sessions.map(({ id }) => id));
-    set({
-      sessionsBySpace: Object.fromEntries(spaces.filter((space) => !isGone(space))),
-      ...(currentSessionId && droppedSessions.includes(currentSessionId) && { currentSessionId: null }),
-    });
-    log.info("purgeOrganizationSpaces", {
-      spaces: dropped.length,
-      sessions: droppedSessions.length,
-    });
-  },
-}));
+        forgetSessions: (sessionIds) => set((state) => withoutSessions(state, sessionIds)),
+
+        purgeOrganizationSpaces(organizationId, spaceIds = []) {
+          const isLost = (spaceId: string, sessions: ChatState["sessions"]) =>
+            spaceIds.includes(spaceId) ||
+            (sessions.length > 0 && sessions.every((session) => session.organization_id === organizationId));
+          dropSpaces(isLost);
+        },
+      };
+    },
+    withPersistSafety<ChatState, Kept>({
+      name: PERSIST_KEYS.chat,
+      version: 1,
+      partialize: ({ sessionsBySpaceId, currentSessionIdBySpaceId, draftSessionBySpaceId }) => ({
+        sessionsBySpaceId,
+        currentSessionIdBySpaceId,
+        draftSessionBySpaceId,
+      }),
+      merge: (kept, initial) => ({ ...initial, ...kept, sessionsHydrated: true }),
+    }),
+  ),
+);
 
 registerStoreReset("chat", useChatStore);
+registerResetAction("chat", "organizationLost", (organizationId) =>
+  useChatStore.getState().purgeOrganizationSpaces(organizationId),
+);
+registerResetAction("chat", "spaceGone", (spaceId) => dropSpaces((id) => id === spaceId));
+
+function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) => boolean): void {
+  const { sessionsBySpaceId, forgetSessions } = useChatStore.getState();
+  const gone = Object.entries(sessionsBySpaceId).filter(([spaceId, sessions]) => isGone(spaceId, sessions));
+  if (gone.length === 0) return;
+
+  const sessionIds = gone.flatMap(([, sessions]) => sessions.map(({ id }) => id));
+  const withoutGone = <Value>(map: ById<Value>) =>
+    gone.reduce((rest, [spaceId]) => without(rest, spaceId), map);
+  useChatStore.setState((state) => ({
+    sessionsBySpaceId: withoutGone(state.sessionsBySpaceId),
+    currentSessionIdBySpaceId: withoutGone(state.currentSessionIdBySpaceId),
+    draftSessionBySpaceId: withoutGone(state.draftSessionBySpaceId),
+    ...(gone.some(([, sessions]) => sessions === state.sessions) && { sessions: [] }),
+  }));
+  forgetSessions(sessionIds);
+  log.info("Dropped the conversations of spaces that are gone", {
+    spaces: gone.length,
+    sessions: sessionIds.length,
+  });
+}
+
+const MAPS_BY_SESSION = [
+  "messagesBySessionId",
+  "hasMoreBySessionId",
+  "isLoadingMoreBySessionId",
+  "pendingApprovalBySessionId",
+  "approvalSubmittingBySessionId",
+  "pendingAskUserBySessionId",
+  "askUserSubmittingBySessionId",
+  "sendInFlightBySessionId",
+  "hostPendingSendsBySessionId",
+  "composerClearNonceBySessionId",
+  "replyTargetBySessionId",
+  "lastContextSyncFingerprintBySessionId",
+  "checkpointPendingContextBySessionId",
+  "approvalModeBySessionId",
+] as const satisfies readonly (keyof ChatState)[];
+
+function withoutSessions(state: ChatState, sessionIds: readonly string[]): Partial<ChatState> {
+  const ids = new Set(sessionIds);
+  const isKept = (id: string) => !ids.has(id);
+  const maps = Object.fromEntries(
+    MAPS_BY_SESSION.map((name) => [name, keepEntries(state[name] as ById<unknown>, isKept)]),
+  ) as Partial<ChatState>;
+  return {
+    ...maps,
+    ...(state.currentSessionId && !isKept(state.currentSessionId) && { currentSessionId: null }),
+  };
+}

@@ -1,0 +1,57 @@
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import type { ChatAttachment, SendOptions, SendResult } from "./types.ts";
+
+/**
+ * What the chat's lower rooms ask of the ones above them. Each owner fills in its own functions at start; before
+ * that nothing happens.
+ */
+export interface ChatActions {
+  /** Every turn of a person goes this way. */
+  sendMessage(
+    message: string,
+    attachments: readonly ChatAttachment[] | undefined,
+    contextBlocks: readonly ContentBlock[] | undefined,
+    sessionId: string,
+    options?: SendOptions,
+  ): Promise<SendResult>;
+  loadSessions(
+    spaceId: string,
+    organizationId: string | undefined,
+    options?: { excludeAgentMentionSessions?: boolean },
+  ): Promise<void>;
+  selectSession(spaceId: string, sessionId: string, options?: SelectSessionOptions): Promise<void>;
+  startDraftSessionForSpace(
+    spaceId: string,
+    isForeground: boolean,
+    options?: { draftScopeKey?: string; organizationId?: string; executionWorkspaceId?: string },
+  ): void;
+  /** What the composer's stop button does: stop, or take the message back when nothing has come yet. */
+  abortStreamFromComposer(sessionId: string): Promise<void>;
+  discardAbandonedEmptySessions(
+    sessionIds: readonly string[],
+    why: { reason: string; draftSessionPhase?: "open" | "sending" },
+  ): Promise<void>;
+  focusComposer(sessionId: string | null): void;
+}
+
+export interface SelectSessionOptions {
+  draftScopeKey?: string;
+  sharedAccess?: { shareId: string };
+  organizationId?: string;
+}
+
+const actions: ChatActions = {
+  sendMessage: async () => ({ accepted: false, persisted: false, reason: "not_ready" }),
+  loadSessions: async () => undefined,
+  selectSession: async () => undefined,
+  startDraftSessionForSpace: () => undefined,
+  abortStreamFromComposer: async () => undefined,
+  discardAbandonedEmptySessions: async () => undefined,
+  focusComposer: () => undefined,
+};
+
+export const chatActions = (): ChatActions => actions;
+
+export function registerChatActions(owned: Partial<ChatActions>): void {
+  Object.assign(actions, owned);
+}

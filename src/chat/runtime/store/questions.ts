@@ -1,0 +1,27 @@
+import type { ById } from "#src/services/byId.ts";
+import type { PendingApproval, PendingAskUser } from "../types.ts";
+import type { SliceAccess } from "./slice.ts";
+
+/** What waits for the person: one approval and one question a session at most. */
+export interface QuestionMaps {
+  pendingApprovalBySessionId: ById<PendingApproval>;
+  /** The answer is on its way. */
+  approvalSubmittingBySessionId: ById<boolean>;
+  pendingAskUserBySessionId: ById<PendingAskUser>;
+  askUserSubmittingBySessionId: ById<boolean>;
+}
+
+export interface QuestionsSlice extends QuestionMaps {
+  /** All four change in one step, so that a question and its "sending" never disagree. */
+  changeQuestions(change: Partial<QuestionMaps> | ((maps: QuestionMaps) => Partial<QuestionMaps>)): void;
+}
+
+export function questionsSlice({ set }: SliceAccess): QuestionsSlice {
+  return {
+    pendingApprovalBySessionId: {},
+    approvalSubmittingBySessionId: {},
+    pendingAskUserBySessionId: {},
+    askUserSubmittingBySessionId: {},
+    changeQuestions: (change) => set(change),
+  };
+}

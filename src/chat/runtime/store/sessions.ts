@@ -1,0 +1,116 @@
+import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ById } from "#src/services/byId.ts";
+import { inSessionOrder } from "../sessionOrder.ts";
+import type { SliceAccess } from "./slice.ts";
+
+export interface SessionsSlice {
+  /** The foreground space's list, and always the same one as below. */
+  sessions: readonly ChatSession[];
+  /** A space that was never loaded has no entry. */
+  sessionsBySpaceId: ById<readonly ChatSession[]>;
+  /** The session on screen; null for a new task. */
+  currentSessionId: string | null;
+  currentSessionIdBySpaceId: ById<string | null>;
+  /** Spaces that show a new task: the scope of its draft. */
+  draftSessionBySpaceId: ById<{ draftScopeKey: string }>;
+  /** The lists of the last time are back from storage. */
+  sessionsHydrated: boolean;
+  isLoading: boolean;
+
+  setSpaceSessions(spaceId: string, sessions: readonly ChatSession[], isForeground: boolean): void;
+  /** Puts a session into a space's list, or its newer record over the one that stands there. */
+  upsertSessionInSpace(spaceId: string, session: ChatSession): void;
+  removeSessionFromSpace(spaceId: string, sessionId: string): void;
+  /** Changes the session wherever it is listed. */
+  updateSessionInCaches(sessionId: string, patch: Partial<ChatSession>): void;
+  updateSessionTitleInCaches(sessionId: string, title: string, patch?: Partial<ChatSession>): void;
+  setCurrentSessionForSpace(spaceId: string, sessionId: string | null, isForeground: boolean): void;
+  setDraftForSpace(spaceId: string, draftScopeKey: string | null): void;
+  getSessionById(sessionId: string): ChatSession | undefined;
+}
+
+export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
+  /** Writes one space's list, and the foreground's with it when that is the same one. */
+  const writeList = (spaceId: string, change: (list: readonly ChatSession[]) => readonly ChatSession[]) =>
+    set((state) => {
+      const before = state.sessionsBySpaceId[spaceId] ?? [];
+      const after = change(before);
+      if (after === before) return state;
+      return {
+        sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: after },
+        ...(state.sessions === before && { sessions: after }),
+      };
+    });
+
+  return {
+    sessions: [],
+    sessionsBySpaceId: {},
+    currentSessionId: null,
+    currentSessionIdBySpaceId: {},
+    draftSessionBySpaceId: {},
+    sessionsHydrated: false,
+    isLoading: false,
+
+    setSpaceSessions: (spaceId, sessions, isForeground) =>
+      set((state) => ({
+        sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: sessions },
+        ...(isForeground && { sessions }),
+      })),
+
+    upsertSessionInSpace: (spaceId, session) =>
+      writeList(spaceId, (list) => {
+        const others = list.filter(({ id }) => id !== session.id);
+        const known = list.find(({ id }) => id === session.id);
+        return inSessionOrder([...others, known ? { ...known, ...session } : session]);
+      }),
+
+    removeSessionFromSpace: (spaceId, sessionId) =>
+      writeList(spaceId, (list) =>
+        list.some(({ id }) => id === sessionId) ? list.filter(({ id }) => id !== sessionId) : list,
+      ),
+
+    updateSessionInCaches(sessionId, patch) {
+      for (const spaceId of Object.keys(get().sessionsBySpaceId))
+        writeList(spaceId, (list) => withPatch(list, sessionId, patch));
+    },
+
+    updateSessionTitleInCaches: (sessionId, title, patch) =>
+      get().updateSessionInCaches(sessionId, { ...patch, title }),
+
+    setCurrentSessionForSpace: (spaceId, sessionId, isForeground) =>
+      set((state) => ({
+        currentSessionIdBySpaceId: { ...state.currentSessionIdBySpaceId, [spaceId]: sessionId },
+        ...(isForeground && {
+          currentSessionId: sessionId,
+          sessions: state.sessionsBySpaceId[spaceId] ?? NO_SESSIONS,
+        }),
+      })),
+
+    setDraftForSpace: (spaceId, draftScopeKey) =>
+      set(({ draftSessionBySpaceId: { [spaceId]: _before, ...others } }) => ({
+        draftSessionBySpaceId: draftScopeKey ? { ...others, [spaceId]: { draftScopeKey } } : others,
+      })),
+
+    getSessionById(sessionId) {
+      const { sessions, sessionsBySpaceId } = get();
+      const isIt = ({ id }: ChatSession) => id === sessionId;
+      return sessions.find(isIt) ?? Object.values(sessionsBySpaceId).flat().find(isIt);
+    },
+  };
+}
+
+/** One list for all spaces without sessions, so that nobody is told of a change where there is none. */
+const NO_SESSIONS: readonly ChatSession[] = [];
+
+function withPatch(
+  list: readonly ChatSession[],
+  sessionId: string,
+  patch: Partial<ChatSession>,
+): readonly ChatSession[] {
+  const known = list.find(({ id }) => id === sessionId);
+  const isNew =
+    known && Object.entries(patch).some(([name, value]) => known[name as keyof ChatSession] !== value);
+  if (!isNew) return list;
+  const changed = list.map((session) => (session === known ? { ...session, ...patch } : session));
+  return "last_message_at" in patch ? inSessionOrder(changed) : changed;
+}

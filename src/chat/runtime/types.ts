@@ -1,0 +1,292 @@
+/**
+ * What the chat's rooms hand to each other. What pages, host and backend share lies in protocol/agent and
+ * protocol/api/chat.ts; this is what only the pages know.
+ */
+import type { DecisionReason, ApprovalScope } from "#protocol/agent/decisionReason.ts";
+import type { ChoiceQuestion, RiskLevel } from "#protocol/agent/interactions.ts";
+import type {
+  ContentBlock,
+  PartialReason,
+  StoredMessage,
+  ToolPresentation,
+} from "#protocol/agent/messages.ts";
+import type { AgentMode, ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { RunState } from "#protocol/api/chat.ts";
+
+/** A message as the window holds it. */
+export interface ChatMessage extends StoredMessage {
+  /** Of the person's own message, on its way to the agent. */
+  sendStatus?: "sending" | "sent" | "failed";
+  /** The blocks as streamed or converted. */
+  blocks?: ContentBlockEntry[];
+}
+
+/** One block of a message while it grows, and after. */
+export interface ContentBlockEntry {
+  /** Its place in the message. */
+  index: number;
+  block_id: string;
+  block: ContentBlock;
+  /** No more of it will come. */
+  finalized: boolean;
+  /** It was cut off; the reason says why. */
+  partial: boolean;
+  partialReason?: PartialReason;
+  arrival_seq?: number;
+  arrived_at?: string;
+  /** Rises when the whole message is streamed anew. */
+  streamEpoch?: number;
+  /** Milliseconds; of thinking and tool calls alone. */
+  startedAt?: number;
+  stoppedAt?: number;
+  /** A tool's arguments as far as they have come. */
+  pendingInputJson?: string;
+}
+
+/** A line of what the agent is doing. */
+export interface AgentStep {
+  id: string;
+  type: "thinking" | "tool_start" | "compaction";
+  title: string;
+  detail?: string;
+  status: "running" | "done" | "error" | "cancelled";
+  /** Milliseconds. */
+  timestamp: number;
+  durationMs?: number;
+  toolName?: string;
+  toolCallId?: string;
+}
+
+/** What is known of one tool call, from its start to its end. */
+export interface ToolEvent {
+  /** The tool call's id. */
+  id: string;
+  toolName: string;
+  phase: "start" | "end" | "error";
+  runId?: string;
+  input?: unknown;
+  inputSummary?: string;
+  /** Why the agent does it, in its own words. */
+  intent?: string;
+  presentation?: ToolPresentation;
+  output?: unknown;
+  outputSummary?: string;
+  error?: string | null;
+  errorKind?: string;
+  budgetSkipped?: boolean;
+  suspicious?: boolean;
+  startedAt?: number;
+  timestamp?: number;
+  durationMs?: number;
+  /** Only while it runs. */
+  progress?: ToolProgress;
+}
+
+export interface ToolProgress {
+  stdout: string;
+  outputBytes: number;
+  truncated: boolean;
+  capturedAt: number;
+  sessionId?: string;
+  pid?: number;
+  outputFile?: string;
+  command?: string;
+}
+
+/** What every source says of a session's run, made into one: `busy` is the only "is it running". */
+export interface RunProjection {
+  source: "server-event" | "server-snapshot" | "runtime-sync" | "reconcile";
+  lastSyncAt: number;
+  hasServerSnapshot: boolean;
+  authoritativeRunState: RunState | null;
+  localStatus: "queued" | "running" | "completed" | null;
+  localRunId: string | null;
+  localDispatchToken: string | null;
+  queuedRunIds: string[];
+  runtimeBusy: boolean | null;
+  runtimeSyncSeq: number;
+  busy: boolean;
+}
+
+/** A batch of actions that waits for the person's word. */
+export interface PendingApproval {
+  sessionId: string;
+  threadId: string;
+  batchId: string;
+  interactionType: string;
+  blockingPolicy: string;
+  actionRequests: ApprovalActionRequest[];
+  reviewConfigs: { action_name: string; allowed_decisions: string[] }[];
+  messageId?: string;
+  message?: string;
+  /** Seconds. */
+  interruptedAt?: number;
+  approvalTtlSeconds?: number;
+  runtimeMode: string;
+  /** Milliseconds. */
+  expiresAt?: number;
+  teamSpaceExecution?: TeamSpaceExecution;
+  /** Only false forbids an answer. */
+  canResolve?: boolean;
+  openedAt: number;
+  approvalSource?: string;
+}
+
+export interface ApprovalActionRequest {
+  request_id: string;
+  tool_call_id: string;
+  tool_name: string;
+  arguments: Record<string, unknown>;
+  description?: string;
+  cli_spec?: unknown;
+  decision_reason?: DecisionReason;
+  user_visible_reason?: string;
+  ask_hint?: Record<string, unknown>;
+  allowed_scopes?: ApprovalScope[];
+  allowed_outcomes?: string[];
+  risk_level?: RiskLevel;
+  workspace_zone?: "inside" | "outside";
+  subagent_context?: { label: string; parentToolCallId?: string };
+}
+
+/** A question of the agent that waits for its answer. */
+export type PendingAskUser = PendingAskUserBase &
+  (
+    | { kind: "choice"; questions: ChoiceQuestion[] }
+    | {
+        kind: "form";
+        fields: Record<string, unknown>[];
+        addons?: Record<string, unknown>[];
+        formMode: "fields" | "text_fallback";
+      }
+    | { kind: "approval"; rationale: string; riskLevel: RiskLevel; details?: unknown }
+  );
+
+interface PendingAskUserBase {
+  sessionId: string;
+  threadId: string;
+  interruptId: string;
+  toolCallId: string;
+  interactionType: string;
+  /** "soft": sending a new message instead skips the question. */
+  blockingPolicy: string;
+  title?: string;
+  message?: string;
+  submitLabel?: string;
+  declineLabel?: string;
+  presetId?: string;
+  messageId?: string;
+  teamSpaceExecution?: TeamSpaceExecution;
+  canResolve?: boolean;
+  sharedSessionReply?: { shareId: string; initiatorUserId: string; canRespond?: boolean };
+  sharedSessionGrantee?: boolean;
+  contextHint?: Record<string, unknown>;
+  openedAt: number;
+  expiresAt?: number;
+  accessBarrierMeta?: { tabId?: string; domain?: string; kind?: string };
+}
+
+/** Who asked for a run in a shared space, and whose device does it. */
+export interface TeamSpaceExecution {
+  collaborationSpaceId?: string;
+  executionSpaceId?: string;
+  initiatorUserId?: string;
+  executionOwnerUserId: string;
+  initiatorDisplayName?: string;
+  executionOwnerDisplayName?: string;
+}
+
+/** A file or picture that goes with the next message. */
+export interface ChatAttachment {
+  id: string;
+  /** The bytes to upload; a placeholder when the record comes from an earlier message. */
+  file: File;
+  filename: string;
+  mimeType: string;
+  size: number;
+  type?: "image" | "video" | "file" | (string & {});
+  status: "pending" | "uploading" | "ready" | "error";
+  /** 0 to 1. */
+  uploadProgress?: number;
+  error?: string;
+  fileId?: string;
+  remoteUrl?: string;
+  previewUrl?: string;
+  presetSlotKey?: string;
+  presetInstanceId?: string;
+}
+
+/** Something of the workbench that the person points the agent to. */
+export interface ComposerContextRef {
+  id: string;
+  type: string;
+  resourceId: string;
+  label: string;
+  spaceId?: string;
+  spaceName?: string;
+  tabType?: string;
+  preview?: string;
+  meta?: Record<string, unknown>;
+}
+
+/** Where a turn is run: by this computer's engine, by another device, or nowhere. */
+export type SendRoute = "runtime" | "gateway" | "unavailable";
+
+export interface SendOptions {
+  /** The message already stands on the timeline: it is sent again, not anew. */
+  existingClientMessageId?: string;
+  /** The draft whose hand-over this message completes. */
+  expectedDraftMessageId?: string;
+  replyTo?: { messageId: string; preview: string };
+  skillSlashInvoke?: { skillKey: string; args?: string };
+  allowInterruptedEditRecovery?: boolean;
+  /** What the bubble shows in place of the message. */
+  displayMessage?: string;
+  triggeredBy?: string;
+  source?: string;
+  widgetId?: string;
+  widgetMeta?: Record<string, unknown>;
+  widgetTriggeredAt?: string;
+  spaceId?: string;
+  tabScopeKey?: string;
+}
+
+/** Also for every refusal on the way: a message that isn't accepted goes back to whoever sent it. */
+export type SendResult =
+  | { accepted: true; persisted: boolean; route: SendRoute }
+  | { accepted: false; persisted: false; reason: string };
+
+/** A turn that waits behind the running one. */
+export interface HostPendingSend {
+  runId: string;
+  sessionId: string;
+  /** 1 for the next. */
+  queuePosition: number;
+  phase: "queued" | "starting";
+  createdAt: string;
+  userMessage: ChatMessage;
+  titleText: string;
+}
+
+/** What goes back into a composer: a text, or all of a message that was taken back. */
+export interface ComposerDraft {
+  message: string;
+  attachments?: ChatAttachment[];
+  contextBlocks?: ContentBlock[];
+}
+
+/** The new task of a space, before its first message makes a session of it. */
+export interface DraftMessage {
+  draftMessageId: string;
+  draftScopeKey: string;
+  agentId?: string;
+  mode?: AgentMode;
+  modelId?: string;
+  contextTierId?: string;
+  modelParamOverrides?: ModelParamOverrides;
+  /** Rises with every change. */
+  revision: number;
+  organizationId?: string;
+  executionWorkspaceId?: string;
+  projectId?: string;
+}

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test } from "vitest";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { runResetActions } from "#src/services/resets.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+const session = (id: string, organization_id: string, last_message_at: string): ChatSession => ({
+  id,
+  title: id,
+  title_is_default: false,
+  status: "active",
+  is_pinned: false,
+  organization_id,
+  space_id: "space",
+  created_at: last_message_at,
+  last_message_at,
+});
+
+beforeEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
+
+test("the foreground's list is the space's own, whichever way a session in it changes", () => {
+  const { setSpaceSessions, updateSessionInCaches, upsertSessionInSpace } = useChatStore.getState();
+  setSpaceSessions("space", [session("old", "o", "2027-01-01"), session("older", "o", "2026-01-01")], true);
+  updateSessionInCaches("older", { title: "Renamed", last_message_at: "2027-01-02" });
+  upsertSessionInSpace("space", session("new", "o", "2027-01-03"));
+
+  const { sessions, sessionsBySpaceId } = useChatStore.getState();
+  expect(sessions).toBe(sessionsBySpaceId.space);
+  expect(sessions.map(({ title }) => title)).toEqual(["new", "Renamed", "old"]);
+});
+
+test("a lost organisation leaves neither sessions nor messages nor questions behind", async () => {
+  const store = useChatStore.getState();
+  store.setSpaceSessions("lost", [session("a", "lost-team", "2027-01-01")], true);
+  store.setSpaceSessions("kept", [session("b", "my-team", "2027-01-01")], false);
+  store.setCurrentSessionForSpace("lost", "a", true);
+  for (const id of ["a", "b"])
+    store.setSessionMessages(id, [{ id, role: "user", created_at: "", content: id }]);
+
+  await runResetActions("organizationLost", "lost-team");
+
+  const after = useChatStore.getState();
+  expect(after.currentSessionId).toBeNull();
+  expect(after.sessions).toEqual([]);
+  expect(Object.keys(after.sessionsBySpaceId)).toEqual(["kept"]);
+  expect(Object.keys(after.messagesBySessionId)).toEqual(["b"]);
+});
