@@ -6,6 +6,7 @@ import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
 import { createSaveBundle } from "./diagnosticsBundle.ts";
 import { createFileDialogs } from "./fileDialogs.ts";
+import { askAboutFolders } from "./folderQuestion.ts";
 import { createInspector } from "./inspector.ts";
 import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
 import { createOverlay } from "./overlay.ts";
@@ -36,6 +37,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
   const bridge: MaybeNorvane = {
     ...fromHost,
     ...createFileDialogs(invoke),
+    ...askAboutFolders(invoke, fromHost),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     devInspector,

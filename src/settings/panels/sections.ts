@@ -1,4 +1,11 @@
-import { type LucideIcon, MonitorSmartphone, Palette, UserRound, UsersRound } from "lucide-react";
+import {
+  FolderCheck,
+  type LucideIcon,
+  MonitorSmartphone,
+  Palette,
+  UserRound,
+  UsersRound,
+} from "lucide-react";
 import { type Preloadable, preloadable } from "#src/ui/preloadable.tsx";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
 
@@ -38,6 +45,13 @@ export const SETTINGS_GROUPS: SettingsGroup[] = [
         icon: MonitorSmartphone,
         Panel: preloadable(() => import("../devicesPanel.tsx")),
         service: "daemon_control",
+      },
+      {
+        category: "device",
+        section: "folders",
+        titleKey: "settings:sections.folders",
+        icon: FolderCheck,
+        Panel: preloadable(() => import("./foldersPanel.tsx")),
       },
       {
         category: "profile",

@@ -8,5 +8,6 @@ export async function prepareDefaultFolder(organizationId: string, spaceName: st
   return norvane()?.fileSystem?.ensureDefaultAgentDir?.({
     organizationName: organization?.name ?? "",
     spaceName,
+    organizationId,
   });
 }

@@ -84,5 +84,11 @@ footer label input { color: hsl(var(--foreground)); }
 footer p { flex: 1; margin: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
 footer p.target { color: hsl(var(--muted-foreground)); }
 footer p.problem { color: hsl(var(--danger)); }
+
+.question { width: min(440px, calc(100vw - 32px)); height: fit-content; }
+.question h2 { padding: 16px 16px 0; }
+.question p { margin: 8px 16px 0; color: hsl(var(--muted-foreground)); }
+.question .path { color: hsl(var(--foreground)); overflow-wrap: anywhere; }
+.question footer { justify-content: flex-end; margin-top: 16px; }
 [hidden] { display: none !important; }
 `;

@@ -39,6 +39,18 @@ export const texts = {
   badName: () => t("common:fileDialog.badName", "文件名不能包含「/」或「\\」"),
 };
 
+/** Whether Norvane may work in a folder that a workspace names. */
+export const folderTexts = {
+  title: () => t("common:folderQuestion.title", "允许 Norvane 在此文件夹中工作吗？"),
+  about: () =>
+    t(
+      "common:folderQuestion.about",
+      "此工作空间使用下面的文件夹。允许后，Norvane 和智能体可以读取和修改其中的文件。你可以随时在设置中更改。",
+    ),
+  allow: () => t("common:folderQuestion.allow", "允许"),
+  refuse: () => t("common:folderQuestion.refuse", "不允许"),
+};
+
 export function placeName({ kind, name }: DialogPlace): string {
   switch (kind) {
     case "home":

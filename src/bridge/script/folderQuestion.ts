@@ -1,0 +1,73 @@
+import type { MaybeNorvane } from "#protocol/host/bridge.ts";
+import type { FolderNamed } from "#protocol/host/folders.ts";
+import { element } from "./fileDialog/elements.ts";
+import { keepToOneself } from "./fileDialog/keepToOneself.ts";
+import { STYLES } from "./fileDialog/styles.ts";
+import { folderTexts } from "./fileDialog/texts.ts";
+import type { InvokeWithEnvelope } from "./invoke.ts";
+
+type Naming = (...args: never[]) => Promise<FolderNamed>;
+
+/**
+ * Operations by which a workspace names its folder. A name alone opens nothing: where the host doesn't know the
+ * folder, the person is asked here, because no page may answer for them by mistake.
+ */
+export function askAboutFolders(
+  invoke: InvokeWithEnvelope,
+  { space, workspace }: MaybeNorvane,
+): Pick<MaybeNorvane, "space" | "workspace"> {
+  const asking =
+    <Operation extends Naming>(name: Operation | undefined) =>
+    async (...args: Parameters<Operation>) => {
+      const { success, unknownFolder } = await name!(...args);
+      // whoever named it needn't wait for the person
+      if (unknownFolder) void ask(invoke, unknownFolder).catch((error) => console.error("[bridge]", error));
+      return { success };
+    };
+  return {
+    space: { ...space, setActive: asking(space?.setActive) },
+    workspace: { ...workspace, notifyPathsChanged: asking(workspace?.notifyPathsChanged) },
+  };
+}
+
+async function ask(invoke: InvokeWithEnvelope, folder: string) {
+  const isAllowed = await showQuestion(folder);
+  if (isAllowed) await invoke("fileDialog:choose", { kind: "open", paths: [folder] });
+  if (isAllowed === false) await invoke("fileDialog:refuse", folder);
+}
+
+/** Nothing when the person left it open: it comes again with the next start. */
+function showQuestion(folder: string): Promise<boolean | undefined> {
+  const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
+  const refuse = element("button", { type: "button", class: "secondary" }, folderTexts.refuse());
+  const allow = element("button", { type: "button", class: "primary" }, folderTexts.allow());
+  const dialog = element(
+    "dialog",
+    { class: "question", "aria-labelledby": "title", "aria-describedby": "about" },
+    element("h2", { id: "title" }, folderTexts.title()),
+    element("p", { id: "about" }, folderTexts.about()),
+    element("p", { class: "path" }, folder),
+    element("footer", {}, refuse, allow),
+  );
+  const shell = element("div");
+  shell.attachShadow({ mode: "closed" }).append(element("style", {}, STYLES), dialog);
+  document.documentElement.append(shell);
+
+  const finish = (answer?: boolean) => {
+    dialog.close();
+    endKeeping();
+    shell.remove();
+    resolve(answer);
+  };
+  const endKeeping = keepToOneself(shell, (event) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    finish();
+  });
+  refuse.addEventListener("click", () => finish(false));
+  allow.addEventListener("click", () => finish(true));
+  dialog.showModal();
+  // an Enter that was meant for the page must not allow anything
+  refuse.focus();
+  return promise;
+}

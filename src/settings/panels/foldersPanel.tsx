@@ -1,0 +1,94 @@
+import { useQuery } from "@tanstack/react-query";
+import { Folder, FolderX } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { KnownFolder } from "#protocol/host/folders.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { Badge } from "#src/ui/badge.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
+import { toast } from "#src/ui/toast.tsx";
+
+const log = createLogger("Folders");
+
+/** In which folders of this device Norvane may work, as the user answered. */
+export default function FoldersPanel() {
+  const { t } = useTranslation("settings");
+  const userId = useAuthStore((state) => state.user?.id);
+  const { data: folders, refetch } = useQuery({
+    queryKey: ["known-folders", userId],
+    queryFn: async () => (await norvane()?.folders?.list?.()) ?? [],
+    // answers come from dialogs and other windows, too
+    staleTime: 0,
+  });
+  const forget = async (known: KnownFolder) => {
+    try {
+      await norvane()?.folders?.forget?.(known);
+    } catch (error) {
+      log.warn("forget failed:", error);
+      toast.error(t("folders.failed", "移除失败，请稍后重试"));
+    }
+    await refetch();
+  };
+  return (
+    <section className="flex flex-col gap-4">
+      <PageHeader
+        title={t("sections.folders", "本机文件夹")}
+        subtitle={t("folders.subtitle", "Norvane 可以在这台设备的哪些文件夹中工作。")}
+      />
+      {folders?.length === 0 && (
+        <Card>
+          <EmptyState
+            className="py-8"
+            icon={<Folder size={28} strokeWidth={1.5} aria-hidden />}
+            title={t("folders.empty", "还没有文件夹")}
+            description={t(
+              "folders.emptyDescription",
+              "你为工作空间选择的文件夹会显示在这里。Norvane 为智能体创建的文件夹始终可用。",
+            )}
+          />
+        </Card>
+      )}
+      {folders && folders.length > 0 && (
+        <ListCard title={t("folders.listTitle", "你决定过的文件夹")}>
+          {folders.map((known) => (
+            <FolderRow
+              key={`${known.organizationId} ${known.folder}`}
+              known={known}
+              onForget={() => void forget(known)}
+            />
+          ))}
+        </ListCard>
+      )}
+    </section>
+  );
+}
+
+function FolderRow({ known, onForget }: { known: KnownFolder; onForget: () => void }) {
+  const { t } = useTranslation("settings");
+  const { folder, organizationId, isAllowed } = known;
+  const organization = useOrganizationStore(({ organizations }) =>
+    organizations.find(({ id }) => id === organizationId),
+  );
+  const Icon = isAllowed ? Folder : FolderX;
+  return (
+    <li className="flex items-center gap-3 px-4 py-3">
+      <Icon size={16} className="shrink-0 text-muted" aria-hidden />
+      <div className="min-w-0 flex-1">
+        <div className="flex items-center gap-2">
+          <span className="truncate" title={folder}>
+            {folder}
+          </span>
+          {!isAllowed && <Badge tone="warning">{t("folders.refused", "不允许")}</Badge>}
+        </div>
+        {organization && <div className="truncate text-sm text-muted">{organization.name}</div>}
+      </div>
+      <Button size="small" onClick={onForget}>
+        {t("folders.forget", "移除")}
+      </Button>
+    </li>
+  );
+}
