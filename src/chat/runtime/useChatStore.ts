@@ -58,7 +58,7 @@ export const useChatStore = create<ChatState>()(
         currentSessionIdBySpaceId,
         draftSessionBySpaceId,
       }),
-      merge: (kept, initial) => ({ ...initial, ...kept, sessionsHydrated: true }),
+      merge: (kept, initial) => ({ ...initial, ...(kept as Partial<Kept>), sessionsHydrated: true }),
     }),
   ),
 );
