@@ -24,8 +24,8 @@ export const GATEWAY_MESSAGE = {
   RESUME_OK: "resume.ok",
   /** The server knows of missed events; a resume brings them. */
   RESUME_HINT: "connection.resume_hint",
-  /** The application has dealt with an event that asked for it; it is not replayed again. */
-  ACKNOWLEDGE: "event.ack",
+  /** The user may no longer hear the topic on which this comes. It can be subscribed again when they may. */
+  TOPIC_ENDED: "topic.ended",
 
   PING: "ping",
   PONG: "pong",
@@ -89,12 +89,10 @@ export interface GatewayMessage extends MessageScope {
   /** Only on answers. */
   request_id?: string;
   payload?: GatewayPayload;
-  /** Position in the stream, see `FIRST_EVENT_ID`. */
+  /** Position in the stream, see `FIRST_EVENT_ID`. What has none is kept for nobody who was away. */
   event_id?: string;
   _topic?: string;
   _delivery?: "replay";
-  /** Replayed until the application acknowledges it, so that a crash in between loses nothing. */
-  _needs_ack?: true;
 }
 
 /**

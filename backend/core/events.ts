@@ -12,8 +12,8 @@ export interface BackendEvent {
   organizationId?: string;
   /** What else it concerns, shown in the envelope. */
   about?: { thread_id?: string; session_id?: string; table_id?: string };
-  /** Comes again after every interruption until the application says that it has dealt with it. */
-  needsAcknowledgement?: boolean;
+  /** Told to those who hear it now and kept for nobody, as where the next one says it all anew. */
+  isPassing?: boolean;
 }
 
 type Listener = (event: BackendEvent) => void;

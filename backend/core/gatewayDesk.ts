@@ -39,8 +39,15 @@ export function createGatewayDesk() {
       return id !== "" && (judges.get(topic.slice(0, dot))?.(who, id, context) ?? false);
     },
     handlerOf: (type: string) => handlers.get(type),
-    /** The chat sessions that the user has before them, one a window. The gateway fills this in. */
+    // ---- The gateway fills these in
+
+    /** The chat sessions that the user has before them, one a window. */
     sessionsInView: (_userId: string): string[] => [],
+    /**
+     * Asks the judge again about everybody who hears the topic of this prefix and id. To be called whenever
+     * somebody lost a right to it, as by the end of a share: until then they go on hearing it.
+     */
+    reviewTopics: (_prefix: string, _id: string): void => undefined,
     connectionEnded(connectionId: string) {
       for (const listener of endings) listener(connectionId);
     },

@@ -14,7 +14,7 @@ import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import type { Identity, TokenHolder } from "../core/session.ts";
 import { SECOND } from "../core/time.ts";
-import { toPosition, type EventLog } from "./eventLog.ts";
+import type { EventLog } from "./eventLog.ts";
 import type { Hub } from "./hub.ts";
 import { AUTH_TIME, MESSAGE_AGE, OUTBOUND_BYTES, SILENCE_TIME } from "./limits.ts";
 import { describeFailure, findRequestId, payloads, readEnvelope } from "./messages.ts";
@@ -98,9 +98,10 @@ export class Connection {
     this.socket.close(GATEWAY_CLOSE.RESTARTING, "restarting");
   }
 
-  /** Answers the topics that the user may no longer hear. */
-  reviewRights(): string[] {
-    return this.signedIn?.topics.reviewRights() ?? [];
+  /** Ends the topics that the user may no longer hear, of all or of one kind, and says so. */
+  reviewRights(topic?: string): void {
+    for (const ended of this.signedIn?.topics.reviewRights(topic) ?? [])
+      this.tell({ type: GATEWAY_MESSAGE.TOPIC_ENDED, _topic: ended });
   }
 
   /** The socket is gone. */
@@ -140,8 +141,6 @@ export class Connection {
         return succeed(topics.unsubscribe(payloads.unsubscribe.parse(payload).topics));
       case GATEWAY_MESSAGE.RESUME:
         return succeed(topics.resume(payloads.resume.parse(payload)));
-      case GATEWAY_MESSAGE.ACKNOWLEDGE:
-        return succeed(this.acknowledge(who, payloads.acknowledge.parse(payload).event_id));
     }
     const handler = this.backend.gateway.handlerOf(type);
     if (!handler) throw new Refusal(GATEWAY_ERROR.UNKNOWN_TYPE, `nobody answers "${type}"`);
@@ -176,13 +175,6 @@ export class Connection {
     }
   }
 
-  private acknowledge({ userId }: Identity, eventId: string): object {
-    const position = toPosition(eventId);
-    if (position === undefined) throw new Refusal(GATEWAY_ERROR.CURSOR_INVALID, "event_id is no event id");
-    this.log.acknowledge(userId, position);
-    return {};
-  }
-
   /** Pings leave the moment they are made, so they tell when a clock has been set. */
   private answerPing({ request_id, ts }: GatewayEnvelope): void {
     if (this.signedIn) this.signedIn.clockDifference = ts * SECOND - this.backend.now();
@@ -196,8 +188,12 @@ export class Connection {
   }
 
   private answer(requestId: string | undefined, type: string, payload: object): void {
+    this.tell({ type, request_id: requestId, payload });
+  }
+
+  private tell(message: { type: string; [field: string]: unknown }): void {
     const ts = Math.floor(this.backend.now() / SECOND);
-    this.send(JSON.stringify({ v: GATEWAY_VERSION, type, request_id: requestId, ts, payload }));
+    this.send(JSON.stringify({ v: GATEWAY_VERSION, ts, ...message }));
   }
 }
 

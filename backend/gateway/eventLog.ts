@@ -1,5 +1,12 @@
 import type { Database } from "../core/database.ts";
-import { KEPT_EVENTS, KEPT_TIME, TRIM_EVERY } from "./limits.ts";
+import {
+  DROPPED_AT_ONCE,
+  KEPT_BYTES,
+  KEPT_EVENTS,
+  KEPT_TIME,
+  MEASURED_AT_ONCE,
+  TRIM_EVERY,
+} from "./limits.ts";
 
 export interface StoredEvent {
   /** Order of all events; the larger the later. */
@@ -25,6 +32,7 @@ const MIGRATIONS = [
     position INTEGER NOT NULL,
     PRIMARY KEY (user_id, position)
   ) STRICT, WITHOUT ROWID;`,
+  `DROP TABLE gateway_acknowledgements;`,
 ];
 
 /** Positions a millisecond. They hold the time, so that they go on rising when a data folder starts afresh. */
@@ -43,7 +51,7 @@ export function toPosition(eventId: unknown): number | undefined {
 }
 
 /** Keeps the newest events of every stream, for clients that were away. */
-export function createEventLog(db: Database, now: () => number) {
+export function createEventLog(db: Database, now: () => number, keptBytes = KEPT_BYTES) {
   db.migrate("gateway", MIGRATIONS);
   let last = db.get<{ last: number | null }>`SELECT max(position) AS last FROM gateway_events`?.last ?? 0;
   const sinceTrim = new Map<string, number>();
@@ -92,22 +100,20 @@ export function createEventLog(db: Database, now: () => number) {
           AND stream IN (SELECT value FROM json_each(${JSON.stringify(streams)}))
         ORDER BY position LIMIT ${limit}`,
 
-    acknowledge(userId: string, position: number) {
-      db.run`INSERT OR IGNORE INTO gateway_acknowledgements (user_id, position) VALUES (${userId}, ${position})`;
-    },
-
-    isAcknowledged: (userId: string, position: number) =>
-      db.get`SELECT 1 FROM gateway_acknowledgements
-        WHERE user_id = ${userId} AND position = ${position}` !== undefined,
-
-    dropOld() {
-      const limit = (now() - KEPT_TIME) * PER_MILLISECOND;
-      db.transaction(() => {
-        db.run`INSERT OR REPLACE INTO gateway_losses (stream, until)
-          SELECT stream, max(position) FROM gateway_events WHERE position < ${limit} GROUP BY stream`;
-        db.run`DELETE FROM gateway_events WHERE position < ${limit}`;
-        db.run`DELETE FROM gateway_acknowledgements WHERE position < ${limit}`;
-      });
+    /**
+     * Drops what is too old, and the oldest of what takes too much room. After a long absence that is work for
+     * minutes, so it goes in small steps: whoever calls it does something else in between.
+     */
+    *dropOld() {
+      const expired = (now() - KEPT_TIME) * PER_MILLISECOND;
+      while (drop(expired)) yield;
+      let from = last + 1;
+      for (let bytes = 0; from > 0 && bytes < keptBytes; yield) {
+        const newest = measure(from);
+        bytes += newest.bytes;
+        from = newest.from;
+      }
+      while (drop(from)) yield;
     },
   };
 
@@ -123,7 +129,28 @@ export function createEventLog(db: Database, now: () => number) {
     db.run`INSERT OR REPLACE INTO gateway_losses (stream, until) VALUES (${stream}, ${oldest.position})`;
   }
 
-  log.dropOld();
+  /** Drops some of the events before this position. False when there are none. */
+  function drop(before: number): boolean {
+    const until = db.get<{ position: number }>`SELECT max(position) AS position FROM
+      (SELECT position FROM gateway_events WHERE position < ${before} ORDER BY position LIMIT ${DROPPED_AT_ONCE})`;
+    if (!until?.position) return false;
+    db.transaction(() => {
+      db.run`INSERT OR REPLACE INTO gateway_losses (stream, until)
+        SELECT stream, max(position) FROM gateway_events NOT INDEXED WHERE position <= ${until.position} GROUP BY stream`;
+      db.run`DELETE FROM gateway_events WHERE position <= ${until.position}`;
+    });
+    return true;
+  }
+
+  /** The size of some of the events before this position, and where they begin: at 0 when there are no more. */
+  function measure(before: number): { from: number; bytes: number } {
+    const found = db.get<{ first: number | null; bytes: number | null }>`
+      SELECT min(position) AS first, sum(size) AS bytes FROM
+      (SELECT position, octet_length(text) AS size FROM gateway_events
+        WHERE position < ${before} ORDER BY position DESC LIMIT ${MEASURED_AT_ONCE})`;
+    return { from: found?.first ?? 0, bytes: found?.bytes ?? 0 };
+  }
+
   return log;
 }
 

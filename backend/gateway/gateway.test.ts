@@ -4,6 +4,7 @@ import { ORGANIZATION_MEMBER } from "#protocol/api/organization.ts";
 import {
   GATEWAY_ERROR,
   GATEWAY_LIMIT,
+  GATEWAY_MESSAGE,
   GATEWAY_PATH,
   GATEWAY_TOPIC,
   RESOURCE_TOPIC,
@@ -84,8 +85,39 @@ describe("who hears what", () => {
     publish(topic, 1);
     publish(RESOURCE_TOPIC.user(bob.id), 2);
     await vi.waitFor(() => expect(events.at(-1)?.payload).toEqual({ number: 2 }));
-    expect(events.filter(({ _topic }) => _topic === topic)).toEqual([]);
+    const heard = events.filter(({ _topic }) => _topic === topic);
+    expect(heard.map(({ type }) => type)).toEqual([GATEWAY_MESSAGE.TOPIC_ENDED]);
     expect((await client.subscribe([topic])).ok).toBe(false);
+  });
+
+  it("stops telling people what is no longer shared with them, as soon as the area says so", async () => {
+    const [ann, bob] = [await backend.signUp(), await backend.signUp()];
+    const readers = new Set([ann.id, bob.id]);
+    backend.gateway.judgeTopics("doc", ({ userId }) => readers.has(userId));
+    const [first, second] = [await connect(ann), await connect(bob)];
+    for (const { client } of [first, second]) await client.subscribe(["doc.a", "doc.b"]);
+    readers.delete(bob.id);
+    backend.gateway.reviewTopics("doc", "a");
+    publish("doc.a", 1);
+    publish("doc.b", 2);
+    await vi.waitFor(() => expect(numbers(first.events)).toEqual([1, 2]));
+    await vi.waitFor(() => expect(second.events).toHaveLength(2));
+    expect(second.events).toMatchObject([
+      { type: GATEWAY_MESSAGE.TOPIC_ENDED, _topic: "doc.a" },
+      { _topic: "doc.b" },
+    ]);
+  });
+
+  it("tells passing events only to those who are there", async () => {
+    const [ann, late] = [await connect(await backend.signUp()), await connect(await backend.signUp())];
+    await ann.client.subscribe(["probe.a"]);
+    publish("probe.a", 1);
+    publish("probe.a", 2, { isPassing: true });
+    publish("probe.a", 3);
+    await vi.waitFor(() => expect(numbers(ann.events)).toEqual([1, 2, 3]));
+    await late.client.subscribe(["probe.a"]);
+    await late.client.sendResume("0-0");
+    await vi.waitFor(() => expect(numbers(late.events)).toEqual([1, 3]));
   });
 
   it("ends the connection with the sign-in, at once", async () => {
@@ -168,21 +200,6 @@ describe("interruptions", () => {
     );
     publish("probe.a", 12_000);
     await vi.waitFor(() => expect(numbers(events)).toEqual([1, 12_000]));
-  });
-
-  it("brings an event that waits for its acknowledgement to the next window, too", async () => {
-    const ann = await backend.signUp();
-    const { client, events } = await connect(ann);
-    await client.subscribe(["probe.a"]);
-    for (const number of [1, 2]) publish("probe.a", number, { needsAcknowledgement: true });
-    await vi.waitFor(() => expect(events).toHaveLength(2));
-    client.acknowledgeApplicationEvent(events[0]!.event_id!, "probe.a");
-    await client.request("presence.update", { session_id: null });
-
-    const next = await connect(ann);
-    await next.client.subscribe(["probe.a"]);
-    await next.client.sendResume("0-0");
-    await vi.waitFor(() => expect(numbers(next.events)).toEqual([2]));
   });
 });
 

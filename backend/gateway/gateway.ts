@@ -1,14 +1,13 @@
 import { GATEWAY_LIMIT, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
 import { IM_EVENT_PREFIX } from "#protocol/im.ts";
 import type { BackendPart } from "../core/backend.ts";
-import type { BackendEvent } from "../core/events.ts";
 import type { Identity } from "../core/session.ts";
-import { HOUR, every } from "../core/time.ts";
+import { every } from "../core/time.ts";
 import { waitForFarewells } from "../core/upgrade.ts";
 import { Connection } from "./connection.ts";
-import { createEventLog } from "./eventLog.ts";
+import { createEventLog, type EventLog } from "./eventLog.ts";
 import { createHub } from "./hub.ts";
-import { SWEEP_EVERY } from "./limits.ts";
+import { CLEANING_EVERY, CLEANING_PAUSE, FIRST_CLEANING_AFTER, SWEEP_EVERY } from "./limits.ts";
 import { followPresence } from "./presence.ts";
 import { judgeResourceTopics } from "./topics.ts";
 
@@ -20,6 +19,8 @@ export const gateway: BackendPart = (backend) => {
   const connections = new Set<Connection>();
   judgeResourceTopics(backend);
   followPresence(backend.gateway);
+  backend.gateway.reviewTopics = (prefix, id) =>
+    connections.forEach((connection) => connection.reviewRights(`${prefix}.${id}`));
 
   const closePath = upgrades.serve(
     GATEWAY_PATH,
@@ -36,12 +37,14 @@ export const gateway: BackendPart = (backend) => {
   );
   const endings = [
     events.subscribe((event) => {
+      if (event.type === GATEWAY_MESSAGE.MEMBERSHIP_CHANGED && "userId" in event.audience)
+        reviewRights(event.audience.userId);
       // the messaging connection brings those
-      if (!event.type.startsWith(IM_EVENT_PREFIX)) hub.publish(withEndedTopics(event));
+      if (!event.type.startsWith(IM_EVENT_PREFIX)) hub.publish(event);
     }),
     sessions.onRevoked(revoke),
     every(SWEEP_EVERY, () => connections.forEach((connection) => connection.check())),
-    every(HOUR, log.dropOld),
+    keepClean(log),
   ];
 
   return async () => {
@@ -52,16 +55,30 @@ export const gateway: BackendPart = (backend) => {
     closePath();
   };
 
-  /** Whoever leaves an organisation stops hearing its topics at that moment, and is told which. */
-  function withEndedTopics(event: BackendEvent): BackendEvent {
-    if (event.type !== GATEWAY_MESSAGE.MEMBERSHIP_CHANGED || !("userId" in event.audience)) return event;
-    const { userId } = event.audience;
-    const theirs = [...connections].filter((connection) => connection.who?.userId === userId);
-    const ended = new Set(theirs.flatMap((connection) => connection.reviewRights()));
-    return { ...event, payload: { ...event.payload, pruned_topics: [...ended] } };
+  /** Whoever leaves an organisation stops hearing its topics at that moment. */
+  function reviewRights(userId: string) {
+    for (const connection of connections) if (connection.who?.userId === userId) connection.reviewRights();
   }
 
   function revoke({ sessionId }: Identity) {
     for (const connection of connections) if (connection.who?.sessionId === sessionId) connection.revoke();
   }
 };
+
+/** Drops old events in the pauses between other work. Answers the function that ends it. */
+function keepClean(log: EventLog): () => void {
+  let steps = log.dropOld();
+  let timer = setTimeout(clean, FIRST_CLEANING_AFTER).unref();
+  return () => clearTimeout(timer);
+
+  function clean() {
+    let isDone: boolean | undefined = true;
+    try {
+      isDone = steps.next().done;
+    } catch (error) {
+      console.error("[backend] old gateway events could not be dropped:", error);
+    }
+    if (isDone) steps = log.dropOld();
+    timer = setTimeout(clean, isDone ? CLEANING_EVERY : CLEANING_PAUSE).unref();
+  }
+}

@@ -7,13 +7,18 @@ export interface Hearer {
   send(text: string): void;
 }
 
+/** Without a position it is not kept. */
+type OutgoingEvent = Omit<StoredEvent, "position"> & { position: number | undefined };
+
+const isKept = (event: OutgoingEvent): event is StoredEvent => event.position !== undefined;
+
 /** Everybody subscribes the same topic for what concerns their account, and hears their own stream of it. */
 export const accountStream = (userId: string) => `${GATEWAY_TOPIC.ACCOUNT}/${userId}`;
 
 /** Brings every event to the connections that hear its stream. */
 export function createHub(log: EventLog, membersOf: (organizationId: string) => string[], now: () => number) {
   const hearers = new Map<string, Set<Hearer>>();
-  let waiting: StoredEvent[] = [];
+  let waiting: OutgoingEvent[] = [];
 
   return {
     join(stream: string, hearer: Hearer) {
@@ -31,7 +36,7 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
     publish(event: BackendEvent) {
       if (waiting.length === 0) setImmediate(flush);
       for (const stream of streamsOf(event.audience)) {
-        const position = log.nextPosition();
+        const position = event.isPassing ? undefined : log.nextPosition();
         waiting.push({ position, stream, text: write(event, position) });
       }
     },
@@ -44,7 +49,7 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
     const events = waiting;
     waiting = [];
     if (events.length === 0) return;
-    store(events);
+    store(events.filter(isKept));
     for (const { stream, text } of events) for (const hearer of hearers.get(stream) ?? []) hearer.send(text);
   }
 
@@ -63,13 +68,12 @@ export function createHub(log: EventLog, membersOf: (organizationId: string) => 
     }
   }
 
-  function write(event: BackendEvent, position: number): string {
+  function write(event: BackendEvent, position: number | undefined): string {
     return JSON.stringify({
       v: GATEWAY_VERSION,
       type: event.type,
-      event_id: toEventId(position),
+      ...(position !== undefined && { event_id: toEventId(position) }),
       _topic: "topic" in event.audience ? event.audience.topic : GATEWAY_TOPIC.ACCOUNT,
-      ...(event.needsAcknowledgement && { _needs_ack: true }),
       ts: Math.floor(now() / SECOND),
       ...(event.organizationId && { organization_id: event.organizationId }),
       ...event.about,

@@ -1,10 +1,20 @@
-import { DAY, MINUTE, SECOND } from "../core/time.ts";
+import { DAY, HOUR, MINUTE, SECOND } from "../core/time.ts";
 
 /** Events kept of each topic. Whoever missed more loads the topic's content anew. */
 export const KEPT_EVENTS = 10_000;
 export const KEPT_TIME = 7 * DAY;
+/** Of all topics together: some 600,000 events, or the answers of 60 long conversations with agents. */
+export const KEPT_BYTES = 256 * 1024 * 1024;
 /** Events of a topic after which it is worth looking for old ones to drop. */
 export const TRIM_EVERY = 1_000;
+
+/** What is old is looked for once the windows have had their first answers, and then now and then. */
+export const FIRST_CLEANING_AFTER = 30 * SECOND;
+export const CLEANING_EVERY = HOUR;
+/** Nobody notices a step of so many events, nor the pause in which everybody else is served. */
+export const DROPPED_AT_ONCE = 500;
+export const MEASURED_AT_ONCE = 2_000;
+export const CLEANING_PAUSE = 10;
 
 /**
  * One page of a replay: the next request leaves room for other clients in between, and a slow link carries it
@@ -12,6 +22,8 @@ export const TRIM_EVERY = 1_000;
  */
 export const PAGE_EVENTS = 2_000;
 export const PAGE_BYTES = 1024 * 1024;
+/** Read from the disk at once: single events can be large, and all but one page of them would be read in vain. */
+export const EVENTS_READ_AT_ONCE = 20;
 
 /** Long enough to renew an expired token in between. */
 export const AUTH_TIME = 30 * SECOND;

@@ -21,7 +21,6 @@ export const payloads = {
   subscribe: z.object({ topics: z.array(topic).min(1), contexts: z.record(topic, record).optional() }),
   unsubscribe: z.object({ topics: z.array(topic) }),
   resume: z.union([z.object({ cursors: z.record(topic, z.string()) }), z.object({ cursor: z.string() })]),
-  acknowledge: z.object({ event_id: z.string() }),
 };
 
 export function readEnvelope(text: string): GatewayEnvelope {

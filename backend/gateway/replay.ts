@@ -1,6 +1,6 @@
 import { GATEWAY_ERROR, type ReplayGapDetails, type ResumeOkPayload } from "#protocol/gateway.ts";
 import { toEventId, toPosition, type EventLog, type StoredEvent } from "./eventLog.ts";
-import { PAGE_BYTES, PAGE_EVENTS } from "./limits.ts";
+import { EVENTS_READ_AT_ONCE, PAGE_BYTES, PAGE_EVENTS } from "./limits.ts";
 import { Refusal } from "./refusal.ts";
 
 /** One topic as a connection hears it. */
@@ -10,15 +10,12 @@ export interface HeardTopic {
   liveFrom: number;
 }
 
-interface Listener {
-  userId: string;
-  send(text: string): void;
-}
+type Send = (text: string) => void;
 
 /** Sends what each topic missed since its cursor, as much as one page holds. */
 export function replayTopics(
   log: EventLog,
-  listener: Listener,
+  send: Send,
   heard: ReadonlyMap<string, HeardTopic>,
   cursors: Record<string, string>,
 ): ResumeOkPayload {
@@ -28,12 +25,12 @@ export function replayTopics(
   });
   refuseGaps(log, asked);
 
-  const page = createPage(log, listener);
+  const page = createPage(send);
   const next: Record<string, string> = {};
   for (const { topic, stream, liveFrom, after } of asked) {
     const reached = page.isFull()
       ? after
-      : page.fill(liveFrom, (room) => log.read(stream, after, liveFrom, room));
+      : page.fill(after, liveFrom, (from, count) => log.read(stream, from, liveFrom, count));
     if (reached < liveFrom) next[topic] = toEventId(reached);
   }
   return { replayed: page.count(), next_cursors: next, has_more: Object.keys(next).length > 0 };
@@ -42,7 +39,7 @@ export function replayTopics(
 /** Sends what the connection missed on all its topics since one cursor. */
 export function replayAll(
   log: EventLog,
-  listener: Listener,
+  send: Send,
   heard: ReadonlyMap<string, HeardTopic>,
   cursor: string,
 ): ResumeOkPayload {
@@ -51,9 +48,9 @@ export function replayAll(
   const asked = [...heard].map(([topic, { stream }]) => ({ topic, stream, after }));
   refuseGaps(log, asked);
 
-  const page = createPage(log, listener);
+  const page = createPage(send);
   const streams = asked.map(({ stream }) => stream);
-  const reached = page.fill(until, (room) => log.readAll(streams, after, until, room));
+  const reached = page.fill(after, until, (from, count) => log.readAll(streams, from, until, count));
   return { replayed: page.count(), ...(reached < until && { next_cursor: toEventId(reached) }) };
 }
 
@@ -70,7 +67,7 @@ function refuseGaps(log: EventLog, asked: { topic: string; stream: string; after
   throw new Refusal(GATEWAY_ERROR.REPLAY_GAP, "events after the cursor are no longer kept", { ...details });
 }
 
-function createPage(log: EventLog, { userId, send }: Listener) {
+function createPage(send: Send) {
   let events = 0;
   let bytes = 0;
 
@@ -78,20 +75,21 @@ function createPage(log: EventLog, { userId, send }: Listener) {
     count: () => events,
     isFull: () => events >= PAGE_EVENTS || bytes >= PAGE_BYTES,
 
-    /** Sends what `read` finds, as far as there is room. Answers up to where that reaches. */
-    fill(until: number, read: (room: number) => StoredEvent[]): number {
-      const room = PAGE_EVENTS - events;
-      const found = read(room);
-      for (const event of found) {
-        if (this.isFull()) return event.position - 1;
-        replay(event);
+    /** Sends what `read` finds after a position, as far as there is room. Answers up to where that reaches. */
+    fill(after: number, until: number, read: (after: number, count: number) => StoredEvent[]): number {
+      for (let reached = after; ;) {
+        const found = read(reached, EVENTS_READ_AT_ONCE);
+        for (const event of found) {
+          if (this.isFull()) return reached;
+          replay(event);
+          reached = event.position;
+        }
+        if (found.length < EVENTS_READ_AT_ONCE) return until;
       }
-      return found.length < room ? until : found.at(-1)!.position;
     },
   };
 
-  function replay({ text, position }: StoredEvent) {
-    if (text.includes('"_needs_ack":true') && log.isAcknowledged(userId, position)) return;
+  function replay({ text }: StoredEvent) {
     events++;
     bytes += text.length;
     send(`${text.slice(0, -1)},"_delivery":"replay"}`);

@@ -60,17 +60,21 @@ export class TopicsHeard {
   }
 
   resume(request: ResumePayload): ResumeOkPayload {
-    const listener = { userId: this.who.userId, send: (text: string) => this.hearer.send(text) };
+    const send = (text: string) => this.hearer.send(text);
     return "cursors" in request
-      ? replayTopics(this.log, listener, this.topics, request.cursors)
-      : replayAll(this.log, listener, this.topics, request.cursor);
+      ? replayTopics(this.log, send, this.topics, request.cursors)
+      : replayAll(this.log, send, this.topics, request.cursor);
   }
 
-  /** The user belongs to other organisations now. Answers the topics that this ended. */
-  reviewRights(): string[] {
-    const ended = [...this.topics].filter(([topic, { context }]) => !this.mayHear(topic, context));
-    for (const [topic] of ended) this.leave(topic);
-    return ended.map(([topic]) => topic);
+  /** Judges all topics anew, or the one given. Answers those that this ended. */
+  reviewRights(only?: string): string[] {
+    const asked = only === undefined ? [...this.topics.keys()] : [only];
+    const ended = asked.filter((topic) => {
+      const heard = this.topics.get(topic);
+      return heard && !this.mayHear(topic, heard.context);
+    });
+    for (const topic of ended) this.leave(topic);
+    return ended;
   }
 
   end(): void {

@@ -116,11 +116,6 @@ export class WsGatewayClient {
     this.engine?.setInitialLastEventId(id);
   }
 
-  /** The application has dealt with an event that waited for it. */
-  acknowledgeApplicationEvent(eventId: string, topic: string): void {
-    this.engine?.acknowledgeApplicationEvent(eventId, topic);
-  }
-
   // ---- Listeners
 
   /** With a topic, the listener hears that topic alone. */

@@ -14,7 +14,7 @@ import { SignIn } from "./signIn.ts";
 import { readFrame } from "./socket.ts";
 import { TopicSubscriptions } from "./topicSubscriptions.ts";
 import type { GatewayClientOptions, GatewayError, GatewayRequestOptions, GatewayResult } from "./types.ts";
-import { isRecord, strings, text } from "#src/bridge/values.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 
@@ -116,11 +116,6 @@ export class GatewayEngine {
     return resumeFrom(this.link, cursor);
   }
 
-  acknowledgeApplicationEvent(eventId: string, topic: string): void {
-    if (!this.ledger.acknowledge(eventId, topic) || !this.isConnected()) return;
-    void this.channel.send(GATEWAY_MESSAGE.ACKNOWLEDGE, { topic, event_id: eventId });
-  }
-
   setInitialLastEventId(id: string): void {
     this.ledger.newest = id;
     for (const topic of this.options.initialTopics ?? []) this.ledger.advance(topic, id);
@@ -163,7 +158,9 @@ export class GatewayEngine {
         break;
       case GATEWAY_MESSAGE.MEMBERSHIP_CHANGED:
         this.signIn.applyMembershipChange(message.payload);
-        this.subscriptions.drop(strings(message.payload?.["pruned_topics"]));
+        break;
+      case GATEWAY_MESSAGE.TOPIC_ENDED:
+        if (message._topic) this.subscriptions.drop(message._topic);
         break;
       case GATEWAY_MESSAGE.ERROR:
         this.report(readError(message.payload));
@@ -222,7 +219,7 @@ export class GatewayEngine {
   }
 
   private async bringUpToDate(): Promise<boolean> {
-    const cursor = this.ledger.lastEventId;
+    const cursor = this.ledger.newest;
     if (this.subscriptions.desired.size > 0) return this.subscriptions.bringInLine();
     if (cursor !== undefined) await resumeFrom(this.link, cursor);
     return true;

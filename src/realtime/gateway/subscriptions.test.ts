@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { GATEWAY_ERROR, type GatewayMessage } from "#protocol/gateway.ts";
-import { RECENT_EVENT_ID_LIMIT } from "./constants.ts";
 import { FakeGateway, ok, refusal } from "./fakeGateway.ts";
 import type { GatewayClientOptions } from "./types.ts";
 
@@ -13,7 +12,6 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-const settle = () => vi.advanceTimersByTimeAsync(0);
 const topicsOf = (type: string) => server.all(type).map(({ payload }) => payload["topics"]);
 
 async function connect(options: Partial<GatewayClientOptions> = {}) {
@@ -185,33 +183,6 @@ it.each([
   expect(ids()).toEqual(["2-0", "3-0", "4-0"]);
 });
 
-it("brings an event again until the application has acknowledged it, and no other", async () => {
-  const { client, ids } = await connect();
-  await client.subscribe(["t"]);
-  server.event("t", "1-0", { _needs_ack: true });
-  server.event("t", "2-0");
-  // long enough ago that no list of recent events still knows it
-  for (let count = 0; count < RECENT_EVENT_ID_LIMIT; count++) server.event("busy", `3-${count}`);
-  const replayAll = () => {
-    server.event("t", "0-1", { _delivery: "replay" });
-    server.event("t", "1-0", { _delivery: "replay", _needs_ack: true });
-    server.event("t", "2-0", { _delivery: "replay" });
-    return ok("resume");
-  };
-  await comeBack("t", "2-0", replayAll);
-  expect(server.all("resume").at(-1)!.payload).toEqual({ cursors: { t: "0-0" } });
-  expect(ids().filter((id) => id === "1-0")).toHaveLength(2);
-  expect(ids().filter((id) => id === "2-0")).toHaveLength(1);
-  expect(ids()).not.toContain("0-1");
-
-  client.acknowledgeApplicationEvent("1-0", "t");
-  await settle();
-  expect(server.all("event.ack").map(({ payload }) => payload["event_id"])).toEqual(["1-0"]);
-  const resumes = server.all("resume").length;
-  await comeBack("t", "2-0", replayAll);
-  expect(server.all("resume")).toHaveLength(resumes);
-});
-
 it("resumes from the newest event where there are no topics, page after page", async () => {
   const { client } = await connect();
   server.event("account", "7-0");
@@ -246,9 +217,10 @@ it("goes on where the window stopped when it was last open, unless nobody knows 
 it("follows the membership: topics that the server ended can be subscribed again", async () => {
   const { client } = await connect();
   await client.subscribe(["t"]);
+  server.push({ type: "topic.ended", _topic: "t" });
   server.push({
     type: "organization.membership_changed",
-    payload: { all_ids: ["org-2"], primary_id: null, pruned_topics: ["t"] },
+    payload: { all_ids: ["org-2"], primary_id: null },
   });
   expect(client.getOrganizationIds()).toEqual(["org-2"]);
   expect(client.getPrimaryOrganizationId()).toBeUndefined();

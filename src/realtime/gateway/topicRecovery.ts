@@ -107,10 +107,8 @@ export class TopicRecovery {
   }
 
   private isNeedlessReplay(topic: string, record: Recovery, message: GatewayMessage): boolean {
-    const { event_id: id, _needs_ack: isWaitedFor = false } = message;
+    const { event_id: id } = message;
     if (id === undefined) return false;
-    // a catch-up from the start, for the sake of one unacknowledged event, brings the whole history
-    if (!isWaitedFor && this.ledger.isHistory(topic, id)) return true;
     if (record.seenDuringCatchup.has(id)) return true;
     if (record.seenDuringCatchup.size >= CATCHUP_DEDUP_WINDOW) {
       const message = `catch-up overlap window exceeded ${CATCHUP_DEDUP_WINDOW} events for ${topic}`;

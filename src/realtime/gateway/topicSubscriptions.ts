@@ -141,9 +141,9 @@ export class TopicSubscriptions {
     for (const { resolve } of this.waiters.splice(0)) resolve(failure("", { code, message }));
   }
 
-  /** The server no longer delivers these topics. */
-  drop(topics: readonly string[]): void {
-    for (const topic of topics) this.forget(topic);
+  /** The server no longer delivers this topic. */
+  drop(topic: string): void {
+    this.forget(topic);
   }
 
   counts() {
