@@ -61,6 +61,9 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         return { success: true };
       },
     },
+    organization: {
+      setSelected: async (organizationId) => host.tellSelectedOrganization(organizationId, page),
+    },
     oss: { cancelPresignedObject: host.uploads.cancel },
     space: {
       setActive(_spaceId, _crawlspaceId, activeOrganizationId, workingDir) {

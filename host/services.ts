@@ -5,7 +5,7 @@ import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
-import type { ConnectedPages } from "./bridge/connectedPages.ts";
+import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
@@ -88,6 +88,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
       pages,
     ),
+    tellSelectedOrganization: (organizationId: string, cause: Page) =>
+      pages.emit("organization:onSelected", organizationId, cause),
     checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),

@@ -8,6 +8,7 @@ import type {
   ImportOperations,
   NetworkOperations,
   NotificationOperations,
+  OrganizationOperations,
   PtyOperations,
   SpaceOperations,
   SystemOperations,
@@ -47,6 +48,7 @@ export interface NorvaneBridge {
   import: ImportOperations;
   network: NetworkOperations;
   notification: NotificationOperations;
+  organization: OrganizationOperations;
   oss: OssOperations;
   overlay: OverlayOperations;
   pty: PtyOperations;

@@ -33,6 +33,12 @@ export interface SpaceOperations {
   ): Promise<FolderNamed>;
 }
 
+export interface OrganizationOperations {
+  /** Says to the other windows in which organisation the user works from now on. */
+  setSelected(organizationId: string): Promise<void>;
+  onSelected(listener: (organizationId: string) => void): Unsubscribe;
+}
+
 export interface WorkspaceOperations {
   notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<FolderNamed>;
 }
@@ -40,6 +46,16 @@ export interface WorkspaceOperations {
 export interface SystemOperations {
   onSuspend(listener: () => void): Unsubscribe;
   onResume(listener: () => void): Unsubscribe;
+  /**
+   * The host is back after a break and may know nothing of this page any more. What a listener sends at once
+   * arrives before everything that waited for the host.
+   */
+  onHostBack(listener: (back: HostBack) => void): Unsubscribe;
+}
+
+export interface HostBack {
+  /** The host was started again, and has forgotten whatever it doesn't keep on disk. */
+  isNew: boolean;
 }
 
 export interface NetworkOperations {

@@ -65,6 +65,7 @@ export const OPERATIONS = {
   import: { deleteArchivesForWorkspace: "call" },
   network: { recoverStack: "call" },
   notification: { onNotice: "event" },
+  organization: { setSelected: "call", onSelected: "event" },
   oss: { putPresignedObject: "page", cancelPresignedObject: "call" },
   overlay: {
     push: "page",
@@ -75,7 +76,7 @@ export const OPERATIONS = {
   },
   pty: { onAgentSessionCreated: "event", onAgentSessionClosed: "event", onAutoRespondTriggered: "event" },
   space: { setActive: "call" },
-  system: { onSuspend: "event", onResume: "event" },
+  system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
   updater: { getAppVersion: "call" },
   workspace: { notifyPathsChanged: "call" },
 } as const satisfies OperationTable<NorvaneBridge>;

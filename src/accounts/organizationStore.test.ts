@@ -4,6 +4,7 @@ import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
 import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { followOtherWindows } from "./organization/otherWindows.ts";
 import {
   normalizeOrganization,
   onOrganizationSelected,
@@ -232,31 +233,28 @@ test.each([
 
 const record = () => JSON.parse(localStorage.getItem(PERSIST_KEYS.organization)!);
 
-function switchInOtherWindow() {
-  const { state: own, version } = record();
-  const theirs = {
-    ...own,
-    selectedOrganization: organization("b"),
-    lastOpenedOrganizationId: "b",
-    currentUserRole: "viewer",
+test("another window's switch is followed with one's own eyes, and not told back", async () => {
+  const setSelected = vi.fn(async () => undefined);
+  let tell = (_organizationId: string) => {};
+  const onSelected = (listener: typeof tell) => {
+    tell = listener;
+    return () => {};
   };
-  localStorage.setItem(PERSIST_KEYS.organization, JSON.stringify({ state: theirs, version }));
-}
+  window.Norvane = { apiRequest, organization: { setSelected, onSelected } };
+  followOtherWindows(useOrganizationStore.getState);
 
-test("another window's switch is followed, and never undone by this one", async () => {
-  switchInOtherWindow();
-
-  // before the news has arrived
-  await state().loadOrganizations();
-  expect(record().state.selectedOrganization.id).toBe("b");
-
-  window.dispatchEvent(new StorageEvent("storage", { key: PERSIST_KEYS.organization }));
-  await vi.waitFor(() => expect(shown()).toEqual(["b", "viewer", 2, "b", false]));
-  expect(announced).toEqual(["b"]);
+  await select("a");
+  expect(setSelected.mock.calls).toEqual([["a"]]);
+  tell("b");
+  await vi.waitFor(() => expect(shown()).toEqual(["b", "admin", 2, "b", false]));
+  tell("unknown");
+  await vi.runAllTimersAsync();
+  expect(shown()[0]).toBe("b");
+  expect(setSelected).toHaveBeenCalledOnce();
 });
 
-test("the end of an account leaves only the way back, whatever another window has just written", async () => {
-  switchInOtherWindow();
+test("the end of an account leaves only the way back", async () => {
+  await select("b");
   await runAllResetActions("logout");
   expect(record()).toEqual({
     state: {

@@ -1,7 +1,6 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
-import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { accountRuns, log } from "./organization/account.ts";
 import { type PolicyAgent, summarizeAgentPolicy } from "./organization/agentPolicy.ts";
@@ -87,24 +86,6 @@ export const toAgentPolicySummary = (agent: PolicyAgent) =>
     agent,
     useOrganizationStore.getState().selectedOrganization?.settings?.["allow_member_yolo"],
   );
-
-window.addEventListener("storage", ({ key }) => {
-  if (key === PERSIST_KEYS.organization) void followOtherWindow();
-});
-
-/** Another window of the account has moved to another organisation, or knows more about the present one. */
-async function followOtherWindow(): Promise<void> {
-  const before = useOrganizationStore.getState().selectedOrganization;
-  await useOrganizationStore.persist.rehydrate();
-  const { selectedOrganization: now, loadMembers } = useOrganizationStore.getState();
-  if (now?.id === before?.id) return;
-
-  forgetSelections();
-  const { change } = organizationStore(useOrganizationStore.setState, useOrganizationStore.getState);
-  change({ pendingOrganizationId: now?.id ?? null, members: [], isSelecting: false });
-  emitOrganizationSelected(now);
-  if (now && accounts().userId()) await loadMembers(now.id);
-}
 
 registerResetAction("organization", "reset", () => {
   useOrganizationStore.getState().clearAll();

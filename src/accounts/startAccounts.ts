@@ -6,15 +6,17 @@ import { accounts, announceOrganizationChange } from "#src/services/accountsPort
 import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { enterOrganization } from "./organization/entry.ts";
+import { followOtherWindows as followSelection } from "./organization/otherWindows.ts";
 import { onOrganizationSelected, useOrganizationStore } from "./organizationStore.ts";
-import { followOtherWindows } from "./session/otherWindows.ts";
+import { followOtherWindows as followSession } from "./session/otherWindows.ts";
 import { continueSession } from "./session/session.ts";
 
 /** Ties the accounts to the rest of the window, once, and signs the last user in again. Never fails. */
 export function startAccounts(): Promise<void> {
   setTokenRefreshedHandler((session) => continueSession(useAuthStore, session));
   setForcedLogoutHandler((reason) => useAuthStore.getState().logout(reason));
-  followOtherWindows(useAuthStore);
+  followSession(useAuthStore);
+  followSelection(useOrganizationStore.getState);
   announceChanges();
   enterOrganizationAfterSignIn();
   followGateway();

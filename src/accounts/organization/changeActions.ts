@@ -3,7 +3,7 @@ import { OrganizationApiService } from "../organizationApi.ts";
 import { accountRuns, log, messageOf } from "./account.ts";
 import { withRole } from "./memberActions.ts";
 import { normalizeOrganization, type Organization } from "./normalize.ts";
-import { findOrganization, homeOrganization, replaced, withOrganization } from "./rules.ts";
+import { enteredAhead, findOrganization, homeOrganization, replaced, withOrganization } from "./rules.ts";
 import { emitOrganizationSelected } from "./signal.ts";
 import type { ChangeActions, OrganizationPatch, OrganizationStore } from "./state.ts";
 
@@ -114,17 +114,18 @@ async function remove(
     work: () => request(organizationId),
     apply: () => (state) => {
       wasSelected = state.selectedOrganization?.id === organizationId;
-      return {
-        organizations: state.organizations.filter(({ id }) => id !== organizationId),
-        ...(wasSelected && { selectedOrganization: null, members: [] }),
-      };
+      const organizations = state.organizations.filter(({ id }) => id !== organizationId);
+      if (!wasSelected) return { organizations };
+      // at once: outside of all organisations the workbench has nothing to show
+      const home = homeOrganization(organizations);
+      return { organizations, ...(home ? enteredAhead(home) : { selectedOrganization: null, members: [] }) };
     },
   });
   log.info(done);
   if (!wasSelected) return;
-  emitOrganizationSelected(null);
-  const home = homeOrganization(store.get().organizations);
-  if (home) void store.get().selectOrganization(home);
+  const { selectedOrganization: home, selectOrganization } = store.get();
+  if (home) void selectOrganization(home);
+  else emitOrganizationSelected(null);
 }
 
 function handedOver(

@@ -15,7 +15,7 @@ export function enterOrganization(): Unsubscribe {
     // they may have been removed from it since
     const isGone = selectedOrganization && !findOrganization(organizations, selectedOrganization.id);
     const target = effectiveOrganization(isGone ? { ...state, selectedOrganization: null } : state);
-    if (target) void selectOrganization(target);
+    if (target) void selectOrganization(target, { isFollowing: true });
   });
   void useOrganizationStore.getState().loadOrganizations();
   return end;

@@ -1,4 +1,3 @@
-import { createJSONStorage, type StateStorage } from "zustand/middleware";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
@@ -14,28 +13,10 @@ const ROLES: readonly unknown[] = ["owner", "admin", "editor", "viewer"] satisfi
 
 const VERSION = 2;
 
-/** The text that this window last read or wrote. */
-let known: string | null = null;
-
-/**
- * All windows share the record. One that hasn't yet heard what another has written must not undo it: the news is
- * on its way.
- */
-const sharedStorage: StateStorage = {
-  getItem: (name) => (known = localStorage.getItem(name)),
-  setItem(name, value) {
-    const current = localStorage.getItem(name);
-    if (current !== null && current !== known) return;
-    known = value;
-    localStorage.setItem(name, value);
-  },
-  removeItem: (name) => localStorage.removeItem(name),
-};
-
+/** Where the next start goes on. Windows don't talk to each other over it. */
 export const persistence = withPersistSafety<OrganizationState, Kept>({
   name: PERSIST_KEYS.organization,
   version: VERSION,
-  storage: createJSONStorage(() => sharedStorage),
   partialize: ({ organizations, selectedOrganization, lastOpenedOrganizationId, currentUserRole }) => ({
     organizations,
     selectedOrganization,
@@ -59,8 +40,8 @@ export function resetPersistedOrganizationState(keptId: string | null = null): v
   if (!stored) return localStorage.removeItem(PERSIST_KEYS.organization);
   const lastOpenedOrganizationId = keptId ?? readLastOrganizationId();
   const version = typeof stored["version"] === "number" ? stored["version"] : VERSION;
-  known = JSON.stringify({ ...stored, state: { ...readRecord(null), lastOpenedOrganizationId }, version });
-  localStorage.setItem(PERSIST_KEYS.organization, known);
+  const state = { ...readRecord(null), lastOpenedOrganizationId };
+  localStorage.setItem(PERSIST_KEYS.organization, JSON.stringify({ ...stored, state, version }));
 }
 
 /** Nothing when there is no record, or one that nobody can read. */

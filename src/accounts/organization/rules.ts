@@ -1,4 +1,5 @@
 import type { OrganizationRole } from "#protocol/api/organization.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import type { OrganizationMember } from "../memberApi.ts";
 import type { Organization } from "./normalize.ts";
 import type { OrganizationValues } from "./state.ts";
@@ -47,6 +48,16 @@ export function roleOf(
   if (organization.owner_id === userId) return "owner";
   return members.find(({ user_id }) => user_id === userId)?.role ?? null;
 }
+
+/** The workbench goes ahead while the server is still answering. */
+export const enteredAhead = (target: Organization): Partial<OrganizationValues> => ({
+  selectedOrganization: target,
+  pendingOrganizationId: target.id,
+  lastOpenedOrganizationId: target.id,
+  members: [],
+  // others learn their role from the list of members
+  currentUserRole: roleOf(accounts().userId(), target, []),
+});
 
 /** Puts the fresh record wherever the old one stands. */
 export function replaced(fresh: Organization) {

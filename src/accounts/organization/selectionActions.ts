@@ -5,7 +5,8 @@ import { OrganizationApiService } from "../organizationApi.ts";
 import { accountRuns, log, messageOf, selections } from "./account.ts";
 import { RECENT_SELECTION_TTL_MS } from "./constants.ts";
 import { normalizeOrganization, type Organization } from "./normalize.ts";
-import { findOrganization, replaced, roleOf, withOrganization } from "./rules.ts";
+import { tellOtherWindows } from "./otherWindows.ts";
+import { enteredAhead, findOrganization, replaced, roleOf, withOrganization } from "./rules.ts";
 import { emitOrganizationSelected } from "./signal.ts";
 import type { OrganizationPatch, OrganizationStore, OrganizationValues, SelectionActions } from "./state.ts";
 
@@ -54,7 +55,7 @@ export function setCurrentSpaceOrganizationIdResolver(resolve: () => string | nu
 export function selectionActions(store: OrganizationStore): SelectionActions {
   const { get, change } = store;
   return {
-    async selectOrganization(target, { skipSpaceClear = false } = {}) {
+    async selectOrganization(target, { skipSpaceClear = false, isFollowing = false } = {}) {
       const isLatest = selections.start();
       const before = get();
       change({ isSelecting: true, error: null });
@@ -77,6 +78,7 @@ export function selectionActions(store: OrganizationStore): SelectionActions {
         tellHost(target.id);
         loadedAt.set(target.id, Date.now());
         emitOrganizationSelected(access.organization);
+        if (!isFollowing) tellOtherWindows(target.id);
         log.info("Organization selected:", access.organization.name);
       } catch (error) {
         if (!isLatest()) return;
@@ -118,15 +120,6 @@ function leaveOrganizations({ change }: OrganizationStore, skipSpaceClear: boole
   rollback = undefined;
   emitOrganizationSelected(null);
 }
-
-/** The workbench goes ahead while the server is still answering. */
-const enteredAhead = (target: Organization): OrganizationPatch => ({
-  selectedOrganization: target,
-  pendingOrganizationId: target.id,
-  lastOpenedOrganizationId: target.id,
-  members: [],
-  currentUserRole: null,
-});
 
 function entered(
   { organization, members }: Access,

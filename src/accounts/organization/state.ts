@@ -44,10 +44,13 @@ export interface ListActions {
 }
 
 export interface SelectionActions {
-  /** Brings the workbench into an organisation, or out of all. Never fails: it goes back instead. */
+  /**
+   * Brings the workbench into an organisation, or out of all. Never fails: it goes back instead. The other windows
+   * come along, unless they are there already (`isFollowing`).
+   */
   selectOrganization(
     organization: Organization | null,
-    options?: { skipSpaceClear?: boolean },
+    options?: { skipSpaceClear?: boolean; isFollowing?: boolean },
   ): Promise<void>;
   /** The space selection has arrived in the organisation. */
   completeOrganizationContextSwitch(organizationId: string): void;
