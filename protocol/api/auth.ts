@@ -1,19 +1,21 @@
 import type { ProfileRecord } from "./organization.ts";
 
+import { get, patch, post, put } from "./path.ts";
+
 /** Signing in, and the signed-in user's own account. */
 export const AUTH = {
-  LOGIN: "/auth/login",
-  LOGIN_WITH_CODE: "/auth/login/code",
-  SEND_CODE: "/auth/code",
-  REGISTER: "/auth/register",
-  FORGOT_PASSWORD: "/auth/password/forgot",
-  RESET_PASSWORD: "/auth/password/reset",
-  REFRESH: "/auth/refresh",
-  LOGOUT: "/auth/logout",
-  /** GET reads it, PATCH takes an `UpdateProfileRequest`; both answer an `AccountUser`. */
-  PROFILE: "/auth/profile",
-  /** GET and PUT of a `LanguagePreference`. */
-  LANGUAGE: "/auth/language",
+  LOGIN: post<LoginResult, LoginRequest>`/auth/login`,
+  LOGIN_WITH_CODE: post<LoginResult, CodeLoginRequest>`/auth/login/code`,
+  SEND_CODE: post<null, SendCodeRequest>`/auth/code`,
+  REGISTER: post<LoginResult, RegisterRequest>`/auth/register`,
+  FORGOT_PASSWORD: post<null, ForgotPasswordRequest>`/auth/password/forgot`,
+  RESET_PASSWORD: post<LoginResult, ResetPasswordRequest>`/auth/password/reset`,
+  REFRESH: post<LoginResult, RefreshRequest>`/auth/refresh`,
+  LOGOUT: post`/auth/logout`,
+  PROFILE: get<AccountUser>`/auth/profile`,
+  UPDATE_PROFILE: patch<AccountUser, UpdateProfileRequest>`/auth/profile`,
+  LANGUAGE: get<LanguagePreference>`/auth/language`,
+  SET_LANGUAGE: put<LanguagePreference, LanguagePreference>`/auth/language`,
 } as const;
 
 export interface AccountUser {

@@ -1,7 +1,9 @@
+import { post } from "./path.ts";
+
 /** Unexpected errors that the pages report; with a token where they have one. */
 export const CLIENT_ERRORS = {
-  REPORT: "/client-errors/report",
-  REPORT_ANONYMOUS: "/client-errors/report-anonymous",
+  REPORT: post<null, ReportErrorsRequest>`/client-errors/report`,
+  REPORT_ANONYMOUS: post<null, ReportErrorsRequest>`/client-errors/report-anonymous`,
 } as const;
 
 export interface ReportErrorsRequest {

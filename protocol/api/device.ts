@@ -1,18 +1,19 @@
 import type { LoginResult } from "./auth.ts";
-import { path } from "./path.ts";
+import { get, patch, post, remove } from "./path.ts";
 
 /** Devices: the installations on which an account works. */
 export const DEVICE = {
-  /** GET, with `organization_id` to leave out devices that belong to other organisations. */
-  LIST: "/devices",
-  /** Answers the `DeviceRecord`; registering the same installation again updates it. */
-  REGISTER: "/devices/register",
-  HEARTBEAT: "/devices/heartbeat",
-  OFFLINE: "/devices/offline",
-  INSTALL_TOKEN: "/devices/install-token",
-  UPDATE: (deviceId: string) => path`/devices/${deviceId}`,
-  DELETE: (deviceId: string) => path`/devices/${deviceId}`,
-  BIND_SPACE: (spaceId: string) => path`/spaces/${spaceId}/device`,
+  /** `organization_id` leaves out devices that belong to other organisations. */
+  LIST: get<DeviceList, { organization_id?: string | undefined }>`/devices`,
+  /** Registering the same installation again updates it. */
+  REGISTER: post<RegisteredDevice, RegisterDeviceRequest>`/devices/register`,
+  HEARTBEAT: post<null, HeartbeatRequest>`/devices/heartbeat`,
+  OFFLINE: post<null, OfflineRequest>`/devices/offline`,
+  INSTALL_TOKEN: post<InstallToken, InstallTokenRequest>`/devices/install-token`,
+  UPDATE: (deviceId: string) => patch<DeviceRecord, UpdateDeviceRequest>`/devices/${deviceId}`,
+  DELETE: (deviceId: string) => remove`/devices/${deviceId}`,
+  BIND_SPACE: (spaceId: string) =>
+    patch<SpaceDeviceBinding, BindSpaceDeviceRequest>`/spaces/${spaceId}/device`,
 } as const;
 
 /** Gateway messages about devices. */
@@ -22,7 +23,7 @@ export const DEVICE_EVENT = {
 } as const;
 
 /** All installations of the account, across organisations, as the device control service sees them. */
-export const DEVICE_CONTROL_LIST = "/daemon-control/v1/devices";
+export const DEVICE_CONTROL_LIST = get<{ items: AccountDeviceRecord[] }>`/daemon-control/v1/devices`;
 
 /** Seconds between heartbeats. A device that misses three of them counts as offline. */
 export const DEVICE_HEARTBEAT_SECONDS = 30;

@@ -1,25 +1,28 @@
-import { path } from "./path.ts";
+import { get, patch, path, post, put, remove } from "./path.ts";
 
 /** Organisations, their members and invitations. */
 export type OrganizationRole = "owner" | "admin" | "editor" | "viewer";
 
 export const ORGANIZATION = {
-  LIST: "/context/organizations",
-  CREATE: "/context/organizations",
-  CREATE_POLICY: "/context/organizations/create-policy",
-  DEFAULT: "/context/organizations/default",
-  HEALTH: "/context/organizations/health",
-  DETAIL: (organizationId: string) => path`/context/organizations/${organizationId}`,
-  /** PATCH with an `UpdateOrganizationRequest`. */
-  UPDATE: (organizationId: string) => path`/context/organizations/${organizationId}`,
-  DELETE: (organizationId: string) => path`/context/organizations/${organizationId}`,
-  LEAVE: (organizationId: string) => path`/context/organizations/${organizationId}/leave`,
-  /** POST with the `user_id` of the new owner. */
-  TRANSFER: (organizationId: string) => path`/context/organizations/${organizationId}/transfer`,
-  /** Display profiles of people: POST with `user_ids`, answers `profiles`. */
-  PROFILES: (organizationId: string) => path`/context/organizations/${organizationId}/profiles`,
-  /** Which services the organisation can use: an `OrganizationServices`. */
-  SERVICES: (organizationId: string) => path`/context/organizations/${organizationId}/services`,
+  LIST: get<{ organizations: OrganizationRecord[]; total: number }>`/context/organizations`,
+  CREATE: post<OrganizationRecord, CreateOrganizationRequest>`/context/organizations`,
+  CREATE_POLICY: get<OrganizationCreatePolicy>`/context/organizations/create-policy`,
+  DEFAULT: get<OrganizationRecord>`/context/organizations/default`,
+  HEALTH: get<{ status: "ok" }>`/context/organizations/health`,
+  DETAIL: (organizationId: string) => get<OrganizationRecord>`/context/organizations/${organizationId}`,
+  UPDATE: (organizationId: string) =>
+    patch<OrganizationRecord, UpdateOrganizationRequest>`/context/organizations/${organizationId}`,
+  DELETE: (organizationId: string) => remove`/context/organizations/${organizationId}`,
+  LEAVE: (organizationId: string) => post`/context/organizations/${organizationId}/leave`,
+  /** To the new owner. */
+  TRANSFER: (organizationId: string) =>
+    post<OrganizationRecord, { user_id: string }>`/context/organizations/${organizationId}/transfer`,
+  /** How people show in the organisation. */
+  PROFILES: (organizationId: string) =>
+    post<ProfileList, ProfilesRequest>`/context/organizations/${organizationId}/profiles`,
+  /** Which services the organisation can use. */
+  SERVICES: (organizationId: string) =>
+    get<OrganizationServices>`/context/organizations/${organizationId}/services`,
 
   SEARCH: (organizationId: string) => path`/context/organizations/${organizationId}/search`,
   CONTEXT_ITEMS: (organizationId: string) => path`/context/organizations/${organizationId}/items`,
@@ -41,29 +44,39 @@ export const ORGANIZATION = {
 } as const;
 
 export const ORGANIZATION_MEMBER = {
-  LIST: (organizationId: string) => path`/context/organizations/${organizationId}/members`,
+  LIST: (organizationId: string) =>
+    get<MemberPage, MemberQuery>`/context/organizations/${organizationId}/members`,
   IDENTITY_SNAPSHOTS: (organizationId: string) =>
-    path`/context/organizations/${organizationId}/members/identity-snapshots`,
-  ADD: (organizationId: string) => path`/context/organizations/${organizationId}/members`,
+    get<IdentityList>`/context/organizations/${organizationId}/members/identity-snapshots`,
+  ADD: (organizationId: string) =>
+    post<OrganizationMemberRecord, AddMemberRequest>`/context/organizations/${organizationId}/members`,
   UPDATE: (organizationId: string, userId: string) =>
-    path`/context/organizations/${organizationId}/members/${userId}`,
+    put<null, Pick<AddMemberRequest, "role">>`/context/organizations/${organizationId}/members/${userId}`,
   REMOVE: (organizationId: string, userId: string) =>
-    path`/context/organizations/${organizationId}/members/${userId}`,
+    remove`/context/organizations/${organizationId}/members/${userId}`,
 } as const;
 
 export const ORGANIZATION_INVITATION = {
-  CREATE_EMAIL: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/email`,
-  CREATE_LINK: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/link`,
+  CREATE_EMAIL: (organizationId: string) =>
+    post<InvitationRecord, EmailInvitation>`/context/organizations/${organizationId}/invitations/email`,
+  CREATE_LINK: (organizationId: string) =>
+    post<InvitationRecord, LinkInvitation>`/context/organizations/${organizationId}/invitations/link`,
   CREATE_DIRECT: (organizationId: string) =>
-    path`/context/organizations/${organizationId}/invitations/direct`,
-  CREATE_PHONE: (organizationId: string) => path`/context/organizations/${organizationId}/invitations/phone`,
-  LIST: (organizationId: string) => path`/context/organizations/${organizationId}/invitations`,
+    post<InvitationRecord, DirectInvitation>`/context/organizations/${organizationId}/invitations/direct`,
+  CREATE_PHONE: (organizationId: string) =>
+    post<InvitationRecord, PhoneInvitation>`/context/organizations/${organizationId}/invitations/phone`,
+  /** Those that wait for an answer, and the links that still let people in. */
+  LIST: (organizationId: string) =>
+    get<{ invitations: InvitationRecord[] }>`/context/organizations/${organizationId}/invitations`,
   CANCEL: (organizationId: string, invitationId: string) =>
-    path`/context/organizations/${organizationId}/invitations/${invitationId}`,
-  INFO: (token: string) => path`/invitations/link/${token}`,
-  ACCEPT: (token: string) => path`/invitations/link/${token}/accept`,
-  RESPOND: (invitationId: string) => path`/invitations/${invitationId}/respond`,
-  MY_PENDING: "/invitations/pending",
+    remove`/context/organizations/${organizationId}/invitations/${invitationId}`,
+  /** Also before signing in. */
+  INFO: (token: string) => get<InvitationInfo>`/invitations/link/${token}`,
+  ACCEPT: (token: string) => post<InvitationAnswer, JoinRequest>`/invitations/link/${token}/accept`,
+  RESPOND: (invitationId: string) =>
+    post<InvitationAnswer, RespondInvitationRequest>`/invitations/${invitationId}/respond`,
+  /** Those of the signed-in user. */
+  MY_PENDING: get<{ invitations: InvitationRecord[] }>`/invitations/pending`,
 } as const;
 
 /** The web page of an invitation link, beside the API. */
@@ -119,9 +132,38 @@ export interface OrganizationMemberRecord {
   user: { nickname?: string; username?: string; email?: string; phone?: string; avatar?: string };
 }
 
+export interface MemberPage {
+  members: OrganizationMemberRecord[];
+  total: number;
+}
+
+export interface MemberQuery {
+  search?: string;
+  role?: OrganizationRole;
+  offset?: number;
+  limit?: number;
+}
+
+export interface AddMemberRequest {
+  user_id: string;
+  role: OrganizationRole;
+}
+
+export interface IdentityList {
+  identities: IdentitySnapshot[];
+}
+
 export interface IdentitySnapshot {
   user_id: string;
   display_name: string;
+}
+
+export interface ProfilesRequest {
+  user_ids: readonly string[];
+}
+
+export interface ProfileList {
+  profiles: ProfileRecord[];
 }
 
 export interface ProfileRecord {
@@ -132,6 +174,16 @@ export interface ProfileRecord {
   avatar_version: number;
   revision: number;
 }
+
+interface NewInvitation {
+  role: OrganizationRole;
+  expires_hours: number;
+}
+export type EmailInvitation = NewInvitation & { email: string };
+export type PhoneInvitation = NewInvitation & { phone: string };
+export type DirectInvitation = NewInvitation & { user_id: string };
+/** -1 for any number of times. */
+export type LinkInvitation = NewInvitation & { max_uses: number };
 
 export interface InvitationRecord {
   id: string;
@@ -173,7 +225,6 @@ export interface InvitationAnswer {
   accepted: boolean;
 }
 
-/** Body of ACCEPT (optional) and, with `accept`, of RESPOND. */
 export interface JoinRequest {
   /** The name to carry in the organisation; without one the account's nickname shows. */
   nickname?: string;

@@ -3,8 +3,34 @@ export function path(fixed: TemplateStringsArray, ...ids: string[]): string {
   return String.raw({ raw: fixed }, ...ids.map(encodeURIComponent));
 }
 
+declare const use: unique symbol;
+
+/**
+ * A path that also says, to the compiler alone, by which method it is asked, what it answers and what it takes: a
+ * GET its query, any other its body. At run time it is the text.
+ */
+export type Endpoint<Method extends string, Answer, Input> = string & {
+  readonly [use]: { method: Method; answer: Answer; input: Input };
+};
+
+/** get<DeviceList, { organization_id?: string }>`/devices` */
+export const get = endpoint<"GET">();
+/** post<LoginResult, LoginRequest>`/auth/login`; without types it takes nothing and answers nothing. */
+export const post = endpoint<"POST">();
+export const put = endpoint<"PUT">();
+export const patch = endpoint<"PATCH">();
+export const remove = endpoint<"DELETE">();
+
+function endpoint<Method extends string>() {
+  return <Answer = null, Input = undefined>(fixed: TemplateStringsArray, ...ids: string[]) =>
+    path(fixed, ...ids) as Endpoint<Method, Answer, Input>;
+}
+
+export type Query = Readonly<Record<string, string | number | boolean | null | undefined>>;
+
 /** Adds the parameters that are given. */
-export function withQuery(address: string, parameters: Record<string, string | null | undefined>): string {
-  const given = Object.entries(parameters).filter((entry): entry is [string, string] => Boolean(entry[1]));
-  return given.length > 0 ? `${address}?${new URLSearchParams(given)}` : address;
+export function withQuery(address: string, parameters: Query): string {
+  const given = Object.entries(parameters).filter(([, value]) => value != null && value !== "");
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return given.length > 0 ? `${address}?${query}` : address;
 }

@@ -1,13 +1,13 @@
-import { path } from "./path.ts";
+import { get, post } from "./path.ts";
 
 /** Object storage: files go there by presigned addresses. */
 export const STORAGE = {
-  /** GET, also before signing in: an `UploadConfig`. */
-  UPLOAD_CONFIG: "/services/oss/upload-config",
-  PRESIGN: "/services/oss/presign",
-  CONFIRM: "/services/oss/confirm",
-  /** The `StoredFileRecord` with fresh addresses: those of private files expire. */
-  FILE: (fileId: string) => path`/services/oss/files/${fileId}`,
+  /** Also before signing in. */
+  UPLOAD_CONFIG: get<UploadConfig>`/services/oss/upload-config`,
+  PRESIGN: post<PresignAnswer, PresignRequest>`/services/oss/presign`,
+  CONFIRM: post<StoredFileRecord, ConfirmUploadRequest>`/services/oss/confirm`,
+  /** With fresh addresses: those of private files expire. */
+  FILE: (fileId: string) => get<StoredFileRecord>`/services/oss/files/${fileId}`,
 } as const;
 
 /** What may be uploaded, by the kinds "IMAGE", "MEDIA" and "FILE". */

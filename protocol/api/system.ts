@@ -1,6 +1,8 @@
+import { get } from "./path.ts";
+
 /** What the backend answers about itself, and what belongs to no single account. */
 export const SYSTEM = {
-  HEALTH: "/health",
+  HEALTH: get<HealthAnswer>`/health`,
 } as const;
 
 export interface HealthAnswer {
@@ -15,7 +17,7 @@ export const LLM = {
 } as const;
 
 export const MARKETPLACE = {
-  DISCOVERY_PATTERNS: "/marketplace/discovery-patterns",
+  DISCOVERY_PATTERNS: get<{ patterns: DiscoveryPatternGroup[] }>`/marketplace/discovery-patterns`,
 } as const;
 
 /** By which the host recognises an application of the marketplace. */

@@ -1,12 +1,11 @@
-import { path } from "./path.ts";
+import { get, path, post } from "./path.ts";
 
 /** Workspaces: where agents and people work. */
 export const WORKSPACE = {
-  /** GET, with `organization_id` for one organisation: answers `workspaces`. */
-  LIST: "/context/workspaces",
+  LIST: get<{ workspaces: WorkspaceRecord[] }, { organization_id?: string | undefined }>`/context/workspaces`,
   /** Creates the organisation's home workspace on a device, or answers the one that stands. */
-  ENSURE_HOME: "/context/workspaces/ensure-home",
-  CREATE: "/context/workspaces",
+  ENSURE_HOME: post<WorkspaceRecord, EnsureHomeRequest>`/context/workspaces/ensure-home`,
+  CREATE: post<WorkspaceRecord, CreateWorkspaceRequest>`/context/workspaces`,
   APPROVAL_GRANT: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-grant`,
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,

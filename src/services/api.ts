@@ -1,9 +1,11 @@
 import { AUTH, type AccountUser, type UpdateProfileRequest } from "#protocol/api/auth.ts";
+import type { Endpoint } from "#protocol/api/path.ts";
 import type { RefreshFailureDetail, StoredUser } from "#protocol/host/auth.ts";
-import type { RetryConfig } from "#protocol/host/http.ts";
+import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { asApiError, type CallArguments, configOf, dataOf } from "./api/call.ts";
 import { ApiError, isCodedError } from "./api/error.ts";
-import { type ApiRequestConfig, readAnswer, requireHost, sendRequest } from "./api/exchange.ts";
+import { type ApiRequestConfig, readAnswer, readBody, requireHost, sendRequest } from "./api/exchange.ts";
 import { type HeadersInput, normalizeHeaders } from "./api/headers.ts";
 import { describeRefreshFailure, isNetworkError, refreshFailureOutcome } from "./api/refreshFailure.ts";
 import { apiTexts } from "./api/texts.ts";
@@ -85,6 +87,23 @@ export class ApiService {
     return this.refreshPromise !== null;
   }
 
+  /**
+   * The way to every endpoint: `call(DEVICE.LIST)`, `call(DEVICE.REGISTER, { body })`,
+   * `call(DEVICE.DELETE(id), { method: "DELETE" })`. Whatever goes wrong is an `ApiError`.
+   */
+  async call<Method extends string, Answer, Input>(
+    endpoint: Endpoint<Method, Answer, Input>,
+    ...[request]: CallArguments<NoInfer<Method>, NoInfer<Input>>
+  ): Promise<Answer> {
+    const config = configOf(endpoint, request);
+    try {
+      requireHost();
+      return dataOf(readBody(await this.#perform(config), config.url)) as Answer;
+    } catch (error) {
+      throw asApiError(reported(error, config));
+    }
+  }
+
   /** The answer's data; fails with `ApiError` when the backend refuses. */
   request<Result = unknown>(config: ApiRequestConfig, retryConfig?: RetryConfig): Promise<Result> {
     return this.requestViaProxy<Result>(config, retryConfig);
@@ -97,7 +116,7 @@ export class ApiService {
   ): Promise<Result> {
     requireHost();
     try {
-      return (await this.#perform(config, retryConfig, isResend)) as Result;
+      return readAnswer(await this.#perform(config, retryConfig, isResend), config.url) as Result;
     } catch (error) {
       throw reported(error, config);
     }
@@ -105,9 +124,9 @@ export class ApiService {
 
   async #perform(
     config: ApiRequestConfig,
-    retryConfig: RetryConfig | undefined,
-    isResend: boolean,
-  ): Promise<unknown> {
+    retryConfig?: RetryConfig,
+    isResend = false,
+  ): Promise<ApiProxyResponse> {
     const renewable = !isResend && !shouldBypassAuth(config.url);
     if (renewable) await this.#freshenToken();
 
@@ -117,7 +136,7 @@ export class ApiService {
       log.debug("收到 401，尝试刷新 Token 后重试...");
       if (await this.#renewForResend(token)) return this.#perform(config, retryConfig, true);
     }
-    return readAnswer(response, config.url);
+    return response;
   }
 
   async #freshenToken(): Promise<void> {

@@ -1,8 +1,13 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { text } from "#src/bridge/values.ts";
 import i18n from "../i18n.ts";
 
-/** A request that the backend refused. */
+/** A request that the backend refused, or that never reached it. */
 export class ApiError extends Error {
   override name = "ApiError";
+  /** What the reason is called, such as "ALREADY_MEMBER"; empty when it has no name. */
+  readonly code: string;
+  /** 0 when there was no answer. */
   readonly status: number;
   /** The body, as the backend sent it. */
   readonly data: unknown;
@@ -12,11 +17,17 @@ export class ApiError extends Error {
 
   constructor(message: string, status: number, data?: unknown, retryAfter?: number) {
     super(message);
+    this.code = codeIn(data);
     this.status = status;
     this.data = data;
     this.response = { status, data };
     if (Number.isFinite(retryAfter) && retryAfter! >= 1) this.retryAfter = retryAfter;
   }
+}
+
+function codeIn(body: unknown): string {
+  const { code, error_code } = (body ?? {}) as Partial<ApiEnvelope>;
+  return (text(code) ?? text(error_code) ?? "").trim().toUpperCase();
 }
 
 /** An error that names its reason in a code, as the host's failures do. */

@@ -10,8 +10,10 @@ import { apiTexts } from "./texts.ts";
 /** One request and its answer, without any care for the token's age. */
 
 export interface ApiRequestConfig {
-  /** Below the API base. */
+  /** Below the base. */
   url?: string;
+  /** The API's without one. */
+  baseUrl?: string | undefined;
   method?: string;
   headers?: HeadersInput;
   /** A form goes as multipart, anything else as JSON. */
@@ -23,12 +25,12 @@ export function requireHost(): void {
 }
 
 export async function sendRequest(
-  { url = "", method = "GET", headers: own, data }: ApiRequestConfig,
+  { url = "", baseUrl = API_CONFIG.baseURL, method = "GET", headers: own, data }: ApiRequestConfig,
   token: string | null,
   retryConfig?: RetryConfig,
 ): Promise<ApiProxyResponse> {
   const headers = mergeHeaders(requestHeaders(own), token ? { Authorization: `Bearer ${token}` } : {});
-  const request = { url: joinApiUrl(API_CONFIG.baseURL, url), method, headers, retryConfig };
+  const request = { url: joinApiUrl(baseUrl, url), method, headers, retryConfig };
   if (!(data instanceof FormData))
     return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
 
@@ -40,6 +42,13 @@ export async function sendRequest(
 
 /** The data of the answer's envelope, or the body as it came; fails when the backend refused. */
 export function readAnswer(response: ApiProxyResponse, url = ""): unknown {
+  const body = readBody(response, url);
+  const data = (body as Partial<ApiEnvelope> | null)?.data;
+  return typeof body === "object" && body !== null && "success" in body && data != null ? data : body;
+}
+
+/** The answer's body as it came; fails when the backend refused. */
+export function readBody(response: ApiProxyResponse, url = ""): unknown {
   const { status, data } = response;
   const envelope = (typeof data === "object" && data !== null ? data : {}) as Partial<ApiEnvelope>;
   if (status >= 400) {
@@ -49,7 +58,7 @@ export function readAnswer(response: ApiProxyResponse, url = ""): unknown {
   }
   if (envelope.success === false)
     throw new ApiError(envelope.message || apiTexts.requestFailed(), status, data);
-  return "success" in envelope && envelope.data != null ? envelope.data : data;
+  return data;
 }
 
 function announceServerError(status: number, url: string): void {
