@@ -5,7 +5,6 @@ import { signInActions } from "./session/signInActions.ts";
 import type { AuthState } from "./session/state.ts";
 
 export type { LogoutReason } from "#src/services/api.ts";
-export { authErrorMessage, errorCodeOf } from "./session/errorMessage.ts";
 export { setPreLogoutHook } from "./session/signOut.ts";
 export type { AuthPhase, AuthState } from "./session/state.ts";
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage, errorCodeOf, useAuthStore } from "#src/accounts/authStore.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
@@ -137,7 +138,7 @@ function failureText(error: unknown): string {
   if (error instanceof Refusal) return error.message;
   return isNameTaken(error)
     ? i18n.t("organization:create.errors.nameConflict")
-    : authErrorMessage(error, i18n.t("organization:create.errors.failed"));
+    : failureText(error, i18n.t("organization:create.errors.failed"));
 }
 
 /** Servers say it in a code or in words. */

@@ -5,7 +5,7 @@ import type { Logger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AuthDialog } from "../signIn/authDialog.tsx";
-import { authErrorMessage } from "../session/errorMessage.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { getInvitationErrorDetails, isInvitationUnauthorizedError } from "./errorDetails.ts";
 
 type Answer = "accept" | "refuse";
@@ -76,7 +76,7 @@ export function InvitationFailure({ error, whatFailed }: { error: unknown; whatF
   return (
     <StatusNotice
       tone={isInvitationOver(error) ? "warning" : "danger"}
-      title={authErrorMessage(error, whatFailed)}
+      title={failureText(error, whatFailed)}
       description={isRenewable && t("invitation.accept.askAgain", "请联系邀请人重新发送邀请。")}
     />
   );

@@ -5,7 +5,7 @@ import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { type OrganizationInvitation, OrganizationInvitationApi } from "../invitationApi.ts";
-import { authErrorMessage } from "../session/errorMessage.ts";
+import { failureText } from "#src/services/failureText.ts";
 
 interface InvitationInboxState {
   /** Invitations to organisations that the signed-in user has not answered. */
@@ -71,7 +71,7 @@ export const useInvitationInboxStore = create<InvitationInboxState>()((set, get)
         if (!find()) await load();
       } catch (error) {
         const whatFailed = i18n.t("organization:invitation.errors.listFailed");
-        return void toast.error(authErrorMessage(error, whatFailed));
+        return void toast.error(failureText(error, whatFailed));
       }
       const invitation = find();
       if (invitation) get().selectInvitation(invitation);

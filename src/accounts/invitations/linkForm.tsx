@@ -5,7 +5,7 @@ import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src
 import { Field, Input } from "#src/ui/input.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { findInvitationToken } from "../invitationLink.ts";
-import { authErrorMessage } from "../session/errorMessage.ts";
+import { failureText } from "#src/services/failureText.ts";
 
 export interface LinkFormProps {
   isReading: boolean;
@@ -30,7 +30,7 @@ export function LinkForm({ isReading, error, onSubmit, onClose }: LinkFormProps)
   const problem = () => {
     if (!submitted || text !== submitted) return undefined;
     if (!findInvitationToken(text)) return t("invitation.link.invalid", "这不是邀请链接，请粘贴完整的链接");
-    return error ? authErrorMessage(error, t("invitation.accept.invalid")) : undefined;
+    return error ? failureText(error, t("invitation.accept.invalid")) : undefined;
   };
   return (
     <form onSubmit={submit} className="flex flex-col gap-4">

@@ -1,7 +1,7 @@
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
-import { authErrorMessage } from "./errorMessage.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { loadAuthFromStorage } from "./restore.ts";
 import { continueSession, log, sessions, takeProfile } from "./session.ts";
 import { logout } from "./signOut.ts";
@@ -39,7 +39,7 @@ export function sessionActions(store: AuthStore): SessionActions {
         await queryClient.invalidateQueries({ queryKey: ["members"] });
       } catch (error) {
         const whatFailed = i18n.t("auth:errors.updateProfileFailed", "个人资料更新失败，请重试");
-        if (isSameSession()) store.setState({ error: authErrorMessage(error, whatFailed) });
+        if (isSameSession()) store.setState({ error: failureText(error, whatFailed) });
         throw error;
       } finally {
         if (isSameSession()) store.setState({ isLoading: false });

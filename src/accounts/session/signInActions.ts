@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
-import { authErrorMessage } from "./errorMessage.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { log, speakUsersLanguage, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { whenSignedOut } from "./signOut.ts";
@@ -71,7 +71,7 @@ async function attempt<Result>(
   try {
     return await work();
   } catch (error) {
-    tellFailure(store, () => authErrorMessage(error, whatFailed()));
+    tellFailure(store, () => failureText(error, whatFailed()));
     throw error;
   } finally {
     store.setState({ isLoading: false });

@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { authErrorMessage, useAuthStore } from "../authStore.ts";
+import { useAuthStore } from "../authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { CODE_NOTICE_ID } from "../codeNotice.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
@@ -23,7 +24,7 @@ export function ForgotPasswordForm({ onSwitchToLogin, onResetSuccess }: ForgotPa
     forgotPassword,
     resetPassword,
     translate: t,
-    extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
+    extractError: (error, fallbackKey) => failureText(error, t(fallbackKey)),
     onResetSuccess() {
       toast.success(t("forgotForm.success.resetSuccess", "密码重置成功，请使用新密码登录"), {
         id: CODE_NOTICE_ID,

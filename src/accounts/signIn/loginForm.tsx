@@ -1,7 +1,8 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
-import { authErrorMessage, useAuthStore } from "../authStore.ts";
+import { useAuthStore } from "../authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";
@@ -21,7 +22,7 @@ export function LoginForm({ onSwitchToRegister, onSwitchToForgotPassword }: Logi
   const form = useLoginForm({
     ...useAuthStore(),
     translate: t,
-    extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
+    extractError: (error, fallbackKey) => failureText(error, t(fallbackKey)),
     emailLoginEnabled: true,
   });
   const { formRef, isSubmitting, submit, sendCode } = useFormActions();

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
-import { authErrorMessage, useAuthStore } from "../authStore.ts";
+import { useAuthStore } from "../authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";
@@ -19,7 +20,7 @@ export function RegisterForm({ onSwitchToLogin, onRegisterSuccess }: RegisterFor
   const form = useRegisterForm({
     ...useAuthStore(),
     translate: t,
-    extractError: (error, fallbackKey) => authErrorMessage(error, t(fallbackKey)),
+    extractError: (error, fallbackKey) => failureText(error, t(fallbackKey)),
     onSuccess: onRegisterSuccess,
     emailLoginEnabled: true,
   });

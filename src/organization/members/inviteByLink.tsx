@@ -1,7 +1,7 @@
 import { Copy, Link } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { createInviteLink } from "#src/services/apiConfig.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -32,7 +32,7 @@ export function InviteByLink({ organizationId, onInvited, onClose, ...roleField 
       setToken(token ?? null);
       onInvited();
     } catch (error) {
-      setFailure(authErrorMessage(error, t("invite.createLinkFailed")));
+      setFailure(failureText(error, t("invite.createLinkFailed")));
     }
     setIsBusy(false);
   };

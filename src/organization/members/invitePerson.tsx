@@ -1,6 +1,6 @@
 import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage, errorCodeOf } from "#src/accounts/authStore.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/accounts/accountForms.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -60,7 +60,7 @@ export function InvitePerson({
       refuse(
         errorCodeOf(error) === "ALREADY_MEMBER"
           ? t("invite.alreadyMember", "对方已经是组织成员")
-          : authErrorMessage(error, t("invite.sendFailed")),
+          : failureText(error, t("invite.sendFailed")),
       );
     }
     setIsSending(false);

@@ -2,7 +2,7 @@ import { Search } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -39,7 +39,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
     try {
       await updateMemberRole(organizationId, user_id, next);
     } catch (error) {
-      toast.error(authErrorMessage(error, t("members.errors.updateRoleFailed")));
+      toast.error(failureText(error, t("members.errors.updateRoleFailed")));
     }
     setIsChanging(false);
   };
@@ -47,7 +47,7 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
     try {
       await removeMember(organizationId, leaving!.user_id);
     } catch (error) {
-      toast.error(authErrorMessage(error, t("members.errors.removeFailed")));
+      toast.error(failureText(error, t("members.errors.removeFailed")));
       throw error;
     }
   };

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -28,7 +28,7 @@ export function Membership({ organization, members, ownRole }: MembershipProps) 
       await useOrganizationStore.getState().leaveOrganization(organization.id);
       toast.success(t("settings.actions.leaveSuccess"));
     } catch (error) {
-      toast.error(authErrorMessage(error, t("settings.errors.leaveFailed")));
+      toast.error(failureText(error, t("settings.errors.leaveFailed")));
       throw error;
     }
   };

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { authErrorMessage, errorCodeOf } from "#src/accounts/authStore.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -47,7 +47,7 @@ export function TransferOwnershipDialog({ organization, members, onClose }: Tran
       setFailure(
         isFull && heir
           ? t("settings.danger.transferOrganizationLimitExceeded", { name: nameOfMember(heir) })
-          : authErrorMessage(error, t("settings:organization.transferFailed", "转让失败")),
+          : failureText(error, t("settings:organization.transferFailed", "转让失败")),
       );
     }
     setIsBusy(false);

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import type { GatewayMessage } from "#protocol/gateway.ts";
-import { authErrorMessage } from "#src/accounts/authStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import i18n from "#src/services/i18n.ts";
@@ -38,7 +38,7 @@ export function useInvitations(organizationId: string, mayManage: boolean) {
         await OrganizationInvitationApi.cancelInvitation(organizationId, invitationId);
         await refetch();
       } catch (reason) {
-        toast.error(authErrorMessage(reason, i18n.t("organization:members.errors.cancelInvitationFailed")));
+        toast.error(failureText(reason, i18n.t("organization:members.errors.cancelInvitationFailed")));
       }
       setCancellingId(null);
     },
