@@ -9,7 +9,7 @@ import { createRefreshSession } from "./refresh.ts";
 
 let folder: string;
 const file = () => join(folder, "host", "credentials.json");
-const page = (): Page => ({ signal: new AbortController().signal });
+const page = (): Page => ({ signal: new AbortController().signal, unsentBytes: 0 });
 const user = (name: string) => ({ id: "u1", nickname: name });
 
 beforeEach(() => {

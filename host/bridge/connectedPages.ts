@@ -1,7 +1,10 @@
+import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
+import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { BridgeEvents, HostMessage, PageMessage } from "#protocol/host/messages.ts";
 import type { Channel } from "#protocol/host/operations.ts";
 import { messageOf } from "../core/failure.ts";
+import { sliceReply } from "./slices.ts";
 
 type EventChannel = Extract<Channel, `${string}:on${string}`> | keyof BridgeEvents;
 
@@ -9,6 +12,8 @@ type EventChannel = Extract<Channel, `${string}:on${string}`> | keyof BridgeEven
 export interface Page {
   /** Aborts when the page is gone, so that nobody works on for it. */
   readonly signal: AbortSignal;
+  /** What waits in the host's memory because the page doesn't read as fast as it is told. */
+  readonly unsentBytes: number;
 }
 
 /** Answers a page's call with whatever the bridge's script expects for that channel. */
@@ -23,23 +28,38 @@ export class NoHandlerError extends Error {
 interface ConnectedPage extends Page {
   socket: WebSocket;
   channels: Set<string>;
+  /** What is left of large replies that the page is reading, by the id of the call. */
+  sliced: Map<number, Iterator<HostMessage>>;
 }
+
+/** So many slices are on their way at once, that a page never waits for the next one. */
+const SLICES_AHEAD = 4;
 
 /** The pages that are connected, and the events they listen to. */
 export function createConnectedPages() {
+  const host = randomUUID();
   const pages = new Set<ConnectedPage>();
 
   return {
     /** Serves a page until its socket closes. */
     connect(socket: WebSocket, answerFor: (page: Page) => Answer) {
       const gone = new AbortController();
-      const page: ConnectedPage = { socket, channels: new Set(), signal: gone.signal };
+      const page: ConnectedPage = {
+        socket,
+        channels: new Set(),
+        sliced: new Map(),
+        signal: gone.signal,
+        get unsentBytes() {
+          return socket.bufferedAmount;
+        },
+      };
       const answer = answerFor(page);
       pages.add(page);
+      send(page, { type: "hello", host });
 
-      socket.on("message", (data) => {
+      socket.on("message", (data: Buffer, isBinary) => {
         try {
-          receive(page, answer, JSON.parse(String(data)) as PageMessage);
+          receive(page, answer, fromFrame(isBinary ? data : String(data)) as PageMessage);
         } catch {
           // the reason would quote the message, which may hold a token
           console.warn("[bridge] a page sent something unreadable and is cut off");
@@ -55,8 +75,16 @@ export function createConnectedPages() {
 
     /** Tells every page that listens, except the one that caused it. */
     emit(channel: EventChannel, payload?: unknown, cause?: Page) {
-      const message = JSON.stringify({ type: "event", channel, payload } satisfies HostMessage);
-      for (const page of pages) if (page !== cause && page.channels.has(channel)) page.socket.send(message);
+      const listening = [...pages].filter((page) => page !== cause && page.channels.has(channel));
+      if (listening.length === 0) return;
+      const frame = toFrame({ type: "event", channel, payload } satisfies HostMessage);
+      for (const page of listening) page.socket.send(frame);
+    },
+
+    /** Tells one page, if it listens. Whoever has much to tell keeps an eye on its `unsentBytes`. */
+    emitTo(page: Page, channel: EventChannel, payload?: unknown) {
+      const connected = [...pages].find((candidate) => candidate === page);
+      if (connected?.channels.has(channel)) send(connected, { type: "event", channel, payload });
     },
   };
 }
@@ -79,10 +107,29 @@ function receive(page: ConnectedPage, answer: Answer, message: PageMessage) {
       return;
     case "call": {
       const { id } = message;
-      const send = (reply: HostMessage) => page.socket.send(JSON.stringify(reply));
       answer(message.channel, message.args)
-        .then((reply) => send({ type: "reply", id, reply }))
-        .catch((error) => send({ type: "reject", id, message: messageOf(error) }));
+        .then((reply) => sendReply(page, { type: "reply", id, reply }))
+        .catch((error) => send(page, { type: "reject", id, message: messageOf(error) }));
+      return;
     }
+    case "more":
+      sendSlice(page, message.id);
   }
+}
+
+function send({ socket }: ConnectedPage, message: HostMessage) {
+  socket.send(toFrame(message));
+}
+
+function sendReply(page: ConnectedPage, reply: Extract<HostMessage, { type: "reply" }>) {
+  const slices = sliceReply(reply);
+  if (!slices) return send(page, reply);
+  page.sliced.set(reply.id, slices);
+  for (let ahead = 0; ahead < SLICES_AHEAD; ahead++) sendSlice(page, reply.id);
+}
+
+function sendSlice(page: ConnectedPage, id: number) {
+  const next = page.sliced.get(id)?.next();
+  if (next?.done) page.sliced.delete(id);
+  else if (next) send(page, next.value);
 }

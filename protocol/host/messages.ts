@@ -1,18 +1,28 @@
+import type { Place } from "./frames.ts";
 import type { HttpCallNotice } from "./http.ts";
 
-/** What page and host send each other over the bridge's websocket, as JSON. */
+/** What page and host send each other over the bridge's websocket, in the frames of `frames.ts`. */
 export type PageMessage =
   | { type: "call"; id: number; channel: string; args: unknown[] }
   /** One way: nothing comes back. */
   | { type: "send"; channel: string; args: unknown[] }
   | { type: "listen"; channel: string }
-  | { type: "unlisten"; channel: string };
+  | { type: "unlisten"; channel: string }
+  /** A slice has been read; the next one may come. */
+  | { type: "more"; id: number };
 
 export type HostMessage =
-  | { type: "reply"; id: number; reply: unknown }
+  /** The first message. Each start of the host has another name. */
+  | { type: "hello"; host: string }
+  /** `slicedAt` names the places of the slices that came before it, as `of` counts them. */
+  | { type: "reply"; id: number; reply: unknown; slicedAt?: Place[] }
+  /** A part of a large reply. It comes when the page is ready for it, so that nothing else has to wait. */
+  | { type: "slice"; id: number; of: number; slice: Slice }
   /** The call failed before a handler could answer. */
   | { type: "reject"; id: number; message: string }
   | { type: "event"; channel: string; payload: unknown };
+
+export type Slice = string | unknown[] | Uint8Array;
 
 /** Events that only the bridge's own script listens to. */
 export interface BridgeEvents {

@@ -1,3 +1,5 @@
+import type { HostBack } from "#protocol/host/desktop.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import type { MaybeNorvane, RawChannels } from "#protocol/host/bridge.ts";
 
 declare global {
@@ -17,4 +19,9 @@ export function norvane(): MaybeNorvane | undefined {
 
 export function rawChannels(): RawChannels | undefined {
   return globalThis.window?.rawChannels;
+}
+
+/** For whoever tells the host something that it must know: it is told again each time the host is back. */
+export function onHostBack(listener: (back: HostBack) => void): Unsubscribe {
+  return norvane()?.system?.onHostBack?.(listener) ?? (() => undefined);
 }

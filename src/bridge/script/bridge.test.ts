@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { PageMessage } from "#protocol/host/messages.ts";
 import type { PageStart } from "#protocol/host/environment.ts";
 import { upsertHostTurnState } from "../agentEngine.ts";
@@ -7,21 +8,19 @@ import { connectToHost } from "./connection.ts";
 
 /** A websocket whose other end is the test. */
 class FakeSocket extends EventTarget {
-  readyState = 0;
   sent: PageMessage[] = [];
-  send(text: string) {
-    this.sent.push(JSON.parse(text));
+  send(frame: string | Uint8Array) {
+    this.sent.push(fromFrame(frame) as PageMessage);
   }
-  open() {
-    this.readyState = 1;
-    this.dispatchEvent(new Event("open"));
+  /** A host of another name was started again. */
+  open(host = "first") {
+    this.answer({ type: "hello", host });
   }
   close() {
-    this.readyState = 3;
     this.dispatchEvent(new Event("close"));
   }
   answer(message: object) {
-    this.dispatchEvent(new MessageEvent("message", { data: JSON.stringify(message) }));
+    this.dispatchEvent(new MessageEvent("message", { data: toFrame(message) }));
   }
 }
 
@@ -59,12 +58,76 @@ test("a host that restarts loses only the answers under way", async () => {
   const late = connection.call("b", []);
   await vi.advanceTimersByTimeAsync(100);
   latest().open();
-  expect(latest().sent.map(({ channel }) => channel)).toEqual(["system:onResume", "b"]);
+  expect(latest().sent).toMatchObject([{ channel: "system:onResume" }, { channel: "b" }]);
 
   latest().answer({ type: "event", channel: "system:onResume" });
   latest().answer({ type: "reply", id: 3, reply: "done" });
   expect(await late).toBe("done");
   expect(heard).toHaveBeenCalledOnce();
+});
+
+test("a host that is back hears again what it must know before anything that waited for it", async () => {
+  const call = (channel: string, ...args: unknown[]) => connection.call(channel, args).catch(() => undefined);
+  const told = vi.fn(({ isNew }) => void call("desktop:setDevicePermissions", { isNew }));
+  openBridge().system?.onHostBack?.(told);
+  latest().open();
+  expect(told).not.toHaveBeenCalled();
+
+  for (const [host, isNew] of [
+    ["first", false],
+    ["second", true],
+  ] as const) {
+    latest().close();
+    void call("agentEngine:start");
+    await vi.advanceTimersByTimeAsync(100);
+    latest().open(host);
+    expect(latest().sent).toMatchObject([
+      { channel: "desktop:setDevicePermissions", args: [{ isNew }] },
+      { channel: "agentEngine:start" },
+    ]);
+  }
+});
+
+test("what a caller leaves out at the end is not sent as null", () => {
+  latest().open();
+  void connection.call("checkpoint:listCommits", ["/work", undefined]);
+  connection.post("b", [undefined, 1, undefined]);
+  expect(latest().sent).toMatchObject([{ args: ["/work"] }, { args: [null, 1] }]);
+});
+
+test("a large answer comes in slices, and events between them", async () => {
+  latest().open();
+  const heard = vi.fn();
+  connection.listen("a", heard);
+  const call = connection.call("b", []);
+  const slices = [
+    [0, [{ at: 1 }]],
+    [0, [{ at: 2 }]],
+    [1, "a te"],
+    [1, "xt"],
+    [2, new Uint8Array([1])],
+    [2, new Uint8Array([2, 3])],
+  ] as const;
+  for (const [of, slice] of slices) latest().answer({ type: "slice", id: 2, of, slice });
+  latest().answer({ type: "event", channel: "a", payload: 1 });
+  expect(heard).toHaveBeenCalledOnce();
+  expect(latest().sent.filter(({ type }) => type === "more")).toHaveLength(slices.length);
+
+  latest().answer({
+    type: "reply",
+    id: 2,
+    reply: { list: null, text: null, bytes: null },
+    slicedAt: [
+      ["reply", "list"],
+      ["reply", "text"],
+      ["reply", "bytes"],
+    ],
+  });
+  expect(await call).toEqual({
+    list: [{ at: 1 }, { at: 2 }],
+    text: "a text",
+    bytes: new Uint8Array([1, 2, 3]),
+  });
 });
 
 test("a host that stays away is reported", async () => {

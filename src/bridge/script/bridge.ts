@@ -47,6 +47,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     },
     oss: { ...fromHost.oss, putPresignedObject: createUpload(connection) },
     overlay: createOverlay(window),
+    system: { ...fromHost.system, onHostBack: connection.onHostBack },
   };
   return bridge;
 }

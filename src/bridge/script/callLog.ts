@@ -1,3 +1,6 @@
+import { isBytes } from "#protocol/host/frames.ts";
+import { redactUrl } from "./redaction.ts";
+
 /** One line of the call log. */
 export interface CallRecord {
   channel: string;
@@ -43,7 +46,7 @@ const MAX_MEMBERS = 8;
 
 function describe(value: unknown, depth: number): string {
   if (typeof value === "string") {
-    return value.length <= SHORT_TEXT ? JSON.stringify(value) : `<text of ${value.length}>`;
+    return value.length <= SHORT_TEXT ? JSON.stringify(redactUrl(value)) : `<text of ${value.length}>`;
   }
   if (typeof value !== "object" || value === null) return String(value);
   if (Array.isArray(value)) {
@@ -55,6 +58,7 @@ function describe(value: unknown, depth: number): string {
       .join(", ")}${rest}]`;
   }
   if (depth > 1) return "{…}";
+  if (isBytes(value)) return `<${value.byteLength} bytes>`;
   const members = Object.entries(value).slice(0, MAX_MEMBERS);
   return `{${members.map(([name, member]) => `${name}: ${describe(member, depth + 1)}`).join(", ")}}`;
 }

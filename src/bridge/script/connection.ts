@@ -1,4 +1,8 @@
+import type { HostBack } from "#protocol/host/desktop.ts";
+import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { HostMessage, PageMessage } from "#protocol/host/messages.ts";
+import { createListeners } from "./listeners.ts";
+import { createSliceReader } from "./sliceReader.ts";
 
 type Listener = (payload: unknown) => void;
 type Call = Extract<PageMessage, { type: "call" }>;
@@ -15,16 +19,22 @@ const PATIENCE_MS = 15_000;
 
 /**
  * The page's one websocket to the host. It comes back by itself after the host restarted: subscriptions are
- * renewed, calls that were not sent yet go out, and calls whose answer got lost fail.
+ * renewed, whoever told the host something tells it again, calls that were not sent yet go out, and calls whose
+ * answer got lost fail.
  */
 export function connectToHost(address: string, createSocket = (url: string) => new WebSocket(url)) {
   let socket: WebSocket | undefined;
+  /** The host that has greeted this page last. */
+  let host: string | undefined;
+  let isGreeted = false;
   let retryDelay = FIRST_RETRY_MS;
   let lastId = 0;
   const unsent: PageMessage[] = [];
   let patience: ReturnType<typeof setTimeout> | undefined;
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Map<number, Listener>>();
+  const hostBack = createListeners<HostBack>("bridge");
+  const slices = createSliceReader();
 
   open();
 
@@ -33,12 +43,15 @@ export function connectToHost(address: string, createSocket = (url: string) => n
       return new Promise((resolve, reject) => {
         const id = ++lastId;
         waiting.set(id, { resolve, reject });
-        send({ type: "call", id, channel, args });
+        send({ type: "call", id, channel, args: withoutLeftOut(args) });
       });
     },
 
     /** One way: nobody learns what became of it. */
-    post: (channel: string, args: unknown[]) => send({ type: "send", channel, args }),
+    post: (channel: string, args: unknown[]) => send({ type: "send", channel, args: withoutLeftOut(args) }),
+
+    /** Told when the host is back after a break, before anything that waited for it is sent. */
+    onHostBack: hostBack.add,
 
     /** Answers the function that ends this one subscription, however often the same listener is given. */
     listen(channel: string, listener: Listener): () => void {
@@ -46,13 +59,13 @@ export function connectToHost(address: string, createSocket = (url: string) => n
       const ofChannel = listeners.get(channel) ?? new Map<number, Listener>();
       if (!listeners.has(channel)) {
         listeners.set(channel, ofChannel);
-        if (isOpen()) write({ type: "listen", channel });
+        if (isGreeted) write({ type: "listen", channel });
       }
       ofChannel.set(id, listener);
       return () => {
         if (!ofChannel.delete(id) || ofChannel.size > 0) return;
         listeners.delete(channel);
-        if (isOpen()) write({ type: "unlisten", channel });
+        if (isGreeted) write({ type: "unlisten", channel });
       };
     },
   };
@@ -60,15 +73,11 @@ export function connectToHost(address: string, createSocket = (url: string) => n
   function open() {
     const current = createSocket(address);
     socket = current;
-    current.addEventListener("open", () => {
-      retryDelay = FIRST_RETRY_MS;
-      clearTimeout(patience);
-      patience = undefined;
-      for (const channel of listeners.keys()) write({ type: "listen", channel });
-      for (const message of unsent.splice(0)) write(message);
-    });
-    current.addEventListener("message", ({ data }) => receive(JSON.parse(data) as HostMessage));
+    current.binaryType = "arraybuffer";
+    current.addEventListener("message", ({ data }) => receive(fromFrame(data) as HostMessage));
     current.addEventListener("close", () => {
+      isGreeted = false;
+      slices.clear();
       failCallsUnderWay();
       patience ??= setTimeout(giveUpWaiting, PATIENCE_MS);
       setTimeout(open, retryDelay);
@@ -76,30 +85,47 @@ export function connectToHost(address: string, createSocket = (url: string) => n
     });
   }
 
-  function isOpen(): boolean {
-    return socket?.readyState === 1;
+  function beginAfresh(greeting: string) {
+    const before = host;
+    host = greeting;
+    isGreeted = true;
+    retryDelay = FIRST_RETRY_MS;
+    clearTimeout(patience);
+    patience = undefined;
+    for (const channel of listeners.keys()) write({ type: "listen", channel });
+    const waited = unsent.splice(0);
+    // what agents may do, for instance, has to be known before a call sets one to work
+    if (before !== undefined) hostBack.tell({ isNew: host !== before });
+    for (const message of waited) write(message);
   }
 
   function write(message: PageMessage) {
-    socket?.send(JSON.stringify(message));
+    socket?.send(toFrame(message));
   }
 
   function send(message: PageMessage) {
-    if (isOpen()) write(message);
+    if (isGreeted) write(message);
     else unsent.push(message);
   }
 
   function receive(message: HostMessage) {
-    if (message.type === "event") {
-      // a copy, because listeners end and begin subscriptions while they run
-      const listening = Array.from(listeners.get(message.channel)?.values() ?? []);
-      for (const listener of listening) deliver(listener, message.payload);
-      return;
+    switch (message.type) {
+      case "hello":
+        return beginAfresh(message.host);
+      case "event": {
+        // a copy, because listeners end and begin subscriptions while they run
+        const listening = Array.from(listeners.get(message.channel)?.values() ?? []);
+        for (const listener of listening) deliver(listener, message.payload);
+        return;
+      }
+      case "slice":
+        slices.add(message);
+        return write({ type: "more", id: message.id });
+      case "reply":
+        return settle(message.id, ({ resolve }) => resolve(slices.complete(message)));
+      case "reject":
+        return fail(message.id, message.message);
     }
-    const call = waiting.get(message.id);
-    waiting.delete(message.id);
-    if (message.type === "reply") call?.resolve(message.reply);
-    else call?.reject(new Error(message.message));
   }
 
   function failCallsUnderWay() {
@@ -114,12 +140,22 @@ export function connectToHost(address: string, createSocket = (url: string) => n
   }
 
   function fail(id: number, reason: string) {
-    waiting.get(id)?.reject(new Error(reason));
+    settle(id, ({ reject }) => reject(new Error(reason)));
+  }
+
+  function settle(id: number, end: (call: Waiting) => void) {
+    const call = waiting.get(id);
     waiting.delete(id);
+    if (call) end(call);
   }
 }
 
 export type HostConnection = ReturnType<typeof connectToHost>;
+
+/** Arguments at the end that a caller leaves out: as null they would keep the host from using its defaults. */
+function withoutLeftOut(args: unknown[]): unknown[] {
+  return args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
+}
 
 const isCall = (message: PageMessage): message is Call => message.type === "call";
 

@@ -13,8 +13,6 @@ export function createInspector(isEnabled: boolean, connection: Pick<HostConnect
   };
   return {
     devInspector: isEnabled ? devInspector : null,
-    inspect(call: InspectedIpcCall) {
-      if (isEnabled) ipcCalls.tell(call);
-    },
+    inspect: isEnabled ? (call: InspectedIpcCall) => ipcCalls.tell(call) : undefined,
   };
 }

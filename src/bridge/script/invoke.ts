@@ -11,7 +11,8 @@ export interface InvokeOptions {
   /** Operations of which neither arguments nor results may be kept anywhere. */
   secretChannels: ReadonlySet<string>;
   callLog: CallLog;
-  inspect: (call: InspectedIpcCall) => void;
+  /** Missing where nobody may look: an inspected call is copied whole. */
+  inspect?: (call: InspectedIpcCall) => void;
   now?: () => number;
 }
 
@@ -31,7 +32,7 @@ export function createInvoke({
     const startedAt = now();
     const isSecret = secretChannels.has(channel);
     const rawArgs = isSecret ? [REDACTED] : loggedArguments(channel, args);
-    const forLog = (result: unknown) => (isSecret ? REDACTED : redactUrlsForLog(result));
+    const forLog = (result: unknown) => (isSecret ? REDACTED : result);
 
     let reply: unknown;
     try {
@@ -69,7 +70,14 @@ export function createInvoke({
         ...(rawError ? { error_code: rawError.code, error_message: rawError.message } : {}),
         ...("rawResult" in outcome ? { result_summary: summarize(outcome.rawResult) } : {}),
       });
-      inspect({ channel, rawArgs, ...outcome, duration_ms, startedAt });
+      inspect?.({
+        channel,
+        ...outcome,
+        rawArgs: redactUrlsForLog(rawArgs) as unknown[],
+        ...("rawResult" in outcome && { rawResult: redactUrlsForLog(outcome.rawResult) }),
+        duration_ms,
+        startedAt,
+      });
     }
 
     function failure(rawError: IpcFailure, more: Omit<Outcome, "status"> = {}): PlatformIpcError {
@@ -84,8 +92,7 @@ export type InvokeWithEnvelope = ReturnType<typeof createInvoke>;
 type Outcome = Pick<InspectedIpcCall, "status" | "trace_id" | "rawResult" | "rawError">;
 
 function loggedArguments(channel: string, args: unknown[]): unknown[] {
-  if (channel === "fileSystem:replaceInFiles") return summarizeReplaceInFiles(args);
-  return redactUrlsForLog(args) as unknown[];
+  return channel === "fileSystem:replaceInFiles" ? summarizeReplaceInFiles(args) : args;
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> =>

@@ -13,7 +13,7 @@ export function redactUrlsForLog(value: unknown, depth = 0): unknown {
   );
 }
 
-function redactUrl(text: string): string {
+export function redactUrl(text: string): string {
   const url = /^https?:\/\//i.test(text) ? URL.parse(text) : null;
   if (!url) return text;
   return url.origin + url.pathname + (url.search || url.hash ? "?<redacted>" : "");

@@ -1,0 +1,71 @@
+import { EventEmitter } from "node:events";
+import { expect, test } from "vitest";
+import type { WebSocket } from "ws";
+import { fromFrame, toFrame } from "#protocol/host/frames.ts";
+import type { HostMessage, PageMessage } from "#protocol/host/messages.ts";
+import { createConnectedPages, type Page } from "./connectedPages.ts";
+
+/** A page whose messages the test writes and reads. */
+function connect(pages: ReturnType<typeof createConnectedPages>, reply?: unknown) {
+  const received: HostMessage[] = [];
+  const socket = Object.assign(new EventEmitter(), {
+    bufferedAmount: 0,
+    send: (frame: string | Uint8Array) => received.push(fromFrame(frame) as HostMessage),
+  });
+  let page: Page | undefined;
+  pages.connect(socket as unknown as WebSocket, (connected) => {
+    page = connected;
+    return async () => reply;
+  });
+  const say = (message: PageMessage) => {
+    const frame = toFrame(message);
+    socket.emit("message", Buffer.from(frame), typeof frame !== "string");
+  };
+  return { page: page!, socket, received, say };
+}
+
+test("an event for one page reaches no other, and shows when the page falls behind", () => {
+  const pages = createConnectedPages();
+  const [watching, other, deaf] = [connect(pages), connect(pages), connect(pages)];
+  for (const { say } of [watching, other]) say({ type: "listen", channel: "system:onResume" });
+  for (const { page } of [watching, deaf]) pages.emitTo(page, "system:onResume", 1);
+  expect([watching, other, deaf].map(({ received }) => received.length)).toEqual([2, 1, 1]);
+
+  watching.socket.bufferedAmount = 9_000;
+  expect(watching.page.unsentBytes).toBe(9_000);
+  watching.socket.emit("close");
+  pages.emitTo(watching.page, "system:onResume", 2);
+  expect(watching.received).toHaveLength(2);
+});
+
+test("a large answer waits for its page, and an event does not wait for the answer", async () => {
+  const records = Array.from({ length: 5_000 }, (_, id) => ({ id, name: "record ".repeat(40) }));
+  const film = Buffer.alloc(3 * 1024 * 1024, 7);
+  const pages = createConnectedPages();
+  const { received, say } = connect(pages, { ok: true, data: { records, film } });
+  say({ type: "listen", channel: "system:onResume" });
+  say({ type: "call", id: 1, channel: "a", args: [] });
+  await new Promise(setImmediate);
+
+  const first = received.length;
+  pages.emit("system:onResume", "meanwhile");
+  expect(received.at(-1)).toMatchObject({ type: "event" });
+  for (let read = 0; read < received.length && received.at(-1)?.type !== "reply"; read++) {
+    say({ type: "more", id: 1 });
+  }
+
+  expect(first).toBeLessThan(10);
+  const slices = received.filter((message) => message.type === "slice");
+  const sliced = (of: number) => slices.flatMap((message) => (message.of === of ? [message.slice] : []));
+  expect(sliced(0).flat()).toEqual(records);
+  expect(Buffer.concat(sliced(1) as Uint8Array[]).equals(film)).toBe(true);
+  expect(received.at(-1)).toEqual({
+    type: "reply",
+    id: 1,
+    reply: { ok: true, data: { records: null, film: null } },
+    slicedAt: [
+      ["reply", "data", "records"],
+      ["reply", "data", "film"],
+    ],
+  });
+});
