@@ -8,7 +8,6 @@ import {
   size,
   useFloating,
 } from "@floating-ui/react-dom";
-import { Check } from "lucide-react";
 import {
   createContext,
   type CSSProperties,
@@ -16,6 +15,7 @@ import {
   type MouseEvent,
   type ReactNode,
   use,
+  useId,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -25,12 +25,17 @@ import { createPortal } from "react-dom";
 import { cx } from "./className.ts";
 import { isFocusLost, rememberFocus, tabStopsIn } from "./focus.ts";
 import { typedKey } from "./ime.ts";
-import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
+import { FLOATING_BOX } from "./overlay/floatingBox.ts";
+import { wasPointerUsedLast } from "./overlay/lastInput.ts";
 import { useCloseOnEscape, useCloseOnPressOutside } from "./overlay/menuDismissal.ts";
+import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
+import { SubmenusContext, useSubmenus } from "./overlay/submenus.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 import { moveFocusByArrows } from "./rovingFocus.ts";
 
 const GAP = 4;
+/** A submenu's first entry stands beside the entry that opens it. */
+const SUBMENU_SHIFT = -5;
 const WINDOW_MARGIN = 8;
 
 interface MenuContextValue {
@@ -70,6 +75,13 @@ export function ContextMenu({ open, ...rest }: ContextMenuProps) {
   return open ? <OpenMenu {...rest} /> : null;
 }
 
+interface OpenMenuProps extends Omit<ContextMenuProps, "open"> {
+  isSubmenu?: boolean;
+  /** Closes the menus around this one as well. */
+  onCloseAll?: () => void;
+  onPointerEnter?: () => void;
+}
+
 function OpenMenu({
   onClose,
   anchorEl,
@@ -82,42 +94,58 @@ function OpenMenu({
   closeOnClickOutside = true,
   closeOnEscape = true,
   testId,
+  isSubmenu = false,
+  onCloseAll = onClose,
   ...rest
-}: Omit<ContextMenuProps, "open">) {
+}: OpenMenuProps) {
   const menuRef = useRef<HTMLDivElement>(null);
-  const floating = useMenuPosition({ anchorEl, anchorPosition, placement });
+  const floating = useMenuPosition({ anchorEl, anchorPosition, placement, isSubmenu });
   const portalContainer = usePortalContainer(anchorEl, anchorPosition);
-  const context = useMemo(() => ({ onClose, portalContainer }), [onClose, portalContainer]);
+  const context = useMemo(() => ({ onClose: onCloseAll, portalContainer }), [onCloseAll, portalContainer]);
+  const submenus = useSubmenus();
   useCloseOnEscape(closeOnEscape, onClose);
   useCloseOnPressOutside(closeOnClickOutside, onClose, menuRef, anchorEl);
-  useMenuFocus(menuRef);
+  useMenuFocus(menuRef, isSubmenu);
+
+  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
+    // what opens from the menu reports its keys here too
+    if (!event.currentTarget.contains(event.target as Node)) return;
+    if (isSubmenu && event.key === "ArrowLeft") {
+      event.preventDefault();
+      onClose();
+    } else moveThroughMenu(event);
+  };
 
   return createPortal(
     <MenuContext value={context}>
-      <div
-        ref={(menu) => {
-          menuRef.current = menu;
-          floating.refs.setFloating(menu);
-        }}
-        role="menu"
-        aria-label={header && typeof header.title === "string" ? header.title : undefined}
-        {...rest}
-        tabIndex={-1}
-        data-state="open"
-        data-testid={testId}
-        onKeyDown={moveThroughMenu}
-        onContextMenu={(event) => event.preventDefault()}
-        className={cx(
-          "context-menu",
-          FLOATING_BOX,
-          "pointer-events-auto max-w-80 min-w-40 overflow-y-auto",
-          className,
-        )}
-        style={{ ...floating.floatingStyles, ...style }}
-      >
-        {header && <ContextMenuHeader {...header} />}
-        <div className="context-menu-body p-1">{children}</div>
-      </div>
+      <SubmenusContext value={submenus}>
+        <div
+          ref={(menu) => {
+            menuRef.current = menu;
+            floating.refs.setFloating(menu);
+          }}
+          role="menu"
+          aria-label={header && typeof header.title === "string" ? header.title : undefined}
+          {...rest}
+          tabIndex={-1}
+          data-state="open"
+          data-testid={testId}
+          onKeyDown={handleKey}
+          onContextMenu={(event) => event.preventDefault()}
+          className={cx(
+            "context-menu",
+            isSubmenu && "context-menu--submenu",
+            FLOATING_BOX,
+            MENU_COLUMNS,
+            "pointer-events-auto max-w-80 min-w-44 overflow-y-auto",
+            className,
+          )}
+          style={{ ...floating.floatingStyles, ...style }}
+        >
+          {header && <ContextMenuHeader {...header} />}
+          <div className="context-menu-body p-1">{children}</div>
+        </div>
+      </SubmenusContext>
     </MenuContext>,
     portalContainer ?? document.body,
   );
@@ -146,13 +174,22 @@ export function ContextMenuSeparator() {
   return <hr className="-mx-1 my-1 border-t border-line" />;
 }
 
+/** Names the entries below it. */
+export function ContextMenuLabel({ children }: { children: ReactNode }) {
+  return <div className="flex h-6 items-center px-2 text-xs font-semibold text-muted">{children}</div>;
+}
+
 export interface ContextMenuItemProps {
   icon?: ReactNode;
   label: ReactNode;
   /** After the label: a count, a second label. */
   suffix?: ReactNode;
+  /** The keys that do the same, as keys.tsx writes them: "Mod+K". */
   shortcut?: ReactNode;
+  /** Given at all, the entry is one that can be chosen; true puts a check mark before it. */
   selected?: boolean;
+  /** One of several, of which the choice takes the place of the last. */
+  exclusive?: boolean;
   disabled?: boolean;
   danger?: boolean;
   onClick?: () => void;
@@ -166,7 +203,8 @@ export function ContextMenuItem({
   label,
   suffix,
   shortcut,
-  selected = false,
+  selected,
+  exclusive = false,
   disabled = false,
   danger = false,
   onClick,
@@ -175,6 +213,7 @@ export function ContextMenuItem({
   testId,
 }: ContextMenuItemProps) {
   const menu = use(MenuContext);
+  const submenus = use(SubmenusContext);
 
   const activate = (event: MouseEvent | KeyboardEvent) => {
     if (disabled) return;
@@ -186,31 +225,94 @@ export function ContextMenuItem({
 
   return (
     <div
-      role="menuitem"
+      role={selected === undefined ? "menuitem" : exclusive ? "menuitemradio" : "menuitemcheckbox"}
       tabIndex={disabled ? -1 : 0}
       aria-disabled={disabled || undefined}
-      aria-current={selected || undefined}
+      aria-checked={selected}
       data-disabled={disabled || undefined}
       data-danger={danger || undefined}
       data-selected={selected || undefined}
       data-testid={testId}
       onClick={activate}
       onKeyDown={(event) => ["Enter", " "].includes(typedKey(event) ?? "") && activate(event)}
+      onPointerEnter={() => submenus?.showLater(null)}
       // a press moves neither the focus nor the selected text that the entry may be about
       onMouseDown={(event) => event.preventDefault()}
-      className={cx(
-        OPTION_ROW,
-        "not-data-disabled:hover:bg-hover focus:bg-hover",
-        danger && "text-danger not-data-disabled:hover:bg-danger/10 focus:bg-danger/10",
-        className,
-      )}
+      className={menuRowClass(danger, cx(HOVER, danger && "not-data-disabled:hover:bg-danger/10", className))}
     >
-      {icon && <span className={cx("flex [&_svg]:size-3.5", !danger && "text-muted")}>{icon}</span>}
-      <span className="min-w-0 flex-1 truncate">{label}</span>
-      {selected && <Check size={14} aria-hidden className="text-primary" />}
-      {suffix && <span className="text-sm text-muted">{suffix}</span>}
-      {shortcut && <span className="ml-4 text-xs text-muted">{shortcut}</span>}
+      <MenuRow icon={icon} checked={selected} suffix={suffix} shortcut={shortcut}>
+        {label}
+      </MenuRow>
     </div>
+  );
+}
+
+export interface ContextMenuSubProps extends Pick<
+  ContextMenuItemProps,
+  "icon" | "label" | "suffix" | "disabled" | "testId"
+> {
+  /** The entries of the menu that it opens. */
+  children: ReactNode;
+}
+
+/** An entry that opens a menu of its own beside it: under the pointer, by a press or the right arrow. */
+export function ContextMenuSub({
+  icon,
+  label,
+  suffix,
+  disabled = false,
+  testId,
+  children,
+}: ContextMenuSubProps) {
+  const id = useId();
+  const menu = use(MenuContext);
+  const submenus = use(SubmenusContext);
+  const [entry, setEntry] = useState<HTMLElement | null>(null);
+  const isOpen = submenus?.open === id;
+  const openByKey = (event: KeyboardEvent) => {
+    if (disabled || event.target !== entry || !["ArrowRight", "Enter", " "].includes(typedKey(event) ?? ""))
+      return;
+    event.preventDefault();
+    event.stopPropagation();
+    submenus?.show(id);
+  };
+  return (
+    <>
+      <div
+        ref={setEntry}
+        role="menuitem"
+        tabIndex={disabled ? -1 : 0}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        aria-disabled={disabled || undefined}
+        data-disabled={disabled || undefined}
+        data-testid={testId}
+        onClick={() => !disabled && submenus?.show(id)}
+        onKeyDown={openByKey}
+        onPointerEnter={() => !disabled && submenus?.showLater(id)}
+        onMouseDown={(event) => event.preventDefault()}
+        className={menuRowClass(false, cx(HOVER, isOpen && "bg-hover"))}
+      >
+        <MenuRow icon={icon} suffix={suffix} opens>
+          {label}
+        </MenuRow>
+      </div>
+      {isOpen && (
+        <OpenMenu
+          isSubmenu
+          anchorEl={entry}
+          placement="right-start"
+          aria-label={typeof label === "string" ? label : undefined}
+          onClose={() => submenus.show(null)}
+          onCloseAll={menu?.onClose}
+          closeOnClickOutside={false}
+          // the pointer has arrived: it no longer matters which entries it crossed
+          onPointerEnter={() => submenus.show(id)}
+        >
+          {children}
+        </OpenMenu>
+      )}
+    </>
   );
 }
 
@@ -220,7 +322,8 @@ function useMenuPosition({
   anchorEl,
   anchorPosition,
   placement,
-}: Anchor & { placement: Placement | "auto" }) {
+  isSubmenu,
+}: Anchor & { placement: Placement | "auto"; isSubmenu: boolean }) {
   const { x, y } = anchorPosition ?? {};
   const reference = useMemo(() => {
     if (anchorEl) return anchorEl;
@@ -234,7 +337,7 @@ function useMenuPosition({
     transform: false,
     placement: placement === "auto" ? "bottom-start" : placement,
     middleware: [
-      offset(GAP),
+      offset(isSubmenu ? { mainAxis: GAP, crossAxis: SUBMENU_SHIFT } : GAP),
       flip({ padding: WINDOW_MARGIN, ...(placement === "auto" ? ANY_CORNER : undefined) }),
       shift({ padding: WINDOW_MARGIN }),
       size({
@@ -265,16 +368,21 @@ function usePortalContainer(
   return dialog ?? overlayContainer;
 }
 
-/** The open menu has the focus, and gives it back when it closes. */
-function useMenuFocus(menuRef: { readonly current: HTMLElement | null }): void {
+/**
+ * The open menu has the focus, and gives it back when it closes. Opened by a key, it marks its first entry. A submenu
+ * that opens under the pointer leaves the focus alone.
+ */
+function useMenuFocus(menuRef: { readonly current: HTMLElement | null }, isSubmenu: boolean): void {
   useLayoutEffect(() => {
     const menu = menuRef.current;
     const goBack = rememberFocus();
-    menu?.focus({ preventScroll: true });
+    const first = wasPointerUsedLast() ? null : menu?.querySelector<HTMLElement>(ENABLED_ITEMS);
+    if (first || !isSubmenu) (first ?? menu)?.focus({ preventScroll: true });
     return () => {
-      if (isFocusLost() || menu?.contains(document.activeElement)) goBack();
+      // with a submenu open, the focus is in there
+      if (isFocusLost() || document.activeElement?.closest(".context-menu")) goBack();
     };
-  }, [menuRef]);
+  }, [menuRef, isSubmenu]);
 }
 
 function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
@@ -285,8 +393,9 @@ function moveThroughMenu(event: KeyboardEvent<HTMLElement>): void {
   const isOnMenu = event.target === menu;
 
   let next: HTMLElement | undefined;
-  if (isOnMenu && event.key === "ArrowDown") next = items[0];
-  else if (isOnMenu && event.key === "ArrowUp") next = items.at(-1);
+  if (event.key === "ArrowLeft" || event.key === "ArrowRight") return;
+  if (isOnMenu && ["ArrowDown", "Home"].includes(event.key)) next = items[0];
+  else if (isOnMenu && ["ArrowUp", "End"].includes(event.key)) next = items.at(-1);
   // the menu stands at the end of the page: the tab key would leave the window
   else if (event.key === "Tab" && event.target === leavesAt) next = event.shiftKey ? stops.at(-1) : stops[0];
   else if (isLetter(event)) next = nextStartingWith(event.key, items);
@@ -311,5 +420,7 @@ function nextStartingWith(letter: string, items: HTMLElement[]): HTMLElement | u
 }
 
 const ENABLED_ITEMS = "[role^=menuitem]:not([aria-disabled=true])";
+
+const HOVER = "not-data-disabled:hover:bg-hover focus:bg-hover";
 
 const ANY_CORNER: FlipOptions = { fallbackPlacements: ["bottom-end", "top-start", "top-end"] };

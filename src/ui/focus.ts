@@ -1,3 +1,5 @@
+import { wasPointerUsedLast } from "./overlay/lastInput.ts";
+
 /**
  * Remembers where the focus is. The function it returns brings it back there, or as near as possible when that
  * place is gone: a button that deleted its own row leaves the focus in the list. False when there is no such place.
@@ -36,10 +38,27 @@ function pathOf(element: Element | null): HTMLElement[] {
 
 function focusOnOrIn(element: HTMLElement): boolean {
   return [element, ...tabStopsIn(element).slice(0, 1)].some((candidate) => {
-    candidate.focus();
+    focusAgain(candidate);
     return document.activeElement === candidate;
   });
 }
+
+/** Whoever closed an overlay with the mouse needs no ring around its opener. It comes back with the next key. */
+function focusAgain(element: HTMLElement): void {
+  element.focus();
+  if (!wasPointerUsedLast()) return;
+  element.setAttribute(QUIET_FOCUS, "");
+  const end = () => {
+    element.removeAttribute(QUIET_FOCUS);
+    element.removeEventListener("blur", end);
+    window.removeEventListener("keydown", end, true);
+  };
+  element.addEventListener("blur", end);
+  window.addEventListener("keydown", end, true);
+}
+
+/** Its ring is switched off in styles.css. */
+const QUIET_FOCUS = "data-quiet-focus";
 
 const FOCUSABLE =
   "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex], [contenteditable=true]";

@@ -1,18 +1,17 @@
-import { Check, ChevronRight, Circle } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, createContext, type ReactNode, use } from "react";
 import { cx } from "./className.ts";
-import { isFocusLost } from "./focus.ts";
-import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
+import { FLOATING_BOX } from "./overlay/floatingBox.ts";
+import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
+import { MENU_COLUMNS, MenuRow, menuRowClass } from "./overlay/menuRow.tsx";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
 /**
  * The menu behind a button:
  * `<Menu><MenuTrigger><Button/></MenuTrigger><MenuContent><MenuItem/></MenuContent></Menu>`.
- * For a menu at the pointer see contextMenu.tsx.
+ * For a menu at the pointer see contextMenu.tsx; entries that both show are described as menuEntries.tsx says.
  */
 export const Menu = Primitive.Root;
-export const MenuRadioGroup = Primitive.RadioGroup;
 export const MenuSub = Primitive.Sub;
 
 /** Makes its one child, a button, open the menu. */
@@ -24,8 +23,11 @@ export function MenuContent({
   className,
   align = "start",
   onCloseAutoFocus,
+  children,
   ...rest
 }: ComponentProps<typeof Primitive.Content>) {
+  // an entry may have moved the focus, into a field to rename something for example
+  const focusReturn = useFocusReturn(onCloseAutoFocus);
   return (
     <Primitive.Portal container={useOverlayContainer()}>
       <Primitive.Content
@@ -33,59 +35,84 @@ export function MenuContent({
         sideOffset={4}
         collisionPadding={8}
         {...rest}
-        onCloseAutoFocus={(event) => {
-          onCloseAutoFocus?.(event);
-          // an entry may have moved it, into a field to rename something for example
-          if (!isFocusLost()) event.preventDefault();
-        }}
+        onCloseAutoFocus={focusReturn.onCloseAutoFocus}
         className={cx(FLOATING_BOX, MENU_BOX, className)}
-      />
+      >
+        <FocusMemory goBackRef={focusReturn.goBackRef} />
+        {children}
+      </Primitive.Content>
     </Primitive.Portal>
   );
 }
 
 interface ItemParts {
   icon?: ReactNode;
-  /** A key hint at the end. */
+  /** The keys that do the same, as keys.tsx writes them: "Mod+K". */
   shortcut?: string;
+  /** After the name: a count, a second name. */
+  suffix?: ReactNode;
 }
 
 export interface MenuItemProps extends ComponentProps<typeof Primitive.Item>, ItemParts {
   danger?: boolean;
 }
 
-export function MenuItem({ icon, shortcut, danger = false, className, children, ...rest }: MenuItemProps) {
+export function MenuItem({
+  icon,
+  shortcut,
+  suffix,
+  danger = false,
+  className,
+  children,
+  ...rest
+}: MenuItemProps) {
   return (
-    <Primitive.Item {...rest} className={cx(OPTION_ROW, danger && DANGER, className)}>
-      {icon && <ItemIcon>{icon}</ItemIcon>}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
-      {shortcut && <Shortcut>{shortcut}</Shortcut>}
+    <Primitive.Item {...rest} className={menuRowClass(danger, className)}>
+      <MenuRow icon={icon} shortcut={shortcut} suffix={suffix}>
+        {children}
+      </MenuRow>
     </Primitive.Item>
   );
 }
 
 export interface MenuCheckboxItemProps extends ComponentProps<typeof Primitive.CheckboxItem>, ItemParts {}
 
-export function MenuCheckboxItem({ icon, shortcut, className, children, ...rest }: MenuCheckboxItemProps) {
+export function MenuCheckboxItem({
+  icon,
+  shortcut,
+  suffix,
+  className,
+  children,
+  ...rest
+}: MenuCheckboxItemProps) {
   return (
-    <Primitive.CheckboxItem {...rest} className={cx(OPTION_ROW, "pl-7", className)}>
-      <Primitive.ItemIndicator className="absolute left-2 flex text-primary">
-        <Check size={14} />
-      </Primitive.ItemIndicator>
-      {icon && <ItemIcon>{icon}</ItemIcon>}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
-      {shortcut && <Shortcut>{shortcut}</Shortcut>}
+    <Primitive.CheckboxItem {...rest} className={menuRowClass(false, className)}>
+      <MenuRow icon={icon} checked={rest.checked === true} shortcut={shortcut} suffix={suffix}>
+        {children}
+      </MenuRow>
     </Primitive.CheckboxItem>
   );
 }
 
-export function MenuRadioItem({ className, children, ...rest }: ComponentProps<typeof Primitive.RadioItem>) {
+const ChosenContext = createContext<string | undefined>(undefined);
+
+/** Around `MenuRadioItem`s, of which one is chosen. */
+export function MenuRadioGroup(props: ComponentProps<typeof Primitive.RadioGroup>) {
   return (
-    <Primitive.RadioItem {...rest} className={cx(OPTION_ROW, "pl-7", className)}>
-      <Primitive.ItemIndicator className="absolute left-2.5 flex text-primary">
-        <Circle size={8} fill="currentColor" />
-      </Primitive.ItemIndicator>
-      <span className="min-w-0 flex-1 truncate">{children}</span>
+    <ChosenContext value={props.value}>
+      <Primitive.RadioGroup {...props} />
+    </ChosenContext>
+  );
+}
+
+export interface MenuRadioItemProps extends ComponentProps<typeof Primitive.RadioItem>, ItemParts {}
+
+export function MenuRadioItem({ icon, shortcut, suffix, className, children, ...rest }: MenuRadioItemProps) {
+  return (
+    <Primitive.RadioItem {...rest} className={menuRowClass(false, className)}>
+      <MenuRow icon={icon} checked={use(ChosenContext) === rest.value} shortcut={shortcut} suffix={suffix}>
+        {children}
+      </MenuRow>
     </Primitive.RadioItem>
   );
 }
@@ -97,10 +124,13 @@ export function MenuSubTrigger({
   ...rest
 }: ComponentProps<typeof Primitive.SubTrigger> & Pick<ItemParts, "icon">) {
   return (
-    <Primitive.SubTrigger {...rest} className={cx(OPTION_ROW, "data-[state=open]:bg-hover", className)}>
-      {icon && <ItemIcon>{icon}</ItemIcon>}
-      <span className="min-w-0 flex-1 truncate">{children}</span>
-      <ChevronRight size={14} className="text-faint" />
+    <Primitive.SubTrigger
+      {...rest}
+      className={menuRowClass(false, cx("data-[state=open]:bg-hover", className))}
+    >
+      <MenuRow icon={icon} opens>
+        {children}
+      </MenuRow>
     </Primitive.SubTrigger>
   );
 }
@@ -121,7 +151,10 @@ export function MenuSubContent({ className, ...rest }: ComponentProps<typeof Pri
 
 export function MenuLabel({ className, ...rest }: ComponentProps<typeof Primitive.Label>) {
   return (
-    <Primitive.Label {...rest} className={cx("px-2 py-1 text-xs font-semibold text-muted", className)} />
+    <Primitive.Label
+      {...rest}
+      className={cx("flex h-6 items-center px-2 text-xs font-semibold text-muted", className)}
+    />
   );
 }
 
@@ -129,15 +162,7 @@ export function MenuSeparator({ className, ...rest }: ComponentProps<typeof Prim
   return <Primitive.Separator {...rest} className={cx("-mx-1 my-1 h-px bg-line", className)} />;
 }
 
-function ItemIcon({ children }: { children: ReactNode }) {
-  return <span className="flex text-muted in-data-danger:text-inherit [&_svg]:size-3.5">{children}</span>;
-}
-
-function Shortcut({ children }: { children: string }) {
-  return <span className="ml-4 text-xs text-muted">{children}</span>;
-}
-
-const MENU_BOX =
-  "max-h-(--radix-dropdown-menu-content-available-height) max-w-80 min-w-40 overflow-y-auto p-1";
-
-const DANGER = "text-danger data-highlighted:bg-danger/10 [&_span]:text-inherit";
+const MENU_BOX = cx(
+  MENU_COLUMNS,
+  "max-h-(--radix-dropdown-menu-content-available-height) max-w-80 min-w-44 overflow-y-auto p-1",
+);

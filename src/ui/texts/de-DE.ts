@@ -7,6 +7,18 @@ const deDE: Record<KitTextKey, string> = {
   "common.processing": "Wird ausgeführt …",
   "common.loading": "Wird geladen …",
   "common.retry": "Erneut versuchen",
+  "common.more": "Mehr",
+
+  "copy.copy": "Kopieren",
+  "copy.copied": "Kopiert",
+  "copy.failed": "Kopieren hat nicht geklappt. Markieren Sie den Text und kopieren Sie ihn selbst.",
+
+  "keys.ctrl": "Strg",
+  "keys.shift": "Umschalt",
+  "keys.enter": "Eingabe",
+  "keys.escape": "Esc",
+  "keys.delete": "Entf",
+  "keys.space": "Leertaste",
 
   "confirmDialog.title": "Bitte bestätigen",
   "confirmDialog.description": "Möchten Sie fortfahren?",

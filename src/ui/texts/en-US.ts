@@ -7,6 +7,18 @@ const enUS: Record<KitTextKey, string> = {
   "common.processing": "Working…",
   "common.loading": "Loading…",
   "common.retry": "Try again",
+  "common.more": "More",
+
+  "copy.copy": "Copy",
+  "copy.copied": "Copied",
+  "copy.failed": "Couldn’t copy. Select the text and copy it yourself.",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Shift",
+  "keys.enter": "Enter",
+  "keys.escape": "Esc",
+  "keys.delete": "Del",
+  "keys.space": "Space",
 
   "confirmDialog.title": "Please confirm",
   "confirmDialog.description": "Do you want to continue?",

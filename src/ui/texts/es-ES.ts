@@ -7,6 +7,18 @@ const esES: Record<KitTextKey, string> = {
   "common.processing": "Procesando…",
   "common.loading": "Cargando…",
   "common.retry": "Reintentar",
+  "common.more": "Más",
+
+  "copy.copy": "Copiar",
+  "copy.copied": "Copiado",
+  "copy.failed": "No se pudo copiar. Selecciona el texto y cópialo tú.",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Mayús",
+  "keys.enter": "Intro",
+  "keys.escape": "Esc",
+  "keys.delete": "Supr",
+  "keys.space": "Espacio",
 
   "confirmDialog.title": "Confirmar la acción",
   "confirmDialog.description": "¿Quieres continuar?",

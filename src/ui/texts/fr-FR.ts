@@ -7,6 +7,18 @@ const frFR: Record<KitTextKey, string> = {
   "common.processing": "En cours…",
   "common.loading": "Chargement…",
   "common.retry": "Réessayer",
+  "common.more": "Plus",
+
+  "copy.copy": "Copier",
+  "copy.copied": "Copié",
+  "copy.failed": "La copie a échoué. Sélectionnez le texte et copiez-le vous-même.",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Maj",
+  "keys.enter": "Entrée",
+  "keys.escape": "Échap",
+  "keys.delete": "Suppr",
+  "keys.space": "Espace",
 
   "confirmDialog.title": "Confirmer l’action",
   "confirmDialog.description": "Voulez-vous continuer ?",

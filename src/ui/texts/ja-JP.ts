@@ -7,6 +7,18 @@ const jaJP: Record<KitTextKey, string> = {
   "common.processing": "処理中…",
   "common.loading": "読み込み中…",
   "common.retry": "再試行",
+  "common.more": "その他",
+
+  "copy.copy": "コピー",
+  "copy.copied": "コピーしました",
+  "copy.failed": "コピーできませんでした。テキストを選択してコピーしてください。",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Shift",
+  "keys.enter": "Enter",
+  "keys.escape": "Esc",
+  "keys.delete": "Del",
+  "keys.space": "Space",
 
   "confirmDialog.title": "操作の確認",
   "confirmDialog.description": "続行してもよろしいですか？",

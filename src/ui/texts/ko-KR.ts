@@ -7,6 +7,18 @@ const koKR: Record<KitTextKey, string> = {
   "common.processing": "처리 중…",
   "common.loading": "불러오는 중…",
   "common.retry": "다시 시도",
+  "common.more": "더 보기",
+
+  "copy.copy": "복사",
+  "copy.copied": "복사했습니다",
+  "copy.failed": "복사하지 못했습니다. 텍스트를 선택해 직접 복사하세요.",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Shift",
+  "keys.enter": "Enter",
+  "keys.escape": "Esc",
+  "keys.delete": "Del",
+  "keys.space": "Space",
 
   "confirmDialog.title": "작업 확인",
   "confirmDialog.description": "계속하시겠습니까?",

@@ -6,6 +6,18 @@ const zhCN = {
   "common.processing": "处理中…",
   "common.loading": "加载中…",
   "common.retry": "重试",
+  "common.more": "更多",
+
+  "copy.copy": "复制",
+  "copy.copied": "已复制",
+  "copy.failed": "复制失败。请选中文字后手动复制。",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Shift",
+  "keys.enter": "Enter",
+  "keys.escape": "Esc",
+  "keys.delete": "Del",
+  "keys.space": "空格",
 
   "confirmDialog.title": "确认操作",
   "confirmDialog.description": "确定要继续吗？",

@@ -7,6 +7,18 @@ const zhTW: Record<KitTextKey, string> = {
   "common.processing": "處理中…",
   "common.loading": "載入中…",
   "common.retry": "重試",
+  "common.more": "更多",
+
+  "copy.copy": "複製",
+  "copy.copied": "已複製",
+  "copy.failed": "複製失敗。請選取文字後手動複製。",
+
+  "keys.ctrl": "Ctrl",
+  "keys.shift": "Shift",
+  "keys.enter": "Enter",
+  "keys.escape": "Esc",
+  "keys.delete": "Del",
+  "keys.space": "空白鍵",
 
   "confirmDialog.title": "確認操作",
   "confirmDialog.description": "確定要繼續嗎？",

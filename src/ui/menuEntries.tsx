@@ -1,0 +1,116 @@
+import { Fragment, type ReactNode } from "react";
+import { ContextMenuItem, ContextMenuLabel, ContextMenuSeparator, ContextMenuSub } from "./contextMenu.tsx";
+import {
+  MenuCheckboxItem,
+  MenuItem,
+  MenuLabel,
+  MenuSeparator,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
+} from "./menu.tsx";
+
+/**
+ * Entries as data, for what shows the same ones behind a button and at the pointer:
+ * `<MenuContent><MenuEntries entries={…}/></MenuContent>`, `<ContextMenu><ContextMenuEntries entries={…}/></ContextMenu>`.
+ */
+export interface MenuAction {
+  label: string;
+  icon?: ReactNode;
+  /** After the name: a count, a second name. */
+  suffix?: ReactNode;
+  /** "Mod+K", as keys.tsx says. */
+  shortcut?: string;
+  /** Given at all, the entry is one that can be chosen. */
+  checked?: boolean;
+  /** One of several, of which the choice takes the place of the last. */
+  exclusive?: boolean;
+  disabled?: boolean;
+  /** It destroys something, and comes last. */
+  danger?: boolean;
+  onSelect?: () => void;
+  /** What the entry opens beside it, in place of an action. */
+  entries?: readonly MenuEntry[];
+  testId?: string;
+}
+
+/** "separator" is a line; a heading names what follows; what is false or missing is left out. */
+export type MenuEntry = MenuAction | { heading: string } | "separator" | false | null | undefined;
+
+export interface MenuEntriesProps {
+  entries: readonly MenuEntry[];
+}
+
+/** Inside a `MenuContent`. */
+export function MenuEntries({ entries }: MenuEntriesProps) {
+  return inOrder(entries, {
+    line: <MenuSeparator />,
+    heading: (text) => <MenuLabel>{text}</MenuLabel>,
+    action: ({ label, checked, exclusive, onSelect, entries: inner, testId, danger, ...rest }) => {
+      const own = { ...rest, onSelect, "data-testid": testId };
+      if (inner)
+        return (
+          <MenuSub>
+            <MenuSubTrigger icon={rest.icon} disabled={rest.disabled} data-testid={testId}>
+              {label}
+            </MenuSubTrigger>
+            <MenuSubContent>
+              <MenuEntries entries={inner} />
+            </MenuSubContent>
+          </MenuSub>
+        );
+      if (checked === undefined)
+        return (
+          <MenuItem {...own} danger={danger}>
+            {label}
+          </MenuItem>
+        );
+      return (
+        <MenuCheckboxItem {...own} checked={checked} role={exclusive ? "menuitemradio" : undefined}>
+          {label}
+        </MenuCheckboxItem>
+      );
+    },
+  });
+}
+
+/** Inside a `ContextMenu`. */
+export function ContextMenuEntries({ entries }: MenuEntriesProps) {
+  return inOrder(entries, {
+    line: <ContextMenuSeparator />,
+    heading: (text) => <ContextMenuLabel>{text}</ContextMenuLabel>,
+    action: ({ checked, onSelect, entries: inner, ...rest }) =>
+      inner ? (
+        <ContextMenuSub {...rest}>
+          <ContextMenuEntries entries={inner} />
+        </ContextMenuSub>
+      ) : (
+        <ContextMenuItem {...rest} selected={checked} onClick={onSelect} />
+      ),
+  });
+}
+
+interface Drawing {
+  line: ReactNode;
+  heading: (text: string) => ReactNode;
+  action: (action: MenuAction) => ReactNode;
+}
+
+function inOrder(entries: readonly MenuEntry[], { line, heading, action }: Drawing) {
+  return withoutIdleLines(entries).map((entry, index) => (
+    <Fragment key={index}>
+      {entry === "separator" ? line : "heading" in entry ? heading(entry.heading) : action(entry)}
+    </Fragment>
+  ));
+}
+
+/** What callers leave out would else leave lines at the ends, or two in a row. */
+export function withoutIdleLines(
+  entries: readonly MenuEntry[],
+): Exclude<MenuEntry, false | null | undefined>[] {
+  const shown = entries.filter((entry) => entry !== false && entry != null);
+  return shown.filter(
+    (entry, at) =>
+      entry !== "separator" || (at > 0 && at < shown.length - 1 && shown[at + 1] !== "separator"),
+  );
+}

@@ -1,0 +1,107 @@
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from "react";
+import { matchesKeys } from "./keys.tsx";
+
+/**
+ * What the window can do by a key, all in one place: the menus show these keys, the palette lists these commands.
+ * Keys are written as keys.tsx says.
+ */
+
+export interface Shortcut {
+  /** "tabs.close": the room, then the command. */
+  id: string;
+  /** None for a command that only the palette offers. */
+  keys?: string | readonly string[];
+  /** Its name in the palette, in the current language; without one it isn't listed. */
+  label?: () => string;
+  icon?: ReactNode;
+  run: (event?: KeyboardEvent) => void;
+  /** False for now: the key goes on to others, the palette leaves the command out. */
+  isEnabled?: () => boolean;
+  /** Also while a dialog or a menu has the focus. */
+  evenInDialogs?: boolean;
+}
+
+let shortcuts: readonly Shortcut[] = [];
+const listeners = new Set<() => void>();
+
+/** Of two shortcuts with the same keys the one that came last answers. The function it returns takes them back. */
+export function registerShortcuts(added: readonly Shortcut[]): () => void {
+  if (shortcuts.length === 0) window.addEventListener("keydown", runShortcut);
+  change([...shortcuts, ...added]);
+  return () => {
+    change(shortcuts.filter((shortcut) => !added.includes(shortcut)));
+    if (shortcuts.length === 0) window.removeEventListener("keydown", runShortcut);
+  };
+}
+
+/** The same for as long as a component is shown; what it runs is always that of the last drawing. */
+export function useShortcut(shortcut: Shortcut): void {
+  const latest = useRef(shortcut);
+  useLayoutEffect(() => {
+    latest.current = shortcut;
+  });
+  const { id, evenInDialogs } = shortcut;
+  const isListed = shortcut.label !== undefined;
+  // the list may be written anew at every drawing
+  const keys = [shortcut.keys ?? []].flat().join("\n");
+  useEffect(() => {
+    return registerShortcuts([
+      {
+        id,
+        evenInDialogs,
+        keys: keys ? keys.split("\n") : [],
+        icon: latest.current.icon,
+        label: isListed ? () => latest.current.label?.() ?? "" : undefined,
+        run: (event) => latest.current.run(event),
+        isEnabled: () => latest.current.isEnabled?.() ?? true,
+      },
+    ]);
+  }, [id, keys, isListed, evenInDialogs]);
+}
+
+/** All that are registered now. */
+export function useShortcuts(): readonly Shortcut[] {
+  return useSyncExternalStore(subscribe, getShortcuts);
+}
+
+export const getShortcuts = (): readonly Shortcut[] => shortcuts;
+
+/** The keys to show beside a command, in a menu for example. */
+export function keysOf(id: string): string | undefined {
+  return [shortcuts.findLast((shortcut) => shortcut.id === id)?.keys ?? []].flat()[0];
+}
+
+function runShortcut(event: KeyboardEvent): void {
+  // an editor or a menu may have taken the key
+  if (event.defaultPrevented || writesText(event)) return;
+  const isInDialog = event.target instanceof Element && event.target.closest(DIALOGS) !== null;
+  const found = shortcuts.findLast(
+    ({ keys = [], isEnabled, evenInDialogs }) =>
+      [keys].flat().some((combination) => matchesKeys(event, combination)) &&
+      (evenInDialogs || !isInDialog) &&
+      (isEnabled?.() ?? true),
+  );
+  if (!found) return;
+  event.preventDefault();
+  found.run(event);
+}
+
+const DIALOGS = "[role=dialog], [role=alertdialog], [role=menu]";
+
+/** While somebody types, the keys belong to the text, but for those with Ctrl or ⌘ and F1 to F24. */
+function writesText(event: KeyboardEvent): boolean {
+  if (event.ctrlKey || event.metaKey || /^F\d+$/.test(event.key)) return false;
+  return event.target instanceof Element && event.target.closest(TEXT_FIELDS) !== null;
+}
+
+const TEXT_FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
+
+function change(next: readonly Shortcut[]): void {
+  shortcuts = next;
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
