@@ -60,7 +60,7 @@ export function CreateOrganizationDialogHost({
       onCreated?.(created);
       close();
     } catch (reason) {
-      setError(failureText(reason));
+      setError(creationFailure(reason));
     }
   };
 
@@ -134,7 +134,7 @@ const limitText = (max: number): string =>
     max,
   });
 
-function failureText(error: unknown): string {
+function creationFailure(error: unknown): string {
   if (error instanceof Refusal) return error.message;
   return isNameTaken(error)
     ? i18n.t("organization:create.errors.nameConflict")
