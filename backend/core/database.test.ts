@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -41,4 +41,39 @@ it("undoes a transaction whole, with those inside it", () => {
   expect(failing).toThrow("no room");
   db.transaction(() => add("Bob"));
   expect(names()).toEqual(["Bob"]);
+});
+
+it("replaces a table without losing the rows that refer to it, and refuses to leave them alone", () => {
+  const team =
+    "CREATE TABLE teams (id INTEGER PRIMARY KEY, name TEXT); INSERT INTO teams VALUES (1, 'Crew');";
+  const people =
+    "CREATE TABLE people (name TEXT, team INTEGER REFERENCES teams(id) ON DELETE CASCADE);" +
+    "INSERT INTO people VALUES ('Ada', 1);";
+  const replace = (rows: string) =>
+    "CREATE TABLE new_teams (id INTEGER PRIMARY KEY, name TEXT NOT NULL);" +
+    `INSERT INTO new_teams SELECT id, name FROM teams ${rows};` +
+    "DROP TABLE teams; ALTER TABLE new_teams RENAME TO teams;";
+
+  db.migrate("people", [team, people, replace("")]);
+  expect(names()).toEqual(["Ada"]);
+  expect(() => db.migrate("people", [team, people, "", replace("WHERE id > 1")])).toThrow("lose rows");
+  expect(names()).toEqual(["Ada"]);
+
+  db.run`DELETE FROM teams`;
+  expect(names()).toEqual([]);
+});
+
+it("leaves everything in one file, of which a copy is a backup", () => {
+  db.migrate("people", ["CREATE TABLE people (name TEXT NOT NULL); INSERT INTO people VALUES ('Ada');"]);
+  expect(names()).toEqual(["Ada"]);
+  db.close();
+  copyFileSync(join(folder, "test.db"), join(folder, "copy.db"));
+  db = openDatabase(join(folder, "copy.db"));
+  expect(names()).toEqual(["Ada"]);
+});
+
+it("names a damaged file and the way out", () => {
+  const path = join(folder, "damaged.db");
+  writeFileSync(path, "no database".repeat(1000));
+  expect(() => openDatabase(path)).toThrow(/damaged\.db .*NORVANE_DATA_DIR/);
 });

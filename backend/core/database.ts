@@ -8,10 +8,7 @@ import { DatabaseSync, type SQLInputValue } from "node:sqlite";
  * Everything here is synchronous, so what runs inside `transaction` cannot interleave with another request.
  */
 export function openDatabase(path: string) {
-  const connection = new DatabaseSync(path, { enableForeignKeyConstraints: true, timeout: 5000 });
-  // with a write-ahead log, NORMAL loses nothing when the program dies, and never corrupts
-  connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
-  connection.exec("CREATE TABLE IF NOT EXISTS migrations (area TEXT PRIMARY KEY, version INTEGER NOT NULL)");
+  const connection = connect(path);
   const statements = connection.createTagStore();
 
   return {
@@ -46,17 +43,56 @@ export function openDatabase(path: string) {
       const done = row?.version ?? 0;
       if (done > steps.length)
         throw new Error(`The data of "${area}" was written by a newer version of Norvane.`);
-      for (const [index, step] of steps.entries()) {
-        if (index < done) continue;
-        this.transaction(() => {
-          connection.exec(step);
-          this.run`INSERT OR REPLACE INTO migrations (area, version) VALUES (${area}, ${index + 1})`;
-        });
+      if (done === steps.length) return;
+
+      // A step that replaces a table drops the old one, which would delete every row that refers to it. Within
+      // a transaction this setting can't be changed.
+      connection.exec("PRAGMA foreign_keys = OFF");
+      try {
+        for (const [index, step] of steps.entries()) {
+          if (index < done) continue;
+          this.transaction(() => {
+            connection.exec(step);
+            requireWholeReferences(connection, area);
+            this.run`INSERT OR REPLACE INTO migrations (area, version) VALUES (${area}, ${index + 1})`;
+          });
+        }
+      } finally {
+        connection.exec("PRAGMA foreign_keys = ON");
       }
     },
 
-    close: () => connection.close(),
+    close() {
+      // so that the file alone holds everything: whoever copies it has a backup
+      connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+      connection.close();
+    },
   };
+}
+
+function connect(path: string): DatabaseSync {
+  try {
+    const connection = new DatabaseSync(path, { enableForeignKeyConstraints: true, timeout: 5000 });
+    // with a write-ahead log, NORMAL loses nothing when the program dies, and never corrupts
+    connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
+    connection.exec(
+      "CREATE TABLE IF NOT EXISTS migrations (area TEXT PRIMARY KEY, version INTEGER NOT NULL)",
+    );
+    return connection;
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    throw new Error(
+      `The database ${path} can't be used (${reason}). Put a copy of it in its place, ` +
+        "or choose another data folder with NORVANE_DATA_DIR.",
+      { cause: error },
+    );
+  }
+}
+
+function requireWholeReferences(connection: DatabaseSync, area: string) {
+  const lost = connection.prepare("PRAGMA foreign_key_check").get();
+  if (lost)
+    throw new Error(`The data of "${area}" can't be brought up to date: "${lost.table}" would lose rows.`);
 }
 
 export type Database = ReturnType<typeof openDatabase>;
