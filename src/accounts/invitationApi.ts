@@ -4,12 +4,10 @@ import {
   type InvitationInfo,
   type InvitationRecord,
   type JoinRequest,
-  ORGANIZATION_INVITATION,
+  ORGANIZATION_INVITATION as INVITATION,
   type OrganizationRole,
-  type RespondInvitationRequest,
 } from "#protocol/api/organization.ts";
-import i18n from "#src/services/i18n.ts";
-import { type OrganizationRequest, organizationRequest } from "./organization/request.ts";
+import { apiService } from "#src/services/api.ts";
 
 export type OrganizationInvitation = InvitationRecord;
 export type { InvitationAnswer, InvitationInfo };
@@ -27,100 +25,64 @@ const PERSONAL_HOURS = 72;
 const LINK_HOURS = 168;
 const WITHOUT_LIMIT = -1;
 
-const SEND_FAILED = { failureKey: "organization:invitation.errors.sendFailed" };
-const LIST_FAILED = { failureKey: "organization:invitation.errors.listFailed" };
-
-/** Invitations to organisations on the server. Every operation fails with the server's own words. */
+/** Invitations to organisations on the server. */
 export const OrganizationInvitationApi = {
-  createEmailInvitation(
+  createEmailInvitation: (
     organizationId: string,
     email: string,
     role: OrganizationRole = "editor",
     expires_hours = PERSONAL_HOURS,
-  ): Promise<OrganizationInvitation> {
-    const path = ORGANIZATION_INVITATION.CREATE_EMAIL(organizationId);
-    return request({ method: "POST", path, body: { email, role, expires_hours }, ...SEND_FAILED });
-  },
+  ): Promise<OrganizationInvitation> =>
+    apiService.call(INVITATION.CREATE_EMAIL(organizationId), { body: { email, role, expires_hours } }),
 
-  createLinkInvitation(
+  createLinkInvitation: (
     organizationId: string,
     role: OrganizationRole = "editor",
     max_uses = WITHOUT_LIMIT,
     expires_hours = LINK_HOURS,
-  ): Promise<OrganizationInvitation> {
-    return request({
-      method: "POST",
-      path: ORGANIZATION_INVITATION.CREATE_LINK(organizationId),
-      body: { role, max_uses, expires_hours },
-      failureKey: "organization:invitation.errors.createLinkFailed",
-    });
-  },
+  ): Promise<OrganizationInvitation> =>
+    apiService.call(INVITATION.CREATE_LINK(organizationId), { body: { role, max_uses, expires_hours } }),
 
-  createDirectInvitation(
+  createDirectInvitation: (
     organizationId: string,
     user_id: string,
     role: OrganizationRole = "editor",
     expires_hours = PERSONAL_HOURS,
-  ): Promise<OrganizationInvitation> {
-    const path = ORGANIZATION_INVITATION.CREATE_DIRECT(organizationId);
-    return request({ method: "POST", path, body: { user_id, role, expires_hours }, ...SEND_FAILED });
-  },
+  ): Promise<OrganizationInvitation> =>
+    apiService.call(INVITATION.CREATE_DIRECT(organizationId), { body: { user_id, role, expires_hours } }),
 
-  createPhoneInvitation(
+  createPhoneInvitation: (
     organizationId: string,
     phone: string,
     role: OrganizationRole = "editor",
     expires_hours = PERSONAL_HOURS,
-  ): Promise<OrganizationInvitation> {
-    const path = ORGANIZATION_INVITATION.CREATE_PHONE(organizationId);
-    return request({ method: "POST", path, body: { phone, role, expires_hours }, ...SEND_FAILED });
-  },
+  ): Promise<OrganizationInvitation> =>
+    apiService.call(INVITATION.CREATE_PHONE(organizationId), { body: { phone, role, expires_hours } }),
 
   /** Those that wait for an answer, and the links that still let people in. */
-  async listInvitations(organizationId: string): Promise<OrganizationInvitation[]> {
-    const path = ORGANIZATION_INVITATION.LIST(organizationId);
-    return (await request<InvitationList>({ path, ...LIST_FAILED }))?.invitations ?? [];
-  },
+  listInvitations: async (organizationId: string): Promise<OrganizationInvitation[]> =>
+    (await apiService.call(INVITATION.LIST(organizationId)))?.invitations ?? [],
 
   async cancelInvitation(organizationId: string, invitationId: string): Promise<void> {
-    await request({
-      method: "DELETE",
-      path: ORGANIZATION_INVITATION.CANCEL(organizationId, invitationId),
-      failureKey: "organization:invitation.errors.cancelFailed",
-    });
+    await apiService.call(INVITATION.CANCEL(organizationId, invitationId), { method: "DELETE" });
   },
 
   /** What a link offers; also for people who are not signed in. */
-  getInvitationInfo(token: string): Promise<InvitationInfo> {
-    return request({
-      path: ORGANIZATION_INVITATION.INFO(token),
-      failureKey: "organization:invitation.errors.notFound",
-    });
-  },
+  getInvitationInfo: (token: string): Promise<InvitationInfo> => apiService.call(INVITATION.INFO(token)),
 
-  acceptInvitation(token: string, join?: JoinRequest): Promise<InvitationAnswer> {
-    return request({
-      method: "POST",
-      path: ORGANIZATION_INVITATION.ACCEPT(token),
-      body: join,
-      failureKey: "organization:invitation.errors.acceptFailed",
-    });
-  },
+  acceptInvitation: (token: string, join: JoinRequest = {}): Promise<InvitationAnswer> =>
+    apiService.call(INVITATION.ACCEPT(token), { body: join }),
 
   /** Those of the signed-in user. */
-  async listMyPendingInvitations(): Promise<OrganizationInvitation[]> {
-    const path = ORGANIZATION_INVITATION.MY_PENDING;
-    return (await request<InvitationList>({ path, ...LIST_FAILED }))?.invitations ?? [];
-  },
+  listMyPendingInvitations: async (): Promise<OrganizationInvitation[]> =>
+    (await apiService.call(INVITATION.MY_PENDING))?.invitations ?? [],
 
-  respondToInvitation(invitationId: string, accept: boolean, join?: JoinRequest): Promise<InvitationAnswer> {
-    return request({
-      method: "POST",
-      path: ORGANIZATION_INVITATION.RESPOND(invitationId),
-      body: { accept, ...join } satisfies RespondInvitationRequest,
-      failureKey: "organization:invitation.errors.respondFailed",
-    });
-  },
+  respondToInvitation: (
+    invitationId: string,
+    accept: boolean,
+    join?: JoinRequest,
+  ): Promise<InvitationAnswer> =>
+    apiService.call(INVITATION.RESPOND(invitationId), { body: { accept, ...join } }),
 };
 
 export interface InvitationLabel {
@@ -144,12 +106,3 @@ export function getInvitationDisplayLabel(invitation: OrganizationInvitation, t:
   }
   return { title: email || t("members.linkInvitation") };
 }
-
-interface InvitationList {
-  invitations?: OrganizationInvitation[];
-}
-
-type InvitationRequest = Omit<OrganizationRequest, "whatFailed"> & { failureKey: string };
-
-const request = <Data>({ failureKey, ...rest }: InvitationRequest): Promise<Data> =>
-  organizationRequest({ ...rest, whatFailed: () => i18n.t(failureKey) });
