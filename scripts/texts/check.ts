@@ -2,7 +2,7 @@
 //
 // While a language is still being written, --unfinished counts its missing texts without failing for them.
 import { readFixed } from "./fixed.ts";
-import { findLookups, isKnown, type Lookup } from "./lookups.ts";
+import { findLookups, HELD_ELSEWHERE, isKnown, type Lookup } from "./lookups.ts";
 import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
 import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet, sheetWith } from "./sheets.ts";
 import { readTermExceptions, termFaults } from "./terms.ts";
@@ -60,13 +60,16 @@ function fixedTextProblems(): string[] {
   );
 }
 
-function lookupProblems({ place, namespaces, key, values }: Lookup): string[] {
-  const searched = namespaces.length > 0 ? namespaces : [...keys.keys()];
-  const namespace = searched.find((namespace) => isKnown(key, keys.get(namespace)));
-  if (!namespace)
+function lookupProblems({ place, namespaces, key, isBacked, values }: Lookup): string[] {
+  if (key === HELD_ELSEWHERE) return [];
+  if (key === "*") return [`${place}  may look up any text: type its key as a TextKey`];
+  const asked = `${namespaces.join(" or ")}:${key}`;
+  if (key.includes("*") && !isBacked)
     return [
-      `${place}  looks up ${[namespaces.join(" or "), key].filter(Boolean).join(":")}, which no sheet has`,
+      `${place}  looks up ${asked}, where "*" may be anything: type it by its values, or give a default`,
     ];
+  const namespace = namespaces.find((namespace) => isKnown(key, keys.get(namespace)));
+  if (!namespace) return [`${place}  looks up ${asked}, which no sheet has`];
   const wanted = sheetWith(sheets, namespace, key)?.entries[key]?.placeholders;
   const absent = values && wanted?.filter((name) => !values.includes(name));
   return absent?.length ? [`${place}  gives no ${absent.join(", ")} for ${namespace}:${key}`] : [];

@@ -1,35 +1,69 @@
-// Finds the texts that the pages look up: t("key") of useTranslation("namespace"), i18n.t("namespace:key"), and
-// "namespace:key" held as data in a property named ...Key.
-import { globSync, readFileSync } from "node:fs";
-import { join } from "node:path";
-import { parseSync } from "vite";
-import { ROOT } from "./sheets.ts";
+// Finds the texts that the pages look up, with the compiler's help: each call of a translator, whatever its name is
+// and wherever its key comes from, and each "namespace:key" that is written anywhere else.
+import { relative } from "node:path";
+import type {
+  CallExpression,
+  Expression,
+  Node,
+  NoSubstitutionTemplateLiteral,
+  ObjectLiteralExpression,
+  SourceFile,
+  StringLiteral,
+} from "typescript/ast";
+import {
+  isArrayLiteralExpression,
+  isCallExpression,
+  isObjectLiteralExpression,
+  isNoSubstitutionTemplateLiteral,
+  isPropertyAssignment,
+  isShorthandPropertyAssignment,
+  isStringLiteral,
+  isTemplateExpression,
+} from "typescript/ast/is";
+import { createFileSystemLayer } from "typescript/fs";
+import { API, type Checker, type Type, TypeFlags } from "typescript/sync";
+import { readNamespaces, ROOT } from "./sheets.ts";
 
 export interface Lookup {
   /** "src/accounts/LoginForm.tsx:12" */
   place: string;
-  /** Where the text may stand, in this order; anywhere when the translator came from outside. */
+  /** Where the text may stand, in this order. */
   namespaces: string[];
-  /** With "*" for a part that comes from data. */
+  /** With "*" for a part that may be anything. */
   key: string;
   /** The text that the code passes along. */
   fallback?: string;
+  /** Whether something that fits every language shows when there is no such text. */
+  isBacked?: boolean;
   /** The names of the values that the code fills in; unknown when they come from elsewhere. */
   values?: string[];
 }
 
-type Node = { type: string; start: number } & Record<string, unknown>;
-/** Names of translators in force, with their namespaces; nothing for a name that means something else. */
-type Scope = Map<string, string[] | undefined>;
-
+const NAMESPACES = new Set(readNamespaces());
 const DEFAULT_NAMESPACE = "common";
-const FULL_KEY = /^([a-z][\w-]*):([\w-]+(?:\.[\w-]+)*)$/i;
+const FULL_KEY = /^([a-z][\w-]*):([\w*]+(?:\.[\w*-]+)*)$/i;
+/** Data that holds a full key somewhere is typed like this, and found where the key is written. */
+export const HELD_ELSEWHERE = "*:*";
 
-export function findLookups(): Lookup[] {
-  return globSync("src/**/*.{ts,tsx}", { cwd: ROOT })
-    .filter((file) => !/\.test\.tsx?$/.test(file))
-    .sort()
-    .flatMap((file) => lookupsIn(file, readFileSync(join(ROOT, file), "utf8")));
+/** Of all pages, or of `planted` files only, by their names. */
+export function findLookups(planted?: Record<string, string>): Lookup[] {
+  const api = new API({ cwd: ROOT });
+  try {
+    const files = Object.entries(planted ?? {}).map(([name, text]) => [`${ROOT}/${name}`, text] as const);
+    const { program, checker } = api
+      .createSnapshot({
+        openProjects: [`${ROOT}/tsconfig.json`],
+        ...(planted && { fileSystem: createFileSystemLayer(files) }),
+      })
+      .getProjects()[0]!;
+    const names = planted ? files.map(([name]) => name) : program.getSourceFileNames();
+    return names
+      .filter((name) => name.includes(`${ROOT}/src/`) && !/\.(test|d)\.tsx?$/.test(name))
+      .toSorted()
+      .flatMap((name) => lookupsIn(program.getSourceFile(name)!, checker));
+  } finally {
+    api.close();
+  }
 }
 
 /** Whether one of these keys answers the lookup. */
@@ -38,120 +72,130 @@ export function isKnown(key: string, keys: Iterable<string> = []): boolean {
   return [...keys].some((name) => pattern.test(name));
 }
 
-export function lookupsIn(file: string, source: string): Lookup[] {
-  if (!/\bt\(|Key\b/.test(source)) return [];
+function lookupsIn(file: SourceFile, checker: Checker): Lookup[] {
+  const mayTranslate = /useTranslation|TFunction|i18n|\bt\(/.test(file.text);
   const found: Lookup[] = [];
-  const add = (node: Node, lookup: Omit<Lookup, "place">) =>
-    found.push({ place: `${file}:${source.slice(0, node.start).split("\n").length}`, ...lookup });
-  visit(parseSync(file, source).program as unknown as Node, new Map(), add);
+  const seen = new Set<Node>();
+  const visit = (node: Node): void => {
+    const lookups = [
+      ...(mayTranslate ? lookupsOfCall(node, checker, seen) : []),
+      ...(seen.has(node) ? [] : lookupsOfText(node, checker)),
+    ];
+    if (lookups.length > 0)
+      found.push(...lookups.map((lookup) => ({ place: placeOf(node, file), ...lookup })));
+    node.forEachChild(visit);
+  };
+  visit(file);
   return found;
 }
 
-function visit(node: Node, scope: Scope, add: (node: Node, lookup: Omit<Lookup, "place">) => void): void {
-  const inner = /Function|^BlockStatement$/.test(node.type) ? new Map(scope) : scope;
-  for (const parameter of (node.params as Node[] | undefined) ?? []) declareParameter(parameter, inner);
-  if (node.type === "VariableDeclarator") declare(node.id as Node, node.init as Node | undefined, inner);
-  if (node.type === "CallExpression") for (const lookup of lookupsOfCall(node, inner)) add(node, lookup);
-  if (node.type === "Property") {
-    const full = nameOf(node.key).endsWith("Key") && FULL_KEY.exec(textOf(node.value) ?? "");
-    if (full) add(node, { namespaces: [full[1]!], key: full[2]! });
-  }
-  for (const child of children(node)) visit(child, inner, add);
-}
+/** `t("key", "text", { value })` with whatever the compiler takes for a translator; notes the keys as `seen`. */
+function lookupsOfCall(node: Node, checker: Checker, seen: Set<Node>): Omit<Lookup, "place">[] {
+  if (!isCallExpression(node) || !node.arguments[0]) return [];
+  const translator = checker.typeToString(checker.getTypeAtLocation(node.expression));
+  if (!translator.startsWith("TFunction<")) return [];
 
-/** Remembers `const { t } = useTranslation(...)`; any other `t` hides it. */
-function declare(pattern: Node, value: Node | undefined, scope: Scope): void {
-  if (pattern.type === "Identifier") scope.set(nameOf(pattern), undefined);
-  if (pattern.type !== "ObjectPattern") return;
-  const translates = value?.type === "CallExpression" && nameOf(value.callee) === "useTranslation";
-  for (const property of pattern.properties as Node[])
-    if (property.type === "Property")
-      scope.set(
-        nameOf(property.value),
-        translates && nameOf(property.key) === "t" ? namespacesOf((value.arguments as Node[])[0]) : undefined,
-      );
-}
-
-/** `t: TFunction` translates too, but only its caller knows from which namespace. */
-function declareParameter(parameter: Node, scope: Scope): void {
-  const annotation = (parameter.typeAnnotation as Node | undefined)?.typeAnnotation as Node | undefined;
-  if (nameOf(annotation?.typeName) === "TFunction") scope.set(nameOf(parameter), []);
-  else declare(parameter, undefined, scope);
-}
-
-function namespacesOf(argument: Node | undefined): string[] {
-  const nodes =
-    argument?.type === "ArrayExpression" ? (argument.elements as Node[]) : argument ? [argument] : [];
-  const names = nodes.map(textOf).filter((name) => name !== undefined);
-  return names.length > 0 ? names : [DEFAULT_NAMESPACE];
-}
-
-function lookupsOfCall(call: Node, scope: Scope): Omit<Lookup, "place">[] {
-  const callee = call.callee as Node;
-  const bound =
-    callee.type === "Identifier"
-      ? scope.get(nameOf(callee))
-      : callee.type === "MemberExpression" &&
-          nameOf(callee.object) === "i18n" &&
-          nameOf(callee.property) === "t"
-        ? [DEFAULT_NAMESPACE]
-        : undefined;
-  const [first, second, third] = call.arguments as Node[];
-  if (!bound || !first) return [];
-
-  const options = [second, third].find((argument) => argument?.type === "ObjectExpression");
-  const namespaces = optionOf(options, "ns") ? [optionOf(options, "ns")!] : bound;
-  const values = valuesOf(call.arguments as Node[], options);
-  const fallback = textOf(second) ?? optionOf(options, "defaultValue");
-  return keysOf(first).map((written) => {
-    const [key = "", namespace] = written.split(":").reverse();
-    return {
-      namespaces: namespace ? [namespace] : namespaces,
-      key,
-      ...(fallback !== undefined && { fallback }),
-      ...(values && { values }),
-    };
+  const [first, ...others] = node.arguments;
+  const bound = [...translator.matchAll(/"(.+?)"/g)].map(([, name]) => name!);
+  const { namespace, fallback, isBacked, values } = readOptions(others, checker);
+  return alternativesIn(first).flatMap((keyNode, at, all) => {
+    seen.add(keyNode);
+    return keysOf(keyNode, checker).map((written) => {
+      const [key = "", named] = written.split(":").reverse();
+      const namespaces = [named ?? namespace ?? bound].flat();
+      return {
+        namespaces: namespaces.map((name) => (name === "translation" ? DEFAULT_NAMESPACE : name)),
+        key: written === HELD_ELSEWHERE ? written : key,
+        ...(fallback !== undefined && { fallback }),
+        ...((isBacked || at < all.length - 1) && { isBacked: true }),
+        ...(values && { values }),
+      };
+    });
   });
 }
 
-/** The keys that an argument may give; none when only running the code can tell. */
-function keysOf(node: Node): string[] {
-  if (node.type === "ConditionalExpression")
-    return [node.consequent, node.alternate].flatMap((way) => keysOf(way as Node));
-  const text = node.type === "TemplateLiteral" ? patternOf(node) : textOf(node);
-  return text === undefined ? [] : [text];
+/** A list of keys is tried in its order. */
+function alternativesIn(argument: Expression): readonly Expression[] {
+  return isArrayLiteralExpression(argument) ? argument.elements : [argument];
 }
 
-function patternOf(template: Node): string | undefined {
-  const parts = (template.quasis as { value: { cooked: string } }[]).map((part) => part.value.cooked);
-  return parts[0] ? parts.join("*") : undefined;
+function keysOf(node: Expression, checker: Checker): string[] {
+  return isWritten(node) ? [node.text] : [...new Set(textsOf(checker.getTypeAtLocation(node)))];
 }
 
-function valuesOf([, ...others]: Node[], options: Node | undefined): string[] | undefined {
-  const isReadable = others.every(
-    (node) => node === options || /^(Literal|TemplateLiteral)$/.test(node.type),
-  );
-  const properties = (options?.properties as Node[] | undefined) ?? [];
-  if (!isReadable || properties.some((property) => property.type === "SpreadElement")) return undefined;
-  return properties.map((property) => nameOf(property.key));
+/** All texts that a type allows, with "*" for what it leaves open. */
+function textsOf(type: Type): string[] {
+  if (type.isStringLiteralType()) return [type.value];
+  if (type.isUnionType()) return type.getTypes().flatMap(textsOf);
+  if (type.isTemplateLiteralType()) return [type.texts.join("*")];
+  return type.flags & TypeFlags.Nullable ? [] : ["*"];
 }
 
-function optionOf(options: Node | undefined, name: string): string | undefined {
-  const property = (options?.properties as Node[] | undefined)?.find(
-    (property) => nameOf(property.key) === name,
-  );
-  return textOf(property?.value);
+type Options = Pick<Lookup, "fallback" | "isBacked" | "values"> & { namespace?: string };
+
+/** What follows the key: a text, values to fill in, or both. */
+function readOptions(given: readonly Expression[], checker: Checker): Options {
+  const options: Options = { values: [] };
+  for (const node of given) {
+    if (isWritten(node)) {
+      options.fallback = node.text;
+      continue;
+    }
+    const type = checker.getTypeAtLocation(node);
+    if (isText(type)) options.isBacked = true;
+    else if (type.flags & TypeFlags.Any || type.getStringIndexType()) delete options.values;
+    else options.values?.push(...type.getProperties().map(({ name }) => name));
+    if (isObjectLiteralExpression(node)) Object.assign(options, namedOptions(node));
+  }
+  return options;
 }
 
-function textOf(node: unknown): string | undefined {
-  const { type, value } = (node ?? {}) as Node;
-  return type === "Literal" && typeof value === "string" ? value : undefined;
+function namedOptions(node: ObjectLiteralExpression): Options {
+  const options: Options = {};
+  for (const property of node.properties) {
+    if (!isPropertyAssignment(property) && !isShorthandPropertyAssignment(property)) continue;
+    const name = property.name.getText();
+    const value = isPropertyAssignment(property) ? property.initializer : property.name;
+    if (name === "ns" && isWritten(value)) options.namespace = value.text;
+    if (name !== "defaultValue") continue;
+    if (isWritten(value)) options.fallback = value.text;
+    else options.isBacked = true;
+  }
+  return options;
 }
 
-const nameOf = (node: unknown): string => ((node ?? {}) as { name?: string }).name ?? "";
+function isText(type: Type): boolean {
+  return type.isUnionType()
+    ? type.getTypes().some(isText)
+    : Boolean(type.flags & (TypeFlags.String | TypeFlags.StringLiteral | TypeFlags.TemplateLiteral));
+}
 
-function children(node: Node): Node[] {
-  return Object.values(node)
-    .flat()
-    .filter((value): value is Node => typeof (value as Node | null)?.type === "string");
+/** A full key in a table, a property or a call of one's own, with the text that may follow it there. */
+function lookupsOfText(node: Node, checker: Checker): Omit<Lookup, "place">[] {
+  const next =
+    isWritten(node) && isCallExpression(node.parent) ? argumentAfter(node, node.parent) : undefined;
+  return writtenTexts(node, checker).flatMap((text) => {
+    const [, namespace = "", key = ""] = FULL_KEY.exec(text) ?? [];
+    if (!NAMESPACES.has(namespace)) return [];
+    return [{ namespaces: [namespace], key, ...(next && isWritten(next) && { fallback: next.text }) }];
+  });
+}
+
+/** A text put together counts where the compiler knows all that may come of it, which a TextKey makes it do. */
+function writtenTexts(node: Node, checker: Checker): string[] {
+  if (isWritten(node)) return [node.text];
+  const mayBeKey = isTemplateExpression(node) && NAMESPACES.has(node.head.text.split(":")[0]!);
+  return mayBeKey ? textsOf(checker.getTypeAtLocation(node)) : [];
+}
+
+const argumentAfter = (node: Node, call: CallExpression) =>
+  call.arguments[call.arguments.indexOf(node as Expression) + 1];
+
+function placeOf(node: Node, file: SourceFile): string {
+  const line = file.text.slice(0, node.getStart(file)).split("\n").length;
+  return `${relative(ROOT, file.fileName)}:${line}`;
+}
+
+function isWritten(node: Node): node is StringLiteral | NoSubstitutionTemplateLiteral {
+  return isStringLiteral(node) || isNoSubstitutionTemplateLiteral(node);
 }

@@ -2,10 +2,10 @@ import { createInstance } from "i18next";
 import { expect, test } from "vitest";
 import { catalogOf } from "./catalogs.ts";
 import { escapeText, parseLines } from "./lines.ts";
-import { lookupsIn } from "./lookups.ts";
+import { findLookups } from "./lookups.ts";
 import { faultsOf, withTypography } from "./rules.ts";
 
-test.each([
+const LOOKUPS = [
   [`const { t } = useTranslation("auth"); t("login", "登录")`, ["auth:login"]],
   [`const { t } = useTranslation(); t("close")`, ["common:close"]],
   [
@@ -13,25 +13,54 @@ test.each([
     ["organization|sidebar:untitled"],
   ],
   [
-    `const { t } = useTranslation("auth"); t("common:close"); t("save", { ns: "space" })`,
+    `const { t: say } = useTranslation("auth"); say("common:close"); say("save", { ns: "space" })`,
     ["common:close", "space:save"],
   ],
-  ["const { t } = useTranslation('auth'); t(`dialog.title.${mode}`)", ["auth:dialog.title.*"]],
-  [`const { t } = useTranslation("auth"); t(busy ? "saving" : "save")`, ["auth:saving", "auth:save"]],
-  [`i18n.t("common:errors.unknownError")`, ["common:errors.unknownError"]],
+  [`i18n.getFixedT("de-DE", "space")("retry"); i18n.t("common:error")`, ["common:error", "space:retry"]],
+  [`declare function f(t: TFunction<"space">): void; const g: typeof f = (t) => t("open")`, ["space:open"]],
+  // keys that the compiler knows
   [
-    `const app = { labelKey: "organization:search.code", event: "space:opened" }`,
-    ["organization:search.code"],
+    "function f(t: TFunction<'auth'>, mode: 'in' | 'up') { t(`title.${mode}`) }",
+    ["auth:title.in", "auth:title.up"],
   ],
+  [
+    `const LABELS = { on: "stop", off: "start" } as const;
+     const f = (t: TFunction<"chat">, key: keyof typeof LABELS) => t(LABELS[key])`,
+    ["chat:start", "chat:stop"],
+  ],
+  [`const f = (t: TFunction<"chat">, own?: "own") => t(own || "other")`, ["chat:other", "chat:own"]],
+  [
+    `const f = (t: TFunction<"chat">, code: string) => t([\`errors.\${code}\`, "errors.other"])`,
+    ["chat:errors.*", "chat:errors.other"],
+  ],
+  // keys that the compiler doesn't know
+  [`const f = (t: TFunction<"chat">, key: string) => t(key)`, ["chat:*"]],
+  ["const f = (t: TFunction<'chat'>, code: string) => t(`errors.${code}`)", ["chat:errors.*"]],
+  // keys that travel on their own
+  [`const card = { title: "chat:card.title", event: "pages:opened" }`, ["chat:card.title"]],
+  [`const tell = (key: TextKey, text: string) => {}; tell("space:retry", "重试")`, ["space:retry"]],
+  ["const f = (way: 'in' | 'out'): TextKey => `space:way.${way}`", ["space:way.in", "space:way.out"]],
+  ["const file = (id: string) => `chat:draft.${id}`", []],
   [`const t = useKitTexts(); t("common.close")`, []],
-  [
-    `function A() { const { t: say } = useTranslation("auth"); return () => say("login"); }
-     function B() { const { t } = useTranslation("space"); return <b title={t("retry")} />; }`,
-    ["auth:login", "space:retry"],
-  ],
-])("finds the texts that %s looks up", (source, expected) => {
-  const found = lookupsIn("Screen.tsx", source);
-  expect(found.map(({ namespaces, key }) => `${namespaces.join("|")}:${key}`)).toEqual(expected);
+] as const;
+
+const IMPORTS = `
+  import type { TFunction } from "i18next";
+  import { useTranslation } from "react-i18next";
+  import type { TextKey } from "#src/locales/textKey.ts";
+  import i18n from "#src/services/i18n.ts";
+  import { useKitTexts } from "#src/ui/kitTexts.ts";\n`;
+
+// the compiler reads all pages for this, which takes a busy machine a while
+test("finds the texts that code looks up, in whatever form it names them", { timeout: 60_000 }, () => {
+  const planted = LOOKUPS.map(([source], at) => [`src/planted/${at + 10}.ts`, IMPORTS + source]);
+  const found = Map.groupBy(findLookups(Object.fromEntries(planted)), ({ place }) => place.split(":")[0]);
+  expect(
+    planted.map(([name], at) => [
+      LOOKUPS[at]![0],
+      (found.get(name) ?? []).map(({ namespaces, key }) => `${namespaces.join("|")}:${key}`).toSorted(),
+    ]),
+  ).toEqual(LOOKUPS);
 });
 
 test("a text and a group may share a name", async () => {

@@ -1,3 +1,5 @@
+import type { TextKey } from "#src/locales/textKey.ts";
+
 /** Input filters, checks and messages that the sign-in, registration and password forms share. */
 
 const PHONE_DIGITS = 11;
@@ -34,12 +36,12 @@ export function identifierPayload(text: string): { email: string } | { phone: st
 
 /** A message that a form keeps and translates when it draws, so that it follows a change of language. */
 export type FormMessage =
-  | { type: "i18n"; key: string; options?: Record<string, unknown> }
+  | { type: "i18n"; key: TextKey; options?: Record<string, unknown> }
   | { type: "message"; message: string };
 
-type Translate = (key: string, options?: Record<string, unknown>) => string;
+type Translate = (key: TextKey, options?: Record<string, unknown>) => string;
 
-export const formI18nMessage = (key: string, options?: Record<string, unknown>): FormMessage => ({
+export const formI18nMessage = (key: TextKey, options?: Record<string, unknown>): FormMessage => ({
   type: "i18n",
   key,
   ...(options && { options }),
@@ -71,9 +73,9 @@ export function resolveFormMessages(
 }
 
 /** The catalog key to show when the server says that the phone number has an account already. */
-export function mapPhoneTakenError(serverError: string): string | undefined {
+export function mapPhoneTakenError(serverError: string): TextKey | undefined {
   const taken = PHONE_TAKEN.some((words) => words.every((word) => serverError.toLowerCase().includes(word)));
-  return taken ? "registerForm.errors.phoneAlreadyRegistered" : undefined;
+  return taken ? "auth:registerForm.errors.phoneAlreadyRegistered" : undefined;
 }
 
 const PHONE_TAKEN = [

@@ -91,7 +91,10 @@ export interface InvitationLabel {
 }
 
 /** Whom a pending invitation is for, as far as it is known. `t` reads the organisation's texts. */
-export function getInvitationDisplayLabel(invitation: OrganizationInvitation, t: TFunction): InvitationLabel {
+export function getInvitationDisplayLabel(
+  invitation: OrganizationInvitation,
+  t: TFunction<"organization">,
+): InvitationLabel {
   const { invite_type, email, invite_phone, invited_user_id: userId = "" } = invitation;
   const nickname = invitation.invited_user_nickname?.trim();
   if (invite_type === "phone") {

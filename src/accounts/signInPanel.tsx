@@ -1,5 +1,6 @@
 import { lazy, type ReactNode, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { Logo } from "#src/ui/logo.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type LogoutReason, useAuthStore } from "./authStore.ts";
@@ -42,9 +43,7 @@ export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
         )}
         <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
       </div>
-      <footer className="flex h-11 shrink-0 items-center px-3">
-        {footer}
-      </footer>
+      <footer className="flex h-11 shrink-0 items-center px-3">{footer}</footer>
     </section>
   );
 }
@@ -54,10 +53,10 @@ function EndedSession() {
   const { t } = useTranslation(["common", "organization"]);
   const reason = useAuthStore((state) => state.logoutReason);
   if (!reason || reason === "manual") return null;
-  return <StatusNotice size="sm" description={t(REASONS[reason] ?? "apiErrors.TOKEN_EXPIRED")} />;
+  return <StatusNotice size="sm" description={t(REASONS[reason] ?? "common:apiErrors.TOKEN_EXPIRED")} />;
 }
 
-const REASONS: Partial<Record<LogoutReason, string>> = {
-  session_revoked: "apiErrors.SESSION_REVOKED",
+const REASONS: Partial<Record<LogoutReason, TextKey>> = {
+  session_revoked: "common:apiErrors.SESSION_REVOKED",
   organization_removed_from_all: "organization:membership.removedFromAllTitle",
 };

@@ -1,5 +1,6 @@
 import type { TFunction } from "i18next";
 import { create } from "zustand";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { CollabConnectionStatus, CollabStatus } from "./collab/status.ts";
 
 /** How the open collaborative documents stand, for screens that know nothing else of them. */
@@ -8,7 +9,7 @@ export type CollabServiceTone = "muted" | "success" | "warning" | "destructive";
 
 export interface CollabService {
   tone: CollabServiceTone;
-  textKey: string;
+  textKey: TextKey;
 }
 
 /** All of them in one: the worst speaks for the others. */

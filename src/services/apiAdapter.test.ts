@@ -98,7 +98,7 @@ test("a port given again is laid over the one that stands", () => {
   configureTableCorePorts({ i18n: Object.assign({ t: () => "old" }, { language: "zh-CN" }) });
   configureTableCorePorts({ i18n: { t: () => "new" }, file: null });
   expect(getTableCorePorts()).toMatchObject({ i18n: { language: "zh-CN" }, file: null });
-  expect(getTableCorePorts().i18n?.t("x")).toBe("new");
+  expect(getTableCorePorts().i18n?.t("table:x")).toBe("new");
 });
 
 test("a file is saved where the user says, or nowhere, or else downloaded", async () => {

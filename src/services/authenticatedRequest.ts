@@ -49,8 +49,13 @@ function serviceDisabled({ message, data }: Partial<ApiEnvelope>): ServiceDisabl
 
 /** A service that the texts have no name for is just "this service". */
 function disabledNotice(serviceKey = "default"): string {
-  const names = "settings:organizationServices.serviceNames";
-  const serviceName = i18n.t([`${names}.${serviceKey}`, `${names}.default`], "该服务");
+  const serviceName = i18n.t(
+    [
+      `settings:organizationServices.serviceNames.${serviceKey}`,
+      "settings:organizationServices.serviceNames.default",
+    ],
+    "该服务",
+  );
   return i18n.t(
     "settings:organizationServices.serviceDisabled",
     "「{{serviceName}}」服务已被组织管理员禁用",

@@ -1,3 +1,4 @@
+import type { TextKey } from "#src/locales/textKey.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import i18n from "./i18n.ts";
 import { createLogger } from "./log.ts";
@@ -78,17 +79,26 @@ function resolveApiBase(): string {
   const [firstKey, secondKey] = KEYS.api;
   const [first, second] = KEYS.api.map((key) => withoutTrailingSlashes(lookUp(key) ?? ""));
   if (first && second && first !== second)
-    throw configError("apiBaseUrlConflict", "{{firstKey}}（{{first}}）与 {{secondKey}}（{{second}}）不一致", {
-      firstKey,
-      first,
-      secondKey,
-      second,
-    });
+    throw configError(
+      "common:errors.apiBaseUrlConflict",
+      "{{firstKey}}（{{first}}）与 {{secondKey}}（{{second}}）不一致",
+      {
+        firstKey,
+        first,
+        secondKey,
+        second,
+      },
+    );
   const base = first || second;
-  if (!base) throw configError("apiBaseUrlMissing", "缺少后端地址：{{keys}}", { keys: KEYS.api.join(", ") });
+  if (!base)
+    throw configError("common:errors.apiBaseUrlMissing", "缺少后端地址：{{keys}}", {
+      keys: KEYS.api.join(", "),
+    });
   checkUrl("API_BASE_URL", base);
   if (!base.endsWith("/api"))
-    throw configError("apiBaseUrlMustEndWithApi", "后端地址必须以 /api 结尾：{{value}}", { value: base });
+    throw configError("common:errors.apiBaseUrlMustEndWithApi", "后端地址必须以 /api 结尾：{{value}}", {
+      value: base,
+    });
   return base;
 }
 
@@ -122,11 +132,11 @@ function processEnvironment(): KeyTable {
 
 function checkUrl(name: string, value: string): string {
   if (URL.canParse(value)) return value;
-  throw configError("invalidUrl", "{{name}} 不是有效的网址：{{value}}", { name, value });
+  throw configError("common:errors.invalidUrl", "{{name}} 不是有效的网址：{{value}}", { name, value });
 }
 
-function configError(key: string, defaultValue: string, values: Record<string, unknown>): Error {
-  return new Error(i18n.t(`common:errors.${key}`, { defaultValue, ...values }));
+function configError(key: TextKey, defaultValue: string, values: Record<string, unknown>): Error {
+  return new Error(i18n.t(key, { defaultValue, ...values }));
 }
 
 /** Links go to other people, so they must be safe on the way, or stay within the house. */

@@ -1,3 +1,4 @@
+import type { TextKey } from "#src/locales/textKey.ts";
 import { API_ENDPOINTS } from "./apiConfig.ts";
 import { AppHostClient, type TransportAnswer, type TransportRequest } from "./appHostClient.ts";
 import { isRecord } from "#src/bridge/values.ts";
@@ -8,7 +9,7 @@ import { isRecord } from "#src/bridge/values.ts";
  */
 export interface TableCorePorts {
   api: TableApiPort;
-  i18n: { t(key: string, options?: Record<string, unknown>): string };
+  i18n: { t(key: TextKey, options?: Record<string, unknown>): string };
   file: { downloadBlob(blob: Blob, fileName: string): void };
   upload: Record<string, unknown>;
   telemetry: Record<string, unknown>;

@@ -1,3 +1,4 @@
+import type { TextKey } from "#src/locales/textKey.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import { createLogger } from "./log.ts";
 import { PERSIST_KEYS } from "./persist.ts";
@@ -18,6 +19,18 @@ export const SUPPORTED_LANGUAGES = [
 ] as const;
 
 export type UiLanguage = (typeof SUPPORTED_LANGUAGES)[number];
+
+/** Each by its own name. */
+export const LANGUAGE_NAMES: Record<UiLanguage, TextKey> = {
+  "zh-CN": "auth:sidebar.language.zhCN",
+  "zh-TW": "auth:sidebar.language.zhTW",
+  "en-US": "auth:sidebar.language.enUS",
+  "ja-JP": "auth:sidebar.language.jaJP",
+  "ko-KR": "auth:sidebar.language.koKR",
+  "de-DE": "auth:sidebar.language.deDE",
+  "fr-FR": "auth:sidebar.language.frFR",
+  "es-ES": "auth:sidebar.language.esES",
+};
 
 /** What a person chooses: a language, or whatever the computer speaks. */
 export type UiLanguagePreference = UiLanguage | "system";

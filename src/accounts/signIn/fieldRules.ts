@@ -1,33 +1,29 @@
+import type { TextKey } from "#src/locales/textKey.ts";
 import { type FormMessage, formI18nMessage, isSixDigitCode, isValidIdentifier } from "../accountForms.ts";
-import { findPasswordProblem, sanitizePasswordInput } from "./password.ts";
+import { findPasswordProblem, type PasswordProblem, sanitizePasswordInput } from "./password.ts";
 
-/** What the forms check, each in its own words: the first parameter names the group of texts. */
+/** What the forms check, each in its own words: `form` names the group of texts. */
 
 type Form = "loginForm" | "registerForm" | "forgotForm";
 type NewPasswordForm = Exclude<Form, "loginForm">;
 type Problem = FormMessage | undefined;
 
-interface IdentifierKeys {
-  required: string;
-  phoneInvalid: string;
+interface IdentifierTexts {
+  missing: TextKey;
+  badPhone: TextKey;
+  badEmail: TextKey;
 }
 
 /** An e-mail address or a phone number, or only the latter. */
-export function checkIdentifier(
-  form: Form,
-  text: string,
-  emailAllowed: boolean,
-  keys: IdentifierKeys,
-): Problem {
-  const say = (key: string) => formI18nMessage(`${form}.errors.${key}`);
-  if (!text.trim()) return say(keys.required + (emailAllowed ? "EmailOrPhone" : ""));
+export function checkIdentifier(text: string, emailAllowed: boolean, texts: IdentifierTexts): Problem {
+  if (!text.trim()) return formI18nMessage(texts.missing);
   if (isValidIdentifier(text, emailAllowed)) return undefined;
-  return say(emailAllowed && text.includes("@") ? "emailInvalid" : keys.phoneInvalid);
+  return formI18nMessage(emailAllowed && text.includes("@") ? texts.badEmail : texts.badPhone);
 }
 
 export function checkCode(form: Form, code: string): Problem {
-  if (!code.trim()) return formI18nMessage(`${form}.errors.codeRequired`);
-  return isSixDigitCode(code) ? undefined : formI18nMessage(`${form}.errors.codeInvalid`);
+  if (!code.trim()) return formI18nMessage(`auth:${form}.errors.codeRequired`);
+  return isSixDigitCode(code) ? undefined : formI18nMessage(`auth:${form}.errors.codeInvalid`);
 }
 
 export function checkNewPassword(form: NewPasswordForm, password: string): Problem {
@@ -36,8 +32,8 @@ export function checkNewPassword(form: NewPasswordForm, password: string): Probl
 }
 
 export function checkConfirmation(form: NewPasswordForm, password: string, repeated: string): Problem {
-  if (!repeated.trim()) return formI18nMessage(`${form}.errors.confirmPasswordRequired`);
-  return repeated === password ? undefined : formI18nMessage(`${form}.errors.confirmPasswordMismatch`);
+  if (!repeated.trim()) return formI18nMessage(`auth:${form}.errors.confirmPasswordRequired`);
+  return repeated === password ? undefined : formI18nMessage(`auth:${form}.errors.confirmPasswordMismatch`);
 }
 
 /** Takes out what no password may hold, and says so. */
@@ -46,7 +42,10 @@ export function filterNewPassword(form: NewPasswordForm, typed: string): { value
   return { value, problem: notice && aboutPassword(form, notice === "cjk" ? "NoCjk" : "NoWhitespace") };
 }
 
-function aboutPassword(form: NewPasswordForm, problem: string): FormMessage {
-  const field = form === "registerForm" ? "password" : "newPassword";
-  return formI18nMessage(`${form}.errors.${field}${problem}`);
+function aboutPassword(form: NewPasswordForm, problem: PasswordProblem): FormMessage {
+  return formI18nMessage(
+    form === "registerForm"
+      ? `auth:registerForm.errors.password${problem}`
+      : `auth:forgotForm.errors.newPassword${problem}`,
+  );
 }

@@ -89,4 +89,4 @@ export function ForgotPasswordForm({ onSwitchToLogin, onResetSuccess }: ForgotPa
 const SUBMIT_LABELS = {
   request: { idle: "forgotForm.actions.sendCode", running: "forgotForm.actions.sending" },
   reset: { idle: "forgotForm.actions.reset", running: "forgotForm.actions.resetting" },
-};
+} as const;

@@ -61,7 +61,7 @@ test("a code opens the account only with the key that it was asked for with", as
 
   act(() => form().setField("username", "other@example.com"));
   await act(() => form().submit());
-  expect(form().fieldErrors.verificationCode).toBe("loginForm.errors.sendCodeFailed");
+  expect(form().fieldErrors.verificationCode).toBe("auth:loginForm.errors.sendCodeFailed");
   expect(api.loginWithVerificationCode).toHaveBeenCalledTimes(1);
 });
 
@@ -96,10 +96,10 @@ test("a failed sign-in keeps what was typed, and goes no further", async () => {
 });
 
 test.each([
-  [true, "12800138000", "loginForm.errors.phoneInvalid"],
-  [true, "lin@example", "loginForm.errors.emailInvalid"],
-  [true, " ", "loginForm.errors.usernameRequiredEmailOrPhone"],
-  [false, "", "loginForm.errors.usernameRequired"],
+  [true, "12800138000", "auth:loginForm.errors.phoneInvalid"],
+  [true, "lin@example", "auth:loginForm.errors.emailInvalid"],
+  [true, " ", "auth:loginForm.errors.usernameRequiredEmailOrPhone"],
+  [false, "", "auth:loginForm.errors.usernameRequired"],
   [false, "l138-0013-8000-99", ""],
 ])("with e-mail %s, %j gives %j", async (emailLoginEnabled, typed, error) => {
   const { form } = openLogin({ emailLoginEnabled });
@@ -125,12 +125,12 @@ test("after a code the wait counts down; a failed one costs no wait", async () =
   await act(() => failing.form().sendCode());
   expect(failing.form()).toMatchObject({
     countdown: 0,
-    firstFieldError: "registerForm.errors.sendCodeFailed",
+    firstFieldError: "auth:registerForm.errors.sendCodeFailed",
   });
 });
 
 test.each([
-  ["13800138000", "该邮箱/手机号已被注册", "registerForm.errors.phoneAlreadyRegistered"],
+  ["13800138000", "该邮箱/手机号已被注册", "auth:registerForm.errors.phoneAlreadyRegistered"],
   ["lin@example.com", "该邮箱/手机号已被注册", "该邮箱/手机号已被注册"],
 ])("an account that exists for %s is called by its name", async (typed, message, shown) => {
   const { form } = openRegister({ sendVerificationCode: vi.fn().mockRejectedValue(new Error(message)) });
@@ -142,17 +142,17 @@ test.each([
 test("registration says what is wrong in the order of its checks, and sends a sound form", async () => {
   const { api, form } = openRegister();
   await act(() => form().submit());
-  expect(form().firstFieldError).toBe("registerForm.errors.phoneRequiredEmailOrPhone");
+  expect(form().firstFieldError).toBe("auth:registerForm.errors.phoneRequiredEmailOrPhone");
   act(() => form().setField("phone", "Lin@Example.com"));
   act(() => form().setField("password", "abc defg1!"));
-  expect(form().fieldErrors.password).toBe("registerForm.errors.passwordNoWhitespace");
+  expect(form().fieldErrors.password).toBe("auth:registerForm.errors.passwordNoWhitespace");
   act(() => form().setField("confirmPassword", "abcdefg1"));
   act(() => form().setField("verificationCode", "12345a"));
   await act(() => form().submit());
   expect(form().fieldErrors).toMatchObject({
     password: "",
-    confirmPassword: "registerForm.errors.confirmPasswordMismatch",
-    verificationCode: "registerForm.errors.codeInvalid",
+    confirmPassword: "auth:registerForm.errors.confirmPasswordMismatch",
+    verificationCode: "auth:registerForm.errors.codeInvalid",
   });
   act(() => form().setField("confirmPassword", "abcdefg1!"));
   act(() => form().setField("verificationCode", " 123456 "));
@@ -170,7 +170,7 @@ test("a lost password: one code, no second one during the wait, and a failure th
   await act(() => form().submitRequest());
   expect(form().step).toBe("reset");
   act(() => vi.advanceTimersByTime(100));
-  expect(form().successMessage).toBe("forgotForm.success.codeSentEmailOrPhone");
+  expect(form().successMessage).toBe("auth:forgotForm.success.codeSentEmailOrPhone");
   await act(() => form().resend());
   expect(api.forgotPassword).toHaveBeenCalledTimes(1);
 

@@ -35,8 +35,10 @@ export function meetsPasswordComplexity(password: string): boolean {
   return countCharClasses(password) >= PASSWORD_MIN_CHAR_CLASSES;
 }
 
+export type PasswordProblem = "Required" | "NoCjk" | "NoWhitespace" | "TooShort" | "NotComplex";
+
 /** The first rule that a new password breaks, as the texts of the forms name it. */
-export function findPasswordProblem(password: string) {
+export function findPasswordProblem(password: string): PasswordProblem | undefined {
   if (!password.trim()) return "Required";
   if (containsCjkIdeograph(password)) return "NoCjk";
   if (containsWhitespace(password)) return "NoWhitespace";
@@ -81,7 +83,7 @@ function suggestionsFor(password: string, rating: number): string[] {
   return found.length > 0 ? found : ["moreCharTypes"];
 }
 
-const LEVELS: Record<string, string> = {
+const LEVELS = {
   很弱: "veryWeak",
   "very weak": "veryWeak",
   very_weak: "veryWeak",
@@ -92,15 +94,15 @@ const LEVELS: Record<string, string> = {
   moderate: "medium",
   强: "strong",
   strong: "strong",
-};
+} as const;
 
 /** The catalog key of a strength level, whatever form it came in. */
-export function normalizeStrengthLevel(text: string): string | undefined {
+export function normalizeStrengthLevel(text: string): (typeof LEVELS)[keyof typeof LEVELS] | undefined {
   const level = text.trim();
   return lookUp(LEVELS, level) ?? lookUp(LEVELS, level.toLowerCase());
 }
 
-const SUGGESTIONS: Record<string, string> = {
+const SUGGESTIONS = {
   "密码强度很好！": "great",
   建议增加密码长度: "addLength",
   建议使用更多字符类型: "moreCharTypes",
@@ -112,14 +114,16 @@ const SUGGESTIONS: Record<string, string> = {
   必须包含数字: "requireDigits",
   必须包含特殊字符: "requireSpecialChars",
   长度至少8位: "minLength8",
-};
+} as const;
+
+type Suggestion = (typeof SUGGESTIONS)[keyof typeof SUGGESTIONS];
 
 /** The catalog key of a suggestion that came as a key or as its Chinese text. */
-export function normalizeStrengthSuggestion(text: string): string | undefined {
+export function normalizeStrengthSuggestion(text: string): Suggestion | undefined {
   const suggestion = text.trim();
-  return Object.values(SUGGESTIONS).includes(suggestion) ? suggestion : lookUp(SUGGESTIONS, suggestion);
+  return Object.values(SUGGESTIONS).find((key) => key === suggestion) ?? lookUp(SUGGESTIONS, suggestion);
 }
 
-function lookUp(table: Record<string, string>, key: string): string | undefined {
+function lookUp<Key extends string>(table: Record<string, Key>, key: string): Key | undefined {
   return Object.hasOwn(table, key) ? table[key] : undefined;
 }

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { type FormMessage, formI18nMessage, formPlainMessage } from "../accountForms.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useCountdown } from "./useCountdown.ts";
@@ -8,7 +9,7 @@ interface CodeRequest {
   onSent: (message: FormMessage) => void;
   onFailed: (error: unknown) => void;
   /** Shown unless the server says something of its own. */
-  successKey: string;
+  successKey: TextKey;
 }
 
 /** Asks for a verification code and counts down until the next one may be asked for. */

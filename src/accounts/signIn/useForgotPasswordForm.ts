@@ -1,5 +1,6 @@
 import { type SyntheticEvent, useEffect, useRef, useState } from "react";
 import type { ForgotPasswordRequest, ResetPasswordRequest } from "#protocol/api/auth.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import {
   type FormMessage,
   filterIdentifierInput,
@@ -65,7 +66,7 @@ export function useForgotPasswordForm({
   };
 
   /** True when the request went well; a failure shows as the general error. */
-  const attempt = async (request: () => Promise<void>, fallbackKey: string): Promise<boolean> => {
+  const attempt = async (request: () => Promise<void>, fallbackKey: TextKey): Promise<boolean> => {
     setIsLoading(true);
     setGeneralError("");
     try {
@@ -86,25 +87,28 @@ export function useForgotPasswordForm({
 
   const submitRequest = async (event?: SyntheticEvent) => {
     event?.preventDefault();
-    const keys = { required: "usernameRequired", phoneInvalid: "usernameInvalid" };
-    const problem = checkIdentifier("forgotForm", fields.username, emailLoginEnabled, keys);
+    const problem = checkIdentifier(fields.username, emailLoginEnabled, {
+      missing: `auth:forgotForm.errors.usernameRequired${emailLoginEnabled ? "EmailOrPhone" : ""}`,
+      badPhone: "auth:forgotForm.errors.usernameInvalid",
+      badEmail: "auth:forgotForm.errors.emailInvalid",
+    });
     if (!feedback.showErrors({ username: problem })) return;
 
     const isSent = await attempt(async () => {
       const message = await askForCode();
       setStep("reset");
-      const sentKey = `forgotForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`;
+      const sentKey: TextKey = `auth:forgotForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`;
       messageTimer.current = setTimeout(
         () => feedback.showSuccess(message ? formPlainMessage(message) : formI18nMessage(sentKey)),
         SUCCESS_MESSAGE_DELAY_MS,
       );
-    }, "forgotForm.errors.sendCodeFailed");
+    }, "auth:forgotForm.errors.sendCodeFailed");
     if (!isSent) feedback.showSuccess(null);
   };
 
   const resend = async () => {
     if (isActive) return;
-    await attempt(async () => void (await askForCode()), "forgotForm.errors.resendFailed");
+    await attempt(async () => void (await askForCode()), "auth:forgotForm.errors.resendFailed");
   };
 
   const checkPassword = (): FormMessage | undefined => {
@@ -127,7 +131,7 @@ export function useForgotPasswordForm({
         verification_code: fields.verificationCode.trim(),
         new_password: fields.newPassword,
       });
-    }, "forgotForm.errors.resetFailed");
+    }, "auth:forgotForm.errors.resetFailed");
     if (isReset) onResetSuccess?.();
   };
 

@@ -1,10 +1,11 @@
 import { useState } from "react";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { type FormMessage, resolveFormMessage, resolveFormMessages } from "../accountForms.ts";
 
-export type Translate = (key: string, options?: Record<string, unknown>) => string;
+export type Translate = (key: TextKey, options?: Record<string, unknown>) => string;
 
 /** The text for a failed request; `fallbackKey` names the one to show when the failure says nothing better. */
-export type ExtractError = (error: unknown, fallbackKey: string) => string;
+export type ExtractError = (error: unknown, fallbackKey: TextKey) => string;
 
 type FieldMessages<Field extends string> = Partial<Record<Field, FormMessage>>;
 

@@ -78,12 +78,13 @@ export function useLoginForm({
   };
 
   const checkUsername = (isForCode: boolean) =>
-    checkIdentifier("loginForm", fields.username, emailLoginEnabled, {
-      required: isForCode ? "usernameBeforeCode" : "usernameRequired",
-      phoneInvalid: "phoneInvalid",
+    checkIdentifier(fields.username, emailLoginEnabled, {
+      missing: `auth:loginForm.errors.${isForCode ? "usernameBeforeCode" : "usernameRequired"}${emailLoginEnabled ? "EmailOrPhone" : ""}`,
+      badPhone: "auth:loginForm.errors.phoneInvalid",
+      badEmail: "auth:loginForm.errors.emailInvalid",
     });
   const checkPassword = () =>
-    fields.password.trim() ? undefined : formI18nMessage("loginForm.errors.passwordRequired");
+    fields.password.trim() ? undefined : formI18nMessage("auth:loginForm.errors.passwordRequired");
   const validate = () =>
     feedback.showErrors(
       isVerification
@@ -97,7 +98,7 @@ export function useLoginForm({
     const username = normalizeIdentifier(fields.username);
     await code.request({
       send: () => sendVerificationCode({ username, code_type: "login", challenge_key: key }),
-      successKey: `loginForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`,
+      successKey: `auth:loginForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`,
       onSent(message) {
         challengeKey.current = key;
         feedback.clear();
@@ -159,7 +160,7 @@ export function useLoginForm({
   };
 }
 
-const SEND_FAILED = "loginForm.errors.sendCodeFailed";
+const SEND_FAILED = "auth:loginForm.errors.sendCodeFailed";
 
 function filterTyped(field: LoginField, typed: string, emailAllowed: boolean): string {
   if (field === "username") return filterIdentifierInput(typed, emailAllowed);

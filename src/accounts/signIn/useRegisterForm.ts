@@ -71,9 +71,10 @@ export function useRegisterForm({
   };
 
   const checkPhone = () =>
-    checkIdentifier("registerForm", fields.phone, emailLoginEnabled, {
-      required: "phoneRequired",
-      phoneInvalid: "phoneInvalid",
+    checkIdentifier(fields.phone, emailLoginEnabled, {
+      missing: `auth:registerForm.errors.phoneRequired${emailLoginEnabled ? "EmailOrPhone" : ""}`,
+      badPhone: "auth:registerForm.errors.phoneInvalid",
+      badEmail: "auth:registerForm.errors.emailInvalid",
     });
   const checkPassword = () => {
     const problem = checkNewPassword("registerForm", fields.password);
@@ -93,7 +94,7 @@ export function useRegisterForm({
     const username = normalizeIdentifier(fields.phone);
     await code.request({
       send: () => sendVerificationCode({ username, code_type: "register" }),
-      successKey: `registerForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`,
+      successKey: `auth:registerForm.success.codeSent${emailLoginEnabled ? "EmailOrPhone" : ""}`,
       onSent(message) {
         feedback.clear();
         feedback.showSuccess(message);
@@ -138,7 +139,7 @@ export function useRegisterForm({
   };
 }
 
-const SEND_FAILED = "registerForm.errors.sendCodeFailed";
+const SEND_FAILED = "auth:registerForm.errors.sendCodeFailed";
 
 function filterTyped(
   field: RegisterField,

@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/accounts/accountForms.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input, type InputProps } from "#src/ui/input.tsx";
@@ -102,11 +103,11 @@ export function InvitePerson({
 }
 
 interface Way {
-  labelKey: string;
-  placeholderKey?: string;
-  hintKey: string;
+  labelKey: TextKey;
+  placeholderKey?: TextKey;
+  hintKey: TextKey;
   /** The key of what is wrong with the typed text. */
-  problemOf(text: string): string | undefined;
+  problemOf(text: string): TextKey | undefined;
   tidy(text: string): string;
   invite: typeof OrganizationInvitationApi.createEmailInvitation;
   input?: Partial<InputProps>;

@@ -1,5 +1,6 @@
 import { Cloud, type LucideIcon, Monitor, MonitorSmartphone, Server, Smartphone } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { type AccountDevice, canHostWorkspaces } from "#src/accounts/accountDevices.ts";
@@ -49,7 +50,7 @@ async function createWorkspaceOn(installationId: string, deviceName: string): Pr
 
 interface Kind {
   Icon: LucideIcon;
-  textKey: string;
+  textKey: TextKey;
 }
 
 const KINDS: Partial<Record<string, Kind>> = {
@@ -62,7 +63,7 @@ const OTHER_KIND: Kind = { Icon: MonitorSmartphone, textKey: "settings:accountDe
 
 interface Status {
   tone: BadgeProps["tone"];
-  textKey: string;
+  textKey: TextKey;
 }
 
 const STATUSES: Partial<Record<string, Status>> = {

@@ -2,13 +2,13 @@ import type { TFunction } from "i18next";
 import { formatMoment } from "#src/ui/times.ts";
 import type { AccountDevice } from "#src/accounts/accountDevices.ts";
 
-/** What a line of the device list says. `t` translates from "settings". */
+/** What a line of the device list says. */
 
-export function nameOf(t: TFunction, { name }: AccountDevice): string {
+export function nameOf(t: TFunction<"settings">, { name }: AccountDevice): string {
   return name?.trim() || t("accountDevices.unnamedDevice", "未命名设备");
 }
 
-export function detailsOf(t: TFunction, { os, arch, app_version }: AccountDevice): string {
+export function detailsOf(t: TFunction<"settings">, { os, arch, app_version }: AccountDevice): string {
   const notReported = t("accountDevices.notReported", "未上报");
   const system = [os, arch].map((part) => part?.trim()).filter(Boolean);
   const version = app_version?.trim();
@@ -19,7 +19,7 @@ export function detailsOf(t: TFunction, { os, arch, app_version }: AccountDevice
   });
 }
 
-export function lastSeenOf(t: TFunction, { presence }: AccountDevice, language: string): string {
+export function lastSeenOf(t: TFunction<"settings">, { presence }: AccountDevice, language: string): string {
   const seenAt = presence?.last_seen_at || presence?.connected_at || "";
   if (Number.isNaN(Date.parse(seenAt))) return t("accountDevices.neverSeen", "暂无在线记录");
   const time = formatMoment(seenAt, language);

@@ -1,7 +1,7 @@
 import { Check } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
+import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
 import { type Theme, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
 import { Card, PageHeader } from "#src/ui/page.tsx";
@@ -47,7 +47,7 @@ function LanguageSelect() {
   const { preference, setPreference } = useLanguagePreferenceStore();
   const languages = SUPPORTED_LANGUAGES.map((language) => ({
     value: language,
-    label: t(`auth:sidebar.language.${language.replace("-", "")}`),
+    label: t(LANGUAGE_NAMES[language]),
   }));
   return (
     <Select<UiLanguagePreference>

@@ -109,13 +109,13 @@ function Contact({ label, value }: { label: string; value: string | undefined })
 
 const MAX_NICKNAME = 50;
 
-function checkNickname(nickname: string, t: TFunction): string | undefined {
+function checkNickname(nickname: string, t: TFunction<"profile">): string | undefined {
   if (!nickname.trim()) return t("placeholders.nickname");
   return nickname.trim().length > MAX_NICKNAME ? t("validation.nicknameLength") : undefined;
 }
 
 /** One from before these rules stays as it is until somebody changes it. */
-function checkUsername(username: string, current: string, t: TFunction): string | undefined {
+function checkUsername(username: string, current: string, t: TFunction<"profile">): string | undefined {
   if (username === current) return undefined;
   if (username.length < 3 || username.length > 20) return t("validation.usernameLength");
   return /^[A-Za-z]\w*$/.test(username) ? undefined : t("validation.usernameFormat");

@@ -6,13 +6,14 @@ import {
   UserRound,
   UsersRound,
 } from "lucide-react";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { type Preloadable, preloadable } from "#src/ui/preloadable.tsx";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
 
 export interface SettingsSection {
   category: SettingsRoute["category"];
   section: string;
-  titleKey: string;
+  titleKey: TextKey;
   icon: LucideIcon;
   Panel: Preloadable;
   /** Without it in the organisation there is no such entry. */
@@ -22,7 +23,7 @@ export interface SettingsSection {
 }
 
 export interface SettingsGroup {
-  titleKey: string;
+  titleKey: TextKey;
   sections: SettingsSection[];
 }
 

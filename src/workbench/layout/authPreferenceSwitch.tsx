@@ -1,7 +1,7 @@
 import { Monitor, Moon, Sun } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { resolveUiLanguage, type UiLanguage } from "#src/services/uiLanguage.ts";
+import { LANGUAGE_NAMES, resolveUiLanguage, type UiLanguage } from "#src/services/uiLanguage.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
@@ -27,7 +27,7 @@ export default function AuthPreferenceSwitch() {
       <div role="group" aria-label={t("sidebar.languageSwitch", "切换语言")} className="flex">
         {languages.map((id) => (
           <Toggle key={id} isPressed={id === language} onClick={() => void setPreference(id)}>
-            <span lang={id}>{t(`sidebar.language.${id.replace("-", "")}`)}</span>
+            <span lang={id}>{t(LANGUAGE_NAMES[id])}</span>
           </Toggle>
         ))}
       </div>
