@@ -1,6 +1,6 @@
 // The one entry of `npm start`, `npm test`, `npm run dev` and `npm run bench`.
 //
-// Plain JavaScript on purpose: on a fresh clone it runs on whatever Node the machine has (20 or later),
+// Plain JavaScript on purpose: on a fresh clone it runs on whatever Node the machine has,
 // installs the packages when they are missing or older than the lock file, and hands over to the script of
 // the same name on the project's own Node, which runs TypeScript directly.
 import { spawn, spawnSync } from "node:child_process";
@@ -11,8 +11,20 @@ import { fileURLToPath } from "node:url";
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const [task, ...args] = process.argv.slice(2);
 
+requireNode();
 installPackages();
 handOver();
+
+/** With an older one npm leaves out the binaries of the build tools, without a word. */
+function requireNode() {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return;
+  console.error(
+    `Norvane needs Node.js 20.19 or later, or 22.12 or later; this is ${process.versions.node}. ` +
+      "A newer one is at https://nodejs.org.",
+  );
+  process.exit(1);
+}
 
 function installPackages() {
   if (isUpToDate()) return;
@@ -30,13 +42,33 @@ function installPackages() {
   }
 }
 
-/** Whether every package that the lock file wants is installed in that version. */
+/** Whether every package that the lock file wants here is installed in that version. */
 function isUpToDate() {
+  const libc = process.platform === "linux" && nameLibc();
   const installed = readPackages(join(root, "node_modules", ".package-lock.json"));
   const wanted = readPackages(join(root, "package-lock.json"));
   return Object.entries(wanted).every(
-    ([path, entry]) => path === "" || entry.optional || installed[path]?.version === entry.version,
+    ([path, entry]) =>
+      path === "" || !isForThisMachine(entry, libc) || installed[path]?.version === entry.version,
   );
+}
+
+/** Optional packages are binaries for one kind of machine each; npm may have left out ours. */
+function isForThisMachine(entry, libc) {
+  if (!entry.optional) return true;
+  const has = (names, name) => !names || names.includes(name);
+  return (
+    Boolean(entry.os) &&
+    has(entry.os, process.platform) &&
+    has(entry.cpu, process.arch) &&
+    has(entry.libc, libc)
+  );
+}
+
+function nameLibc() {
+  // else it looks up the names of all open connections
+  process.report.excludeNetwork = true;
+  return process.report.getReport().header.glibcVersionRuntime ? "glibc" : "musl";
 }
 
 function readPackages(lockFile) {
