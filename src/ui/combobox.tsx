@@ -1,21 +1,22 @@
-import { defaultFilter } from "cmdk";
-import { Check, ChevronDown } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
-import { Button } from "./button.tsx";
+import { ChevronDown } from "lucide-react";
+import { type KeyboardEvent, useId, useMemo, useState } from "react";
+import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./className.ts";
-import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "./command.tsx";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
+import { type PickEntry, PickList, type PickOption } from "./overlay/pickList.tsx";
 import { Popover, PopoverContent, type PopoverContentProps, PopoverTrigger } from "./popover.tsx";
 
-export interface ComboboxOption<Value extends string> {
-  value: Value;
-  label: string;
-  icon?: ReactNode;
+export type ComboboxOption<Value extends string> = PickOption<Value>;
+
+/** Options under a heading. */
+export interface ComboboxSection<Value extends string> {
+  heading?: string;
+  options: readonly ComboboxOption<Value>[];
 }
 
 export interface ComboboxSelectProps<Value extends string> {
   value?: Value | null;
-  options: readonly ComboboxOption<Value>[];
+  options: readonly (ComboboxOption<Value> | ComboboxSection<Value>)[];
   onSelect: (value: Value) => void;
   placeholder?: string;
   searchPlaceholder?: string;
@@ -24,6 +25,11 @@ export interface ComboboxSelectProps<Value extends string> {
   /** Pixels, or a width as the stylesheet writes it. */
   popoverWidth?: number | string;
   popoverAlign?: PopoverContentProps["align"];
+  /** Where the list opens; without it in the overlay container, with nothing at document level. */
+  portalContainer?: HTMLElement | null;
+  size?: ButtonProps["size"];
+  variant?: ButtonProps["variant"];
+  invalid?: boolean;
   className?: string;
   "aria-label"?: string;
 }
@@ -39,18 +45,30 @@ export function ComboboxSelect<Value extends string>({
   disabled,
   popoverWidth = 200,
   popoverAlign = "start",
+  portalContainer,
+  size,
+  variant,
+  invalid,
   className,
   ...rest
 }: ComboboxSelectProps<Value>) {
   const [open, setOpen] = useState(false);
-  const chosen = options.find((option) => option.value === value);
+  const entries = useMemo(() => options.flatMap(entriesOf<Value>), [options]);
+  const chosen = entries.find((entry) => "value" in entry && entry.value === value) as
+    | ComboboxOption<Value>
+    | undefined;
   const listId = useId();
   const labelId = useFieldLabelId();
-  const { required, ...wiring } = useFieldControl({});
+  const { required, ...wiring } = useFieldControl({}, invalid);
 
-  const pick = (option: ComboboxOption<Value>) => {
-    onSelect(option.value);
+  const pick = (next: Value) => {
+    onSelect(next);
     setOpen(false);
+  };
+  const openByArrow = (event: KeyboardEvent) => {
+    if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+    event.preventDefault();
+    setOpen(true);
   };
 
   return (
@@ -66,7 +84,14 @@ export function ComboboxSelect<Value extends string>({
           aria-label={rest["aria-label"]}
           aria-labelledby={rest["aria-label"] ? undefined : labelId}
           disabled={disabled}
-          className={cx("min-w-0 justify-between px-2 font-normal", !chosen && "text-faint", className)}
+          size={size}
+          variant={variant}
+          onKeyDown={openByArrow}
+          className={cx(
+            "min-w-0 justify-between px-2 aria-invalid:border-danger",
+            !chosen && "text-faint",
+            className,
+          )}
         >
           {chosen?.icon}
           <span className="min-w-0 flex-1 truncate text-left">{chosen?.label ?? placeholder}</span>
@@ -76,39 +101,26 @@ export function ComboboxSelect<Value extends string>({
       <PopoverContent
         id={listId}
         align={popoverAlign}
+        {...(portalContainer !== undefined && { container: portalContainer })}
         aria-label={rest["aria-label"] ?? searchPlaceholder}
         className="flex flex-col overflow-hidden p-0"
         style={{ width: popoverWidth }}
       >
-        <Command
-          label={searchPlaceholder}
-          defaultValue={chosen && String(options.indexOf(chosen))}
-          filter={(_, search, labels = []) => defaultFilter(labels.join(" "), search)}
-        >
-          <CommandInput placeholder={searchPlaceholder} />
-          <CommandList>
-            <CommandEmpty>{noResults}</CommandEmpty>
-            <CommandGroup>
-              {options.map((option, index) => (
-                <CommandItem
-                  key={option.value}
-                  value={String(index)}
-                  keywords={[option.label]}
-                  onSelect={() => pick(option)}
-                >
-                  <Check
-                    size={14}
-                    aria-hidden
-                    className={cx("text-muted", option !== chosen && "invisible")}
-                  />
-                  {option.icon}
-                  <span className="min-w-0 truncate">{option.label}</span>
-                </CommandItem>
-              ))}
-            </CommandGroup>
-          </CommandList>
-        </Command>
+        <PickList
+          entries={entries}
+          value={value}
+          onPick={pick}
+          searchLabel={searchPlaceholder}
+          noResults={noResults}
+        />
       </PopoverContent>
     </Popover>
   );
+}
+
+function entriesOf<Value extends string>(
+  entry: ComboboxOption<Value> | ComboboxSection<Value>,
+): readonly PickEntry<Value>[] {
+  if (!("options" in entry)) return [entry];
+  return entry.heading ? [{ heading: entry.heading }, ...entry.options] : entry.options;
 }

@@ -14,6 +14,7 @@ import { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
 import { cellWidth, type LinkRecord, type LinkRecordField, LinkRecordRow } from "./link/recordRow.tsx";
 import { ListRowsSkeleton } from "./skeleton.tsx";
 import { StatusNotice } from "./notices.tsx";
+import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 
 export type { LoadRecords, RecordPage } from "./link/recordPages.ts";
 export { LinkRecordPreviewPanel } from "./link/recordPreview.tsx";
@@ -70,6 +71,7 @@ function PickerBody({
 }: PickerBodyProps) {
   const t = useKitTexts();
   const listId = useId();
+  const list = useRef<VirtualListHandle>(null);
   const [search, setSearch] = useState("");
   const [selectedOnly, setSelectedOnly] = useState(false);
   const [picked, setPicked] = useState(() => new Map(selected.map((record) => [record.id, record])));
@@ -93,7 +95,7 @@ function PickerBody({
   const moveTo = (index: number) => {
     const next = Math.max(0, Math.min(index, records.length - 1));
     setHighlight(next);
-    document.getElementById(rowId(next))?.scrollIntoView({ block: "nearest" });
+    list.current?.scrollTo(next);
   };
   const readKey = (event: KeyboardEvent) => {
     const key = typedKey(event);
@@ -138,18 +140,30 @@ function PickerBody({
         />
       </div>
       <div className="flex min-h-0 flex-1 border-y border-line">
-        <div className="flex min-w-0 flex-1 flex-col overflow-y-auto p-2">
-          <div
-            id={listId}
-            role="grid"
-            aria-label={t("linkRecordPicker.records")}
-            aria-multiselectable={multiple}
-            aria-busy={pages.status === "loading"}
+        <div
+          id={listId}
+          role="grid"
+          aria-label={t("linkRecordPicker.records")}
+          aria-multiselectable={multiple}
+          aria-busy={pages.status === "loading"}
+          aria-rowcount={records.length}
+          className="flex min-w-0 flex-1 flex-col"
+        >
+          <VirtualList
+            items={records}
+            keyOf={(record) => record.id}
+            rowHeight={32}
+            role="rowgroup"
+            listRef={list}
+            className="flex flex-1 flex-col p-2"
+            listClassName="shrink-0"
+            before={
+              displayColumns.length > 0 && records.length > 0 && <ColumnNames columns={displayColumns} />
+            }
+            after={!selectedOnly && <ListEnd pages={pages} search={search.trim()} />}
           >
-            {displayColumns.length > 0 && records.length > 0 && <ColumnNames columns={displayColumns} />}
-            {records.map((record, index) => (
+            {(record, index) => (
               <LinkRecordRow
-                key={record.id}
                 domId={rowId(index)}
                 record={record}
                 isSelected={picked.has(record.id)}
@@ -160,9 +174,8 @@ function PickerBody({
                 onExpandRecord={expand}
                 expandLabel={t("linkRecordPicker.expand")}
               />
-            ))}
-          </div>
-          {!selectedOnly && <ListEnd pages={pages} search={search.trim()} />}
+            )}
+          </VirtualList>
         </div>
         {expanded && (
           <LinkRecordPreviewPanel

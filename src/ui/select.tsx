@@ -2,8 +2,10 @@ import { Check, ChevronDown } from "lucide-react";
 import { Select as Primitive } from "radix-ui";
 import { Fragment, type ReactNode, useId } from "react";
 import { cx } from "./className.ts";
+import { ComboboxSelect } from "./combobox.tsx";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
 import { CONTROL_BOX } from "./input.tsx";
+import { useKitTexts } from "./kitTexts.ts";
 import { FLOATING_BOX, OPTION_ROW } from "./overlay/floatingBox.ts";
 import { useOverlayContainer } from "./overlayContainer.tsx";
 
@@ -41,7 +43,31 @@ export interface SelectProps<Value extends string> {
   portalContainer?: HTMLElement | null;
 }
 
-export function Select<Value extends string>({
+/** More than this the browser takes too long to lay out, and nobody finds an entry by looking. */
+const SEARCHED_FROM = 150;
+
+export function Select<Value extends string>(props: SelectProps<Value>) {
+  const t = useKitTexts();
+  const count = props.options.reduce(
+    (sum, entry) => sum + ("options" in entry ? entry.options.length : 1),
+    0,
+  );
+  if (count < SEARCHED_FROM) return <ShortSelect {...props} />;
+  const { onValueChange, quiet, align, listClassName, ...rest } = props;
+  return (
+    <ComboboxSelect
+      {...rest}
+      onSelect={onValueChange}
+      variant={quiet ? "ghost" : "secondary"}
+      popoverAlign={align}
+      popoverWidth="max(var(--radix-popover-trigger-width), 14rem)"
+      searchPlaceholder={t("common.search")}
+      noResults={t("common.noResults")}
+    />
+  );
+}
+
+function ShortSelect<Value extends string>({
   value,
   onValueChange,
   options,

@@ -8,6 +8,8 @@ const deDE: Record<KitTextKey, string> = {
   "common.loading": "Wird geladen …",
   "common.retry": "Erneut versuchen",
   "common.more": "Mehr",
+  "common.search": "Suchen",
+  "common.noResults": "Keine Treffer",
 
   "copy.copy": "Kopieren",
   "copy.copied": "Kopiert",

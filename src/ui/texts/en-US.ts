@@ -8,6 +8,8 @@ const enUS: Record<KitTextKey, string> = {
   "common.loading": "Loading…",
   "common.retry": "Try again",
   "common.more": "More",
+  "common.search": "Search",
+  "common.noResults": "No results",
 
   "copy.copy": "Copy",
   "copy.copied": "Copied",

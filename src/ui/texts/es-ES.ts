@@ -8,6 +8,8 @@ const esES: Record<KitTextKey, string> = {
   "common.loading": "Cargando…",
   "common.retry": "Reintentar",
   "common.more": "Más",
+  "common.search": "Buscar",
+  "common.noResults": "Sin resultados",
 
   "copy.copy": "Copiar",
   "copy.copied": "Copiado",

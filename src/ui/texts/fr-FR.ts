@@ -8,6 +8,8 @@ const frFR: Record<KitTextKey, string> = {
   "common.loading": "Chargement…",
   "common.retry": "Réessayer",
   "common.more": "Plus",
+  "common.search": "Rechercher",
+  "common.noResults": "Aucun résultat",
 
   "copy.copy": "Copier",
   "copy.copied": "Copié",

@@ -8,6 +8,8 @@ const jaJP: Record<KitTextKey, string> = {
   "common.loading": "読み込み中…",
   "common.retry": "再試行",
   "common.more": "その他",
+  "common.search": "検索",
+  "common.noResults": "見つかりませんでした",
 
   "copy.copy": "コピー",
   "copy.copied": "コピーしました",

@@ -8,6 +8,8 @@ const koKR: Record<KitTextKey, string> = {
   "common.loading": "불러오는 중…",
   "common.retry": "다시 시도",
   "common.more": "더 보기",
+  "common.search": "검색",
+  "common.noResults": "결과 없음",
 
   "copy.copy": "복사",
   "copy.copied": "복사했습니다",

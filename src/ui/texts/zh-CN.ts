@@ -7,6 +7,8 @@ const zhCN = {
   "common.loading": "加载中…",
   "common.retry": "重试",
   "common.more": "更多",
+  "common.search": "搜索",
+  "common.noResults": "没有结果",
 
   "copy.copy": "复制",
   "copy.copied": "已复制",

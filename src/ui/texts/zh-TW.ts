@@ -8,6 +8,8 @@ const zhTW: Record<KitTextKey, string> = {
   "common.loading": "載入中…",
   "common.retry": "重試",
   "common.more": "更多",
+  "common.search": "搜尋",
+  "common.noResults": "沒有結果",
 
   "copy.copy": "複製",
   "copy.copied": "已複製",

@@ -1,0 +1,126 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import {
+  type ComponentProps,
+  type ReactNode,
+  type Ref,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { cx } from "./className.ts";
+
+/** So few rows cost nothing, and the browser's own search and the tests find them all. */
+const DRAWN_WHOLE = 60;
+
+export interface VirtualListHandle {
+  /** Scrolls no further than needed; "start" and "center" say where the row shall stand. */
+  scrollTo: (index: number, align?: "auto" | "start" | "center" | "end") => void;
+}
+
+export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "children" | "ref"> {
+  items: readonly Item[];
+  /** The same for the same thing, wherever it stands. */
+  keyOf: (item: Item, index: number) => string;
+  /** Pixels. Rows are measured when drawn; this is for those that haven't been. */
+  rowHeight: number | ((item: Item) => number);
+  /** Draws one row. */
+  children: (item: Item, index: number) => ReactNode;
+  /** Inside the scrolled box, above and below the rows. */
+  before?: ReactNode;
+  after?: ReactNode;
+  /** Rows drawn beyond either edge. */
+  overscan?: number;
+  /** False in a pane that nobody sees: nothing is measured there. */
+  enabled?: boolean;
+  listRef?: Ref<VirtualListHandle>;
+  /** Of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
+  className?: string;
+  listClassName?: string;
+}
+
+/** A list of any length that draws only the rows in sight. */
+export function VirtualList<Item>({
+  items,
+  keyOf,
+  rowHeight,
+  children: drawRow,
+  before,
+  after,
+  overscan = 8,
+  enabled = true,
+  listRef,
+  className,
+  listClassName,
+  ...rest
+}: VirtualListProps<Item>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const [above, setAbove] = useState(0);
+  const isWhole = items.length <= DRAWN_WHOLE;
+  const rows = useVirtualizer({
+    count: isWhole ? 0 : items.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: (index) => (typeof rowHeight === "number" ? rowHeight : rowHeight(items[index]!)),
+    getItemKey: (index) => keyOf(items[index]!, index),
+    overscan,
+    enabled,
+    scrollMargin: above,
+    useFlushSync: false,
+  });
+
+  useLayoutEffect(() => setAbove(list.current?.offsetTop ?? 0), [before]);
+
+  useImperativeHandle(
+    listRef,
+    () => ({
+      scrollTo: (index, align = "auto") => {
+        if (!isWhole) return rows.scrollToIndex(index, { align });
+        const row = list.current?.children[index];
+        if (row instanceof HTMLElement && scroller.current) scrollWithin(scroller.current, row, align);
+      },
+    }),
+    [isWhole, rows],
+  );
+
+  const drawn = isWhole ? items.map((_, index) => ({ index })) : rows.getVirtualItems();
+  const [first, last] = [rows.getVirtualItems()[0], rows.getVirtualItems().at(-1)];
+  return (
+    <div ref={scroller} className={cx("relative min-h-0 overflow-y-auto [overflow-anchor:none]", className)}>
+      {before}
+      <div
+        {...rest}
+        ref={list}
+        className={listClassName}
+        style={
+          isWhole
+            ? rest.style
+            : {
+                ...rest.style,
+                paddingTop: first ? first.start - above : 0,
+                paddingBottom: last ? above + rows.getTotalSize() - last.end : rows.getTotalSize(),
+              }
+        }
+      >
+        {drawn.map(({ index }) => (
+          <div
+            key={keyOf(items[index]!, index)}
+            ref={isWhole ? undefined : rows.measureElement}
+            data-index={index}
+            role={rest.role ? "presentation" : undefined}
+          >
+            {drawRow(items[index]!, index)}
+          </div>
+        ))}
+      </div>
+      {after}
+    </div>
+  );
+}
+
+/** The browser's own `scrollIntoView` would move everything around the list as well. */
+function scrollWithin(scroller: HTMLElement, row: HTMLElement, align: "auto" | "start" | "center" | "end") {
+  const [top, bottom] = [row.offsetTop, row.offsetTop + row.offsetHeight - scroller.clientHeight];
+  const places = { start: top, center: (top + bottom) / 2, end: bottom };
+  scroller.scrollTop = align === "auto" ? Math.min(top, Math.max(bottom, scroller.scrollTop)) : places[align];
+}
