@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler } from "#src/services/api.ts";
+import { loadTexts } from "#src/services/i18n.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { chooseFallback } from "./membership/fallback.ts";
 import {
   handleMembershipChangedEnvelope,
@@ -61,6 +63,23 @@ test("the workbench moves out of a lost organisation before its data goes", asyn
   expect(spacesOf()).toEqual(["space-home", "space-b"]);
   expect(useConnectionStateStore.getState().organizationAccessBlocked).toBe(false);
 });
+
+test.each([
+  ["removed", "boss", ["已被移出「A」"]],
+  ["deleted", "boss", ["「A」已被删除"]],
+  ["deleted", "me", []],
+  ["left", "boss", []],
+])(
+  "of an organisation that was %s, and is of %s, people hear the truth: %j",
+  async (reason, owner_id, told) => {
+    await loadTexts(["organization"]);
+    const warn = vi.spyOn(toast, "warning").mockReturnValue({} as never);
+    useOrganizationStore.setState({ selectedOrganization: { ...a, owner_id } });
+    await handleMembershipChangedEnvelope({ removed: ["a"], all_ids: ["home"], reason });
+    expect(warn.mock.calls.map(([, options]) => options?.title)).toEqual(told);
+    expect(useOrganizationStore.getState().selectedOrganization).toBe(home);
+  },
+);
 
 test("losing another organisation only drops its data", async () => {
   await handleMembershipChangedEnvelope({ removed: ["b"], all_ids: ["home", "a"] });

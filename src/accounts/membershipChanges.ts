@@ -7,7 +7,6 @@ import { chooseFallback, type RemainingAccess } from "./membership/fallback.ts";
 import { log } from "./membership/log.ts";
 import { isJoinedHere } from "./invitations/joining.ts";
 import {
-  type LossKind,
   nameLost,
   recordBlocked,
   tellAdded,
@@ -18,6 +17,8 @@ import {
 import { purgeOrganizationState } from "./membership/purge.ts";
 import {
   isWithoutOrganization,
+  type LossKind,
+  lossKindOf,
   type MembershipChange,
   readMembershipChange,
 } from "./membership/readChange.ts";
@@ -56,7 +57,8 @@ function signOutSoon(): void {
   }, SIGN_OUT_DELAY_MS);
 }
 
-async function applyChange({ added, removed, remaining, primaryId }: MembershipChange): Promise<void> {
+async function applyChange(change: MembershipChange): Promise<void> {
+  const { added, removed, remaining, primaryId } = change;
   const selected = organizations().selectedOrganization;
   const isSelectedLost = Boolean(selected && removed.includes(selected.id));
   for (const organizationId of removed)
@@ -64,7 +66,8 @@ async function applyChange({ added, removed, remaining, primaryId }: MembershipC
 
   if (selected && isSelectedLost) {
     const lost = { removedIds: removed, remainingIds: remaining ?? [], primaryId };
-    const hasMoved = await switchAwayFromLostOrganization({ ...lost, lostId: selected.id });
+    const kind = lossKindOf(change, selected.owner_id === accounts().userId());
+    const hasMoved = await switchAwayFromLostOrganization({ ...lost, lostId: selected.id, kind });
     if (!hasMoved) block(selected.id, selected.name);
   }
   if (!isSelectedLost || added.length > 0) await organizations().loadOrganizations();

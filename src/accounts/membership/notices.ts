@@ -5,8 +5,7 @@ import { findOrganization } from "../organization/rules.ts";
 import { shownNameOf } from "../organizationName.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 import { log } from "./log.ts";
-
-export type LossKind = "removed" | "access_denied";
+import type { LossKind } from "./readChange.ts";
 
 const DURATION_MS = { signOut: 8_000, switched: 6_000, switchFailed: 10_000, added: 6_000 };
 
@@ -22,6 +21,7 @@ export function tellRemovedFromAll(): void {
 }
 
 export function tellSwitch(kind: LossKind, lost: LostOrganization, fallback: Organization): void {
+  if (kind === "own") return;
   const title = lossTitle(kind, lost.name);
   const name = shownNameOf(i18n.t, fallback);
   const description =
@@ -99,10 +99,13 @@ export function nameLost(organizationId: string): LostOrganization {
   return { id: organizationId, name: known?.name ?? i18n.t("organization:unnamed", "组织") };
 }
 
-const lossTitle = (kind: LossKind, name: string) =>
-  kind === "access_denied"
-    ? i18n.t("organization:membership.accessDeniedTitle", "无法访问「{{name}}」", { name })
-    : i18n.t("organization:membership.removedTitle", "已被移出「{{name}}」", { name });
+function lossTitle(kind: LossKind, name: string): string {
+  if (kind === "access_denied")
+    return i18n.t("organization:membership.accessDeniedTitle", "无法访问「{{name}}」", { name });
+  if (kind === "deleted")
+    return i18n.t("organization:membership.deletedTitle", "「{{name}}」已被删除", { name });
+  return i18n.t("organization:membership.removedTitle", "已被移出「{{name}}」", { name });
+}
 
 interface MembershipNotice {
   id: string;

@@ -21,6 +21,14 @@ export function readMembershipChange(payload: unknown): MembershipChange | null 
   };
 }
 
+/** Why the workbench can't stay. "own" is what the user has done themself, in whichever window. */
+export type LossKind = "removed" | "deleted" | "access_denied" | "own";
+
+export function lossKindOf({ reason }: MembershipChange, isOwner: boolean): LossKind {
+  if (reason === "left" || (reason === "deleted" && isOwner)) return "own";
+  return reason === "deleted" ? "deleted" : "removed";
+}
+
 /** Signing out is for a user of whom the server says so, not for a message that leaves the list out. */
 export const isWithoutOrganization = ({ remaining, reason }: MembershipChange): boolean =>
   reason === "removed_from_all_organizations" || remaining?.length === 0;
