@@ -2,11 +2,12 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
+import { buildMark } from "./scripts/vite/buildMark.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts()],
+  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts(), buildMark()],
   build: {
     outDir: "dist",
     target: "chrome120",

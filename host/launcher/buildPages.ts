@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { BUILD_MARK } from "../../scripts/vite/buildMark.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Whatever the built pages are made of. */
@@ -17,11 +18,16 @@ const SOURCES = [
 
 /** Builds the pages when they are missing or older than their sources. */
 export async function buildPagesWhenNeeded() {
-  const built = await changedAt(join(ROOT, "dist", "index.html"));
-  const changes = await Promise.all(SOURCES.map((source) => newestIn(join(ROOT, source))));
-  if (built > Math.max(...changes)) return;
+  if (await areBuilt(ROOT)) return;
   console.log("Building the pages ...");
   await build();
+}
+
+/** False also for what a build that broke off has left. */
+export async function areBuilt(root: string): Promise<boolean> {
+  const built = await changedAt(join(root, "dist", BUILD_MARK));
+  const changes = await Promise.all(SOURCES.map((source) => newestIn(join(root, source))));
+  return built > Math.max(...changes);
 }
 
 function build(): Promise<void> {
