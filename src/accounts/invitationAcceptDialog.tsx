@@ -11,10 +11,10 @@ import { type InvitationInfo, OrganizationInvitationApi } from "./invitationApi.
 import { useInvitationLinkStore } from "./invitationLink.ts";
 import { InvitationFailure, isInvitationOver, useAnswer } from "./invitations/answering.tsx";
 import { JoinForm } from "./invitations/joinForm.tsx";
-import { openOrganization } from "./invitations/joining.ts";
 import { LinkForm } from "./invitations/linkForm.tsx";
 import { InvitationOffer } from "./invitations/offer.tsx";
 import { useInvitationInfo } from "./invitations/useInvitationInfo.ts";
+import { openOrganization } from "./openOrganization.ts";
 
 const log = createLogger("InvitationAcceptDialog");
 

@@ -2,9 +2,7 @@ import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { InvitationAnswer } from "../invitationApi.ts";
-import { tellSwitchFailed } from "../membership/notices.ts";
-import { findOrganization } from "../organization/rules.ts";
-import { useOrganizationStore } from "../organizationStore.ts";
+import { openOrganization } from "../openOrganization.ts";
 
 /** Long enough to read it, and to finish what one is doing before going there. */
 const JOINED_TOAST_MS = 15_000;
@@ -42,19 +40,6 @@ function tellJoined({ organization_id: id, organization_name: organization }: In
       onClick: () => void openOrganization(id),
     },
   });
-}
-
-/** Leads the workbench there, unless agents are at work that the user does not want to stop. */
-export async function openOrganization(organizationId: string): Promise<void> {
-  const store = () => useOrganizationStore.getState();
-  const find = () => findOrganization(store().organizations, organizationId);
-  if (!find()) await store().loadOrganizations();
-  const target = find();
-  if (!target) return void toast.error(i18n.t("organization:membership.switchFailedTitle", "切换组织失败"));
-
-  const { guardAgentContextSwitch } = await import("../contextSwitchGuard.ts");
-  const isSwitched = await guardAgentContextSwitch("organization", () => store().selectOrganization(target));
-  if (isSwitched && store().selectedOrganization?.id !== organizationId) tellSwitchFailed(target);
 }
 
 registerResetAction("joined-organizations", "reset", () => joinedHere.clear());

@@ -1,5 +1,5 @@
+import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { guardAgentContextSwitch } from "#src/accounts/contextSwitchGuard.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
@@ -32,13 +32,11 @@ export const MEMBERS_SECTION = "teamMembers";
 
 /** Shows the members of the organisation; false when the window stays in another one. */
 export async function openMembers(created: Organization | null): Promise<boolean> {
-  const { selectedOrganization, selectOrganization } = useOrganizationStore.getState();
+  const { selectedOrganization } = useOrganizationStore.getState();
   const organization = created ?? selectedOrganization;
   if (!organization) return false;
-  if (organization.id !== selectedOrganization?.id) {
-    const isSwitched = await guardAgentContextSwitch("organization", () => selectOrganization(organization));
-    if (!isSwitched) return false;
-  }
+  if (organization.id !== selectedOrganization?.id && !(await openOrganization(organization.id)))
+    return false;
   useMainNavStore.getState().setCurrentTab("me");
   useSettingsSpaceStore
     .getState()

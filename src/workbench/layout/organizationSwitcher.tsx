@@ -2,8 +2,8 @@ import { ChevronsUpDown, Link, Plus } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
-import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { createLogger } from "#src/services/log.ts";
+import { openOrganization } from "#src/accounts/openOrganization.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import {
@@ -23,8 +23,6 @@ import { OrganizationBadge } from "./organizationBadge.tsx";
 const CreateOrganizationDialogHost = lazy(async () => ({
   default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
 }));
-
-const log = createLogger("OrganizationSwitcher");
 
 /** In which organisation the window works, with the way into another one. */
 export function OrganizationSwitcher() {
@@ -59,10 +57,7 @@ export function OrganizationSwitcher() {
         </MenuTrigger>
         <MenuContent className="min-w-56">
           <MenuLabel>{t("teamSwitcher.label", "切换组织")}</MenuLabel>
-          <MenuRadioGroup
-            value={current?.id}
-            onValueChange={(id) => void enter(organizations.find((organization) => organization.id === id))}
-          >
+          <MenuRadioGroup value={current?.id} onValueChange={(id) => void openOrganization(id)}>
             {organizations.map((organization) => (
               <MenuRadioItem key={organization.id} value={organization.id}>
                 <OrganizationBadge organization={organization} />
@@ -91,16 +86,4 @@ export function OrganizationSwitcher() {
       )}
     </>
   );
-}
-
-/** Agents that work in the old organisation on this machine are asked about first. */
-async function enter(organization: Organization | undefined): Promise<void> {
-  if (!organization) return;
-  try {
-    const { guardAgentContextSwitch } = await import("#src/accounts/contextSwitchGuard.ts");
-    const { selectOrganization } = useOrganizationStore.getState();
-    await guardAgentContextSwitch("organization", () => selectOrganization(organization));
-  } catch (error) {
-    log.error("switch failed:", error);
-  }
 }
