@@ -183,6 +183,49 @@ describe("interruptions", () => {
     expect(ann.token).not.toBe(token);
   });
 
+  it("keeps the connection while its token is renewed, with all that waits on it", async () => {
+    const ann = await backend.signUp();
+    const onDisconnect = vi.fn();
+    const { client } = await connect(ann, { onDisconnect });
+    const work = Promise.withResolvers<object>();
+    backend.gateway.answer("probe.work", async () => ({ ...(await work.promise) }));
+    const waiting = client.request("probe.work");
+    await client.request("presence.update", { session_id: null });
+    backend.skip(20 * 60_000);
+    await backend.renewToken(ann);
+    await client.connect();
+    backend.skip(20 * 60_000);
+    expect((await client.request("presence.update", { session_id: null })).ok).toBe(true);
+    work.resolve({ isDone: true });
+    expect(await waiting).toMatchObject({ ok: true, payload: { isDone: true } });
+    expect(onDisconnect).not.toHaveBeenCalled();
+  });
+
+  it("brings a reloaded window what each topic said meanwhile, whatever else happened", async () => {
+    const ann = await backend.signUp();
+    const { client, events } = await connect(ann);
+    await client.subscribe(["probe.a"]);
+    for (const number of [1, 2]) publish("probe.a", number);
+    await vi.waitFor(() => expect(numbers(events)).toEqual([1, 2]));
+    client.close();
+    for (const number of [3, 4, 5]) publish("probe.a", number);
+    backend.events.publish({ type: "probe", payload: {}, audience: { userId: ann.id } });
+
+    const reloaded = new WsGatewayClient({
+      wsBaseUrl: backend.url.replace("http", "ws"),
+      initialTopics: [GATEWAY_TOPIC.ACCOUNT],
+      getAuth: () => ({ token: ann.token }),
+    });
+    closing.unshift(() => reloaded.close());
+    const heard = new Array<GatewayMessage>();
+    reloaded.addListener((message) => void heard.push(message), "probe.a");
+    reloaded.setInitialLastEventId(events.at(-1)!.event_id!);
+    await reloaded.connect();
+    await reloaded.subscribe(["probe.a"]);
+    publish("probe.a", 6);
+    await vi.waitFor(() => expect(numbers(heard)).toEqual([3, 4, 5, 6]));
+  });
+
   it("says when more was missed than is kept, and goes on", async () => {
     const link = await openCuttableLink(backend.url);
     closing.push(link.close);

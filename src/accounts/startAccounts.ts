@@ -1,7 +1,7 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
-import { configureGateway, getGateway } from "#src/realtime/gateway.ts";
+import { configureGateway, getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
 import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
@@ -53,6 +53,10 @@ function followGateway(): void {
   configureGateway({
     recoverOrganization: async (organizationId) =>
       void (await membershipChanges()).recoverFromInvalidOrganizationAccess(organizationId),
+  });
+  // the server ends a connection with the time of its token, unless it is shown the renewed one
+  useAuthStore.subscribe(({ accessToken }, before) => {
+    if (accessToken && before.accessToken && accessToken !== before.accessToken) reconnectGateway();
   });
   getGateway().addListener(async ({ type, payload }) => {
     if (type === GATEWAY_MESSAGE.MEMBERSHIP_CHANGED)

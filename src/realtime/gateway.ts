@@ -1,4 +1,6 @@
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { GATEWAY_ERROR, GATEWAY_LIMIT, GATEWAY_TOPIC } from "#protocol/gateway.ts";
+import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { apiService, requestForcedLogout } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
@@ -31,10 +33,7 @@ export interface GatewaySettings {
   getDeviceId(): string | null;
   /** Leads the workbench out of an organisation that the server refuses. */
   recoverOrganization(organizationId: string): void;
-  onReady(info: { reconnected: boolean }): void;
   onError(error: GatewayError): void;
-  /** Some topics missed more than the server keeps: what they show must be loaded anew. */
-  onReplayGap(error: GatewayError): void;
 }
 
 const log = createLogger("Gateway");
@@ -46,13 +45,14 @@ const settings: GatewaySettings = {
   getOrganizationId: () => accounts().organizationId(),
   getDeviceId: () => accounts().deviceId(),
   recoverOrganization: () => undefined,
-  onReady: () => undefined,
   onError: () => undefined,
-  onReplayGap: () => undefined,
 };
 
 /** A server that broke a catch-up off gets more time than one that was only out of reach. */
 const CATCHUP_RETRY = { reconnectMinDelayMs: 2_000, reconnectMaxDelayMs: 60_000, reconnectFactor: 2 };
+
+type GapListener = (topics: readonly string[]) => void;
+const gapListeners = new Set<GapListener>();
 
 let gateway: WsGatewayClient | undefined;
 let failedCatchups = 0;
@@ -72,7 +72,19 @@ export function configureGateway(changes: Partial<GatewaySettings>): void {
   gateway?.configure({ capabilities: settings.capabilities });
 }
 
-/** Connects the gateway unless it is connected. Never fails: when there is no way now, it goes on trying. */
+/**
+ * Told which topics missed more than the server keeps: what they show must be loaded anew. Whoever subscribes a
+ * topic hears it there already.
+ */
+export function onReplayGap(listener: GapListener): Unsubscribe {
+  gapListeners.add(listener);
+  return () => gapListeners.delete(listener);
+}
+
+/**
+ * Connects the gateway unless it is connected; then it only shows the server the present token. Never fails: when
+ * there is no way now, it goes on trying.
+ */
 export function reconnectGateway(): void {
   getGateway()
     .connect()
@@ -96,15 +108,14 @@ function createGateway(): WsGatewayClient {
       if (status === "connecting") connectionState().setConnecting();
     },
     onOrganizationsChange: (organizationIds) => useGatewayStatusStore.setState({ organizationIds }),
-    onReady: (info) => {
+    onReady: () => {
       failedCatchups = 0;
       connectionState().setConnected();
-      settings.onReady(info);
     },
     onReconnecting: (attempt, delayMs) => connectionState().setReconnecting(attempt, delayMs),
     onDisconnect: () => connectionState().setDisconnected(),
     onCatchupFailed: retryCatchup,
-    onReplayGap: (error) => settings.onReplayGap(error),
+    onReplayGap: tellGap,
     onError: handleError,
     onAuthFailed: handleRefusedSignIn,
     onOrganizationAccessDenied: handleRefusedOrganization,
@@ -115,6 +126,11 @@ function signInWith(token: string | null): GatewayAuthContext | null {
   if (!token) return null;
   const organizationId = settings.getOrganizationId();
   return { token, ...(organizationId && { organizationId }) };
+}
+
+function tellGap({ details }: GatewayError): void {
+  const topics = strings(isRecord(details) && details["topics"]);
+  for (const listener of gapListeners) listener(topics);
 }
 
 function handleError(error: GatewayError): void {

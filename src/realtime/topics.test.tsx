@@ -25,11 +25,15 @@ const asked = (type: string) =>
     .flatMap(({ payload }) => (payload["topics"] as string[]).filter((topic) => topic !== "account.events"));
 
 function listen(topic: string) {
-  const heard = { events: new Array<GatewayMessage>(), statuses: new Array<TopicStatus>(), reconnects: 0 };
+  const heard = {
+    events: new Array<GatewayMessage>(),
+    statuses: new Array<TopicStatus>(),
+    reconnections: new Array<object>(),
+  };
   const stop = subscribeGatewayTopic(topic, {
     onEvent: (message) => void heard.events.push(message),
     onStatus: (status) => void heard.statuses.push(status),
-    onReconnected: () => void heard.reconnects++,
+    onReconnected: (reconnection) => void heard.reconnections.push(reconnection),
   });
   return { ...heard, heard, stop };
 }
@@ -69,14 +73,56 @@ it("subscribes afresh for a screen that comes while the last one leaves", async 
   second.stop();
 });
 
-it("says after an interruption that the content is worth loading again, but not at first", async () => {
+it("tells of every interruption, but not of the first connection", async () => {
   const { heard, statuses, stop } = listen("t");
   await settle();
-  expect(heard.reconnects).toBe(0);
+  expect(heard.reconnections).toEqual([]);
   server.socket.drop();
   await pass(1_000);
-  expect(heard.reconnects).toBe(1);
+  expect(heard.reconnections).toEqual([{ complete: true }]);
   expect(statuses).toEqual(["connecting", "connected", "connecting", "connected"]);
+  stop();
+});
+
+it("says when something was missed for good, to the topic's own screens alone", async () => {
+  const screens = ["t", "other"].map(listen);
+  await settle();
+  server.answers["subscribe"] = ({ payload }) =>
+    ok("subscribe", {
+      boundary_cursors: Object.fromEntries((payload["topics"] as string[]).map((topic) => [topic, "9-0"])),
+    });
+  server.answers["resume"] = ({ payload }) =>
+    "t" in (payload["cursors"] as object)
+      ? refusal(GATEWAY_ERROR.REPLAY_GAP, { topics: ["t"] })
+      : ok("resume");
+  for (let cut = 0; cut < 2; cut++) {
+    server.socket.drop();
+    await pass(2_000);
+  }
+  expect(screens.map(({ heard }) => heard.reconnections)).toEqual([
+    [{ complete: false }, { complete: true }],
+    [{ complete: true }, { complete: true }],
+  ]);
+  for (const { stop } of screens) stop();
+});
+
+it("says when the user may not hear a topic any more, and goes on when they may again", async () => {
+  const { subscribe } = server.answers;
+  const { heard, statuses, events, stop } = listen("t");
+  await settle();
+  server.answers["subscribe"] = () => refusal(GATEWAY_ERROR.PERMISSION_DENIED, { topics: ["t"] });
+  server.push({ type: "topic.ended", _topic: "t" });
+  server.push({ type: "organization.membership_changed", payload: { all_ids: [] } });
+  await pass(60_000);
+  expect(statuses.at(-1)).toBe("ended");
+
+  server.answers["subscribe"] = subscribe!;
+  server.push({ type: "organization.membership_changed", payload: { all_ids: ["org-1"] } });
+  await settle();
+  server.event("t", "1-0");
+  expect(statuses.at(-1)).toBe("connected");
+  expect(heard.reconnections).toEqual([{ complete: false }]);
+  expect(events).toHaveLength(1);
   stop();
 });
 

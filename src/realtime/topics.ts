@@ -3,7 +3,11 @@ import type { GatewayMessage } from "#protocol/gateway.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { useConnectionStateStore } from "./connectionState.ts";
 import { useGatewayStatusStore } from "./gatewayStatus.ts";
-import { subscribeGatewayTopic, type TopicStatus } from "./gateway/topicSubscription.ts";
+import {
+  subscribeGatewayTopic,
+  type TopicReconnection,
+  type TopicStatus,
+} from "./gateway/topicSubscription.ts";
 
 export {
   acquireGatewayTopic,
@@ -13,6 +17,7 @@ export {
 } from "./gateway/topicRegistry.ts";
 export {
   subscribeGatewayTopic,
+  type TopicReconnection,
   type TopicStatus,
   type TopicSubscriptionOptions,
 } from "./gateway/topicSubscription.ts";
@@ -23,8 +28,8 @@ export interface UseGatewayTopicSubscription {
   /** Another value subscribes afresh. */
   subscriptionKey?: string | number;
   onEvent(message: GatewayMessage): void;
-  /** Events may have been missed for good: what the screen shows is worth loading again. */
-  onReconnected?(): void;
+  /** After every interruption. Unless it is "complete", what the screen shows must be loaded again. */
+  onReconnected?(reconnection: TopicReconnection): void;
   onStatusChange?(status: TopicStatus, detail?: string): void;
   logPrefix?: string;
 }
@@ -39,7 +44,9 @@ export function useGatewayTopicSubscription(options: UseGatewayTopicSubscription
 
   const [status, setStatus] = useState<TopicStatus>("idle");
   const onEvent = useEffectEvent(options.onEvent);
-  const onReconnected = useEffectEvent(() => options.onReconnected?.());
+  const onReconnected = useEffectEvent((reconnection: TopicReconnection) =>
+    options.onReconnected?.(reconnection),
+  );
   const onStatus = useEffectEvent((next: TopicStatus, detail?: string) =>
     options.onStatusChange?.(next, detail),
   );
@@ -48,7 +55,7 @@ export function useGatewayTopicSubscription(options: UseGatewayTopicSubscription
     if (!topic || !isWanted) return onStatus("idle");
     return subscribeGatewayTopic(topic, {
       onEvent: (message) => onEvent(message),
-      onReconnected: () => onReconnected(),
+      onReconnected: (reconnection) => onReconnected(reconnection),
       onStatus: (next, detail) => {
         setStatus(next);
         onStatus(next, detail);

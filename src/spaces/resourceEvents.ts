@@ -2,7 +2,11 @@ import { useSyncExternalStore } from "react";
 import { RESOURCE_TOPIC, type GatewayMessage } from "#protocol/gateway.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { parseResourceStreamEvent, type ResourceStreamEvent } from "./resourceEvents/parser.ts";
-import { useGatewayTopicSubscription, type TopicStatus } from "#src/realtime/topics.ts";
+import {
+  useGatewayTopicSubscription,
+  type TopicReconnection,
+  type TopicStatus,
+} from "#src/realtime/topics.ts";
 
 export {
   parseResourceStreamEvent,
@@ -15,7 +19,7 @@ export interface UseResourceEventStream {
   spaceId?: string | null;
   scope?: "space" | "organization";
   enabled?: boolean;
-  onReconnected?(): void;
+  onReconnected?(reconnection: TopicReconnection): void;
   /** After the stores of resources and folders have taken the event in. */
   onAfterDispatch?(event: ResourceStreamEvent): void;
 }

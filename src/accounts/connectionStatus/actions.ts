@@ -12,7 +12,9 @@ import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 export async function reconnectByHand(): Promise<void> {
   const check = checkOrganizationBeforeManualReconnect({ recoverOnRefreshFailure: true });
   if (await withTimeout(check, ORGANIZATION_CHECK_MS, false)) return;
-  await connectAll(() => getGateway().connect());
+  const gateway = getGateway();
+  // an attempt under way may be the one that hangs
+  await connectAll(async () => gateway.isConnected() || gateway.forceReconnect());
 }
 
 /** True when the window is signed in again. */

@@ -1,6 +1,7 @@
+import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import i18n from "#src/services/i18n.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
-import { configureGateway } from "#src/realtime/gateway.ts";
+import { getGateway, onReplayGap } from "#src/realtime/gateway.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { getStreamingSessionIds } from "./streamManager.ts";
@@ -12,14 +13,13 @@ const GAP_RELOAD_DELAY_MS = 2_000;
 
 /** Lets the chat catch up whenever the window's connection was gone for a while. */
 export function followGateway(): void {
-  configureGateway({
-    onReady: ({ reconnected }) => void (reconnected && wakeSuspendedSessions()),
-    onReplayGap() {
-      toast.warning(i18n.t("chat:ws.resumeCursorExpired", "网络恢复，正在重新同步会话消息"), {
-        duration: GAP_NOTICE_MS,
-      });
-      setTimeout(reloadShownSessions, GAP_RELOAD_DELAY_MS);
-    },
+  getGateway().onReconnectedEvent(() => void wakeSuspendedSessions());
+  onReplayGap((topics) => {
+    if (!topics.some((topic) => topic.startsWith(GATEWAY_TOPIC.agentSession("")))) return;
+    toast.warning(i18n.t("chat:ws.resumeCursorExpired", "网络恢复，正在重新同步会话消息"), {
+      duration: GAP_NOTICE_MS,
+    });
+    setTimeout(reloadShownSessions, GAP_RELOAD_DELAY_MS);
   });
 }
 

@@ -31,7 +31,10 @@ describe("signing in", () => {
     expect(server.received.map(({ type }) => type)).toEqual(["auth", "a", "b"]);
   });
 
-  it("starts over with a new token, and tells those who still waited on the old connection", async () => {
+  it.each([
+    { name: "goes on with a renewed token, while requests are under way", isTaken: true },
+    { name: "starts over where the server takes the new token only there", isTaken: false },
+  ])("$name", async ({ isTaken }) => {
     let token = "token-1";
     const { client } = connect({ getAuth: () => ({ token }) });
     server.answers["slow"] = silence;
@@ -39,10 +42,15 @@ describe("signing in", () => {
     const waiting = client.request("slow");
     await settle();
     token = "token-2";
-    const next = await client.request("next");
-    expect(await waiting).toMatchObject({ ok: false, error: { code: "WS_AUTH_CHANGED" } });
-    expect(next.ok).toBe(true);
-    expect(server.all("auth").map(({ payload }) => payload["access_token"])).toEqual(["token-1", "token-2"]);
+    const { auth } = server.answers;
+    server.answers["auth"] = (message) =>
+      isTaken || server.sockets.length > 1 ? auth!(message) : refusal(GATEWAY_ERROR.UNAUTHENTICATED);
+    expect((await client.request("next")).ok).toBe(true);
+    expect(server.all("auth")[1]!.payload["access_token"]).toBe("token-2");
+    expect(server.sockets).toHaveLength(isTaken ? 1 : 2);
+
+    server.push({ type: "slow.ok", request_id: server.all("slow")[0]!.request_id });
+    expect(await waiting).toMatchObject(isTaken ? { ok: true } : { error: { code: "WS_AUTH_CHANGED" } });
   });
 
   it.each([
@@ -173,6 +181,27 @@ describe("the link", () => {
     expect(server.sockets).toHaveLength(1);
   });
 
+  it.each(["auth", "subscribe"])("is opened anew when it dies before the answer to %s", async (type) => {
+    const { client } = connect({ initialTopics: ["own"] });
+    for (const dead of [type, "ping"]) {
+      const answer = server.answers[dead]!;
+      server.answers[dead] = (message) => (server.sockets.length > 1 ? answer(message) : undefined);
+    }
+    void client.connect();
+    await vi.advanceTimersByTimeAsync(16_000);
+    expect(client.isConnected()).toBe(true);
+  });
+
+  it("is opened anew at once when the user asks, though an attempt hangs", async () => {
+    const { client } = connect();
+    const { auth } = server.answers;
+    server.answers["auth"] = silence;
+    void client.connect();
+    await settle();
+    server.answers["auth"] = auth!;
+    expect(await client.forceReconnect()).toBe(true);
+  });
+
   it("is tried again when it never opens", async () => {
     server.state = "lost";
     const { client } = connect();
@@ -231,13 +260,29 @@ describe("answers", () => {
     expect(new Set(server.all("do").map(({ request_id }) => request_id)).size).toBe(2);
   });
 
+  it("fetches an event again that came damaged, but not for ever", async () => {
+    const { client, ids } = connect();
+    await client.connect();
+    await client.subscribe(["t"]);
+    server.answers["subscribe"] = () => ok("subscribe", { boundary_cursors: { t: "2-0" } });
+    server.answers["resume"] = () => {
+      server.socket.deliver('{"type":"always dam');
+      server.event("t", "1-0", { _delivery: "replay" });
+      return ok("resume");
+    };
+    server.socket.deliver('{"type":"test.event","event_id":"1-0","_top');
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(ids()).toEqual(["1-0"]);
+    expect(client.isConnected()).toBe(true);
+    expect(server.sockets).toHaveLength(3);
+  });
+
   it("drops what is no message, repeats and stray answers, and lives on", async () => {
     const errors = new Array<string>();
     const { client, events, ids } = connect({ onError: ({ message }) => void errors.push(message) });
     await client.connect();
-    for (const frame of ["{", "null", "[]", '"text"', '{"payload":{}}', new Uint8Array([1, 255]).buffer])
-      server.socket.deliver(frame);
-    expect(errors).toEqual(Array(6).fill("WS message parse failed"));
+    for (const frame of ["null", "[]", '"text"', '{"payload":{}}']) server.socket.deliver(frame);
+    expect(errors).toEqual(Array(4).fill("WS message parse failed"));
 
     const request = client.request("do");
     server.answers["do"] = ({ request_id }) => {

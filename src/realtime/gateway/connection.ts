@@ -98,6 +98,15 @@ export class GatewayConnection {
     this.reconnectAttempts = 0;
   }
 
+  /** Shows the server a renewed token, so that the connection goes on. If it doesn't take it there, a new one does. */
+  async renewSignIn(): Promise<void> {
+    const { epoch } = this;
+    const reply = await this.sendAuth();
+    if (reply.ok || !this.isOpen(epoch)) return;
+    this.disconnect("WS_AUTH_CHANGED", "auth context changed, connection reset");
+    await this.ensureReady();
+  }
+
   /** Signs the connection off for good, until there is another sign-in. */
   refuse(error: GatewayError): void {
     this.needs.signIn.failed = true;
@@ -141,6 +150,7 @@ export class GatewayConnection {
     }
     this.needs.signIn.applyAuthOk(reply.payload);
     this.needs.channel.capabilities = new Set(strings(reply.payload["transport_capabilities"]));
+    this.health.start();
 
     const isPrepared = await this.needs.prepare();
     if (!isPrepared) this.handleClose(epoch, 1006, "catch-up interrupted");
@@ -194,14 +204,16 @@ export class GatewayConnection {
     }
     signIn.presented = signIn.given;
     const { token, organizationId, deviceCredential, device } = signIn.given;
-    signIn.connectionKey = token;
-    return channel.send(GATEWAY_MESSAGE.AUTH, {
+    const { capabilities, connectTimeoutMs } = this.needs.options();
+    const payload = {
       access_token: token,
-      capabilities: this.needs.options().capabilities,
+      capabilities,
       ...(organizationId && { organization_id: organizationId }),
       ...(deviceCredential && { device_credential: deviceCredential }),
       ...(device && { device }),
-    });
+    };
+    // everybody waits for this answer, and a link that carries none has to be opened anew
+    return channel.send(GATEWAY_MESSAGE.AUTH, payload, { timeoutMs: connectTimeoutMs });
   }
 
   private handleRefusal(reply: GatewayResult): void {
@@ -229,7 +241,6 @@ export class GatewayConnection {
   private becomeReady(): void {
     const reconnected = this.hasConnected;
     this.hasConnected = true;
-    this.health.start();
     this.startRevalidation();
     this.setStatus("ready");
     if (this.disconnectedAt !== undefined)
@@ -242,7 +253,8 @@ export class GatewayConnection {
     this.needs.onReady({ reconnected });
   }
 
-  private lose(reason: string): void {
+  /** Gives the connection up for a new one. */
+  lose(reason: string): void {
     this.handleClose(this.epoch, 1006, reason);
   }
 

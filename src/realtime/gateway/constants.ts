@@ -23,9 +23,17 @@ export const RESUME_PAGE_DELAY_MS = 50;
 /** Well above the events that the server keeps of one topic. */
 export const CATCHUP_DEDUP_WINDOW = 50_000;
 export const RECENT_EVENT_ID_LIMIT = 5_000;
+/** Remembered, so that one which always comes damaged doesn't end every connection. */
+export const DAMAGED_FRAMES = 20;
 
 /** When the server hints at missed events it tells all windows at once: they spread their answers. */
 export const RESUME_HINT_SPREAD_MS = 2_000;
+
+/**
+ * A window that was reloaded has subscribed again by then to what it showed before. Topics that come later are
+ * opened afresh, with content that has just been loaded.
+ */
+export const KEPT_PLACE_MS = 60_000;
 
 /** Released events are handed on in slices of this length, so that the window still draws in between. */
 export const RELEASE_SLICE_MS = 8;

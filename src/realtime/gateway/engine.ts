@@ -3,7 +3,8 @@ import { delay } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { GatewayConnection } from "./connection.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
-import { RESUME_HINT_SPREAD_MS } from "./constants.ts";
+import { DAMAGED_FRAMES, KEPT_PLACE_MS, RESUME_HINT_SPREAD_MS } from "./constants.ts";
+import { RecentIds } from "./eventIds.ts";
 import { EventLedger } from "./eventLedger.ts";
 import { resumeFrom } from "./globalResume.ts";
 import { readError } from "./pendingRequests.ts";
@@ -18,6 +19,8 @@ import { isRecord, text } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 
+const UNREADABLE: GatewayError = { message: "WS message parse failed" };
+
 /**
  * What works behind the client: requests with their answers, topics with their events. The connection below
  * comes and goes; each event still arrives once, and a topic's events in order.
@@ -30,6 +33,7 @@ export class GatewayEngine {
   private readonly link: ConnectionLink;
   private ledger!: EventLedger;
   private subscriptions!: TopicSubscriptions;
+  private readonly damaged = new RecentIds(DAMAGED_FRAMES);
 
   constructor(options: GatewayClientOptions) {
     this.options = options;
@@ -41,8 +45,8 @@ export class GatewayEngine {
 
   // ---- The connection
 
-  connect(): Promise<boolean> {
-    this.signIn.update();
+  async connect(): Promise<boolean> {
+    await this.followSignIn();
     return this.connection.ensureReady();
   }
 
@@ -86,9 +90,7 @@ export class GatewayEngine {
     payload: GatewayPayload,
     options: GatewayRequestOptions,
   ): Promise<GatewayResult> {
-    this.signIn.update();
-    if (this.signIn.changeKey() && this.connection.status !== "idle")
-      this.connection.disconnect("WS_AUTH_CHANGED", "auth context changed, connection reset");
+    await this.followSignIn();
     if (!(await this.connection.ensureReady())) return notReadyResult();
 
     const first = await this.channel.send(type, payload, options);
@@ -97,6 +99,11 @@ export class GatewayEngine {
     // perhaps it isn't the message that is old: after this the server goes by the clock as it was set
     this.connection.health.probe();
     return this.channel.send(type, payload, options);
+  }
+
+  private async followSignIn(): Promise<void> {
+    this.signIn.update();
+    if (this.isConnected() && this.signIn.isRenewed) await this.connection.renewSignIn();
   }
 
   // ---- Topics and events
@@ -117,8 +124,7 @@ export class GatewayEngine {
   }
 
   setInitialLastEventId(id: string): void {
-    this.ledger.newest = id;
-    for (const topic of this.options.initialTopics ?? []) this.ledger.advance(topic, id);
+    this.ledger.newest = this.ledger.keptPlace = id;
   }
 
   // ---- What arrives
@@ -138,12 +144,20 @@ export class GatewayEngine {
     if (json === undefined) return undefined;
     try {
       const message = readMessage(JSON.parse(json));
-      if (message) return message;
+      if (!message) this.report(UNREADABLE);
+      return message;
     } catch {
-      // reported like every other frame that is no message
+      this.report(UNREADABLE);
+      this.fetchAgain(json);
+      return undefined;
     }
-    this.report({ message: "WS message parse failed" });
-    return undefined;
+  }
+
+  /** A damaged frame may have held an event: the next connection brings it again. What comes damaged twice is left out. */
+  private fetchAgain(frame: string): void {
+    if (this.damaged.has(frame)) return;
+    this.damaged.add(frame);
+    this.connection.lose("unreadable frame");
   }
 
   private receive(message: GatewayMessage): void {
@@ -206,7 +220,9 @@ export class GatewayEngine {
       onStart: () => this.subscriptions.startConnection(),
       prepare: () => this.bringUpToDate(),
       onReady: (info) => {
+        void this.followSignIn();
         this.subscriptions.retryLater();
+        this.forgetKeptPlaceLater(this.ledger);
         this.options.onReady?.(info);
       },
       onEnd: (code, message) => {
@@ -216,6 +232,10 @@ export class GatewayEngine {
       report: (error) => this.report(error),
       topicCounts: () => this.subscriptions.counts(),
     });
+  }
+
+  private forgetKeptPlaceLater(ledger: EventLedger): void {
+    setTimeout(() => (ledger.keptPlace = undefined), KEPT_PLACE_MS);
   }
 
   private async bringUpToDate(): Promise<boolean> {

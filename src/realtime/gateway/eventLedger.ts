@@ -14,10 +14,13 @@ export class EventLedger {
   private readonly recent = new RecentIds(RECENT_EVENT_ID_LIMIT);
   /** Of all topics. From here a connection without topics goes on. */
   newest: string | undefined;
+  /** Where the window stopped when it was last open: there it picks up its topics again. */
+  keptPlace: string | undefined;
 
-  /** From where to catch a topic up; none before it was first subscribed. */
+  /** From where to catch a topic up. None for one that is new to the window. */
   cursorOf(topic: string): string | undefined {
-    return this.followed.get(topic)?.upTo;
+    const stretch = this.followed.get(topic);
+    return stretch ? stretch.upTo : this.keptPlace;
   }
 
   /** Notes an event that arrived. False for one that was taken in before. */
@@ -35,7 +38,7 @@ export class EventLedger {
   /** Follows the topic from now on; up to the given event nothing is missing from it. */
   advance(topic: string, id: string | undefined): void {
     const stretch = this.followed.get(topic);
-    if (!stretch) this.followed.set(topic, { after: id, upTo: id });
+    if (!stretch) this.followed.set(topic, { after: this.keptPlace ?? id, upTo: id });
     else if (id !== undefined) stretch.upTo = laterEventId(stretch.upTo, id);
   }
 

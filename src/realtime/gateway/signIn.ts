@@ -13,8 +13,6 @@ export class SignIn {
   context: GatewayAuthContext | undefined;
   /** As whom the current connection asked to be let in. */
   presented: GatewayAuthContext | undefined;
-  /** The token that the current connection was made for. */
-  connectionKey: string | undefined;
   /** Refused for good: the same sign-in would be refused again. */
   failed = false;
   private readonly options: () => GatewayClientOptions;
@@ -47,15 +45,13 @@ export class SignIn {
     return !isSame(this.given, this.presented);
   }
 
-  /** Notes the token for the connection that comes next. True when the present one was made for another. */
-  changeKey(): boolean {
-    const hasChanged = this.connectionKey !== undefined && this.connectionKey !== this.context?.token;
-    this.connectionKey = this.context?.token;
-    return hasChanged;
+  /** There is another token than the one that the server was shown. */
+  get isRenewed(): boolean {
+    return this.given !== undefined && this.given.token !== this.presented?.token;
   }
 
   forget(): void {
-    this.context = this.given = this.connectionKey = undefined;
+    this.context = this.given = this.presented = undefined;
     this.failed = false;
   }
 

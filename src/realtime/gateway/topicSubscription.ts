@@ -1,18 +1,24 @@
-import type { GatewayMessage } from "#protocol/gateway.ts";
+import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { createLogger, type Logger } from "#src/services/log.ts";
-import { getGateway } from "../gateway.ts";
+import { getGateway, onReplayGap } from "../gateway.ts";
 import { useGatewayStatusStore } from "../gatewayStatus.ts";
 import { DELIVERED_EVENT_IDS, TOPIC_RETRY } from "./constants.ts";
 import { RecentIds } from "./eventIds.ts";
 import { acquireGatewayTopic, holdGatewayTopic, releaseGatewayTopic } from "./topicRegistry.ts";
-import { messageOf } from "#src/bridge/values.ts";
 
-export type TopicStatus = "idle" | "connecting" | "connected" | "error";
+/** "ended" says that the user could hear the topic and may not any more. It goes on when they may again. */
+export type TopicStatus = "idle" | "connecting" | "connected" | "error" | "ended";
+
+export interface TopicReconnection {
+  /** Every event has come, if late. Otherwise some never will: what the topic is about must be loaded anew. */
+  complete: boolean;
+}
 
 export interface TopicSubscriptionOptions {
   onEvent(message: GatewayMessage): void;
-  /** Not for the first connection, but after every interruption. */
-  onReconnected?(): void;
+  /** After every interruption. After the first connection only when the window was reloaded and missed too much. */
+  onReconnected?(reconnection: TopicReconnection): void;
   onStatus?(status: TopicStatus, detail?: string): void;
   /** By default the topic. */
   logPrefix?: string;
@@ -32,41 +38,44 @@ class TopicSubscription {
   private readonly log: Logger;
   private readonly gateway = getGateway();
   private readonly delivered = new RecentIds(DELIVERED_EVENT_IDS);
-  private readonly stopWatching: () => void;
+  private readonly endings: (() => void)[];
   private hasBeenConnected = false;
+  private isComplete = true;
   private isHeld = false;
   private retries = 0;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
 
+  /** All of this stays while the topic fails: the client goes on trying, too, and what it brings is not lost. */
   constructor(topic: string, options: TopicSubscriptionOptions) {
     this.topic = topic;
     this.options = options;
     this.log = createLogger(options.logPrefix ?? topic);
-    this.stopWatching = useGatewayStatusStore.subscribe(({ status }, before) => {
-      if (status === "ready" && before.status !== "ready") this.wake();
-    });
+    this.gateway.addListener(this.handleEvent, topic);
+    this.gateway.onReconnectedEvent(this.handleReconnected);
+    this.endings = [
+      () => this.gateway.removeListener(this.handleEvent, topic),
+      () => this.gateway.offReconnectedEvent(this.handleReconnected),
+      onReplayGap((topics) => {
+        if (topics.includes(topic)) this.isComplete = false;
+      }),
+      useGatewayStatusStore.subscribe((now, before) => {
+        const isBack = now.status === "ready" && before.status !== "ready";
+        if (isBack || hasJoined(now.organizationIds, before.organizationIds)) this.wake();
+      }),
+    ];
   }
 
   async start(): Promise<void> {
     this.phase = "starting";
     clearTimeout(this.retryTimer);
-    this.detach();
     this.report("connecting");
     try {
       const isConnected = await this.gateway.connect();
-      if (this.isStopped()) return;
+      if (!this.isStarting()) return;
       if (!isConnected) return this.fail("ws connection failed");
-      this.attach();
-      this.hold();
-      const { ok, code, message, retryable } = await acquireGatewayTopic(this.gateway, this.topic);
-      if (this.isStopped()) return;
-      if (ok) return this.succeed();
-      this.detach();
-      this.release();
-      const reason = `initial subscribe failed${code ? ` (${code})` : ""}`;
-      this.fail(message ?? "subscribe failed", reason, retryable);
+      await this.acquire("initial subscribe failed", "subscribe failed");
     } catch (error) {
-      if (this.isStopped()) return;
+      if (!this.isStarting()) return;
       this.log.warn("connect failed:", error);
       this.fail(messageOf(error), "connect threw");
     }
@@ -74,25 +83,41 @@ class TopicSubscription {
 
   stop(): void {
     this.phase = "stopped";
-    this.stopWatching();
     clearTimeout(this.retryTimer);
-    this.detach();
-    this.release();
+    for (const end of this.endings) end();
+    if (this.isHeld) void releaseGatewayTopic(this.gateway, this.topic);
+  }
+
+  private async acquire(failure: string, detail: string): Promise<void> {
+    if (!this.isHeld) holdGatewayTopic(this.topic);
+    this.isHeld = true;
+    const { ok, code, message, retryable } = await acquireGatewayTopic(this.gateway, this.topic);
+    if (!this.isStarting()) return;
+    if (ok) this.succeed();
+    else this.fail(message ?? detail, code ? `${failure} (${code})` : failure, retryable);
   }
 
   private succeed(): void {
+    const { hasBeenConnected, isComplete } = this;
     this.phase = "listening";
     this.retries = 0;
+    this.hasBeenConnected = this.isComplete = true;
     this.report("connected");
-    if (this.hasBeenConnected) this.options.onReconnected?.();
-    this.hasBeenConnected = true;
+    if (hasBeenConnected || !isComplete) this.options.onReconnected?.({ complete: isComplete });
   }
 
   private fail(detail: string, reason = detail, retryable = true): void {
+    if (!retryable) return this.end(detail, reason);
     this.report("error", detail);
-    if (retryable) return this.retryLater(reason);
+    this.retryLater(reason);
+  }
+
+  /** Asking again would change nothing, until something else does. */
+  private end(detail: string, reason: string): void {
     this.phase = "refused";
+    this.isComplete = !this.hasBeenConnected;
     this.log.error(`non-retryable subscribe failure: ${reason}`);
+    this.report(this.hasBeenConnected ? "ended" : "error", detail);
   }
 
   private retryLater(reason: string): void {
@@ -106,14 +131,16 @@ class TopicSubscription {
     this.retryTimer = setTimeout(() => void this.start(), delayMs);
   }
 
-  /** Whoever waits for a connection, or has given up on one, starts again when there is one. */
+  /** There is a new connection, or the user has joined an organisation: whoever failed starts again. */
   private wake(): void {
-    if (this.phase !== "waiting") return;
+    if (this.phase !== "waiting" && this.phase !== "refused") return;
     this.retries = 0;
     void this.start();
   }
 
   private readonly handleEvent = (message: GatewayMessage): void => {
+    if (message.type === GATEWAY_MESSAGE.TOPIC_ENDED)
+      return this.end("topic ended", "the user may not hear the topic any more");
     const id = message.event_id;
     if (id !== undefined) {
       if (this.delivered.has(id)) return;
@@ -125,46 +152,20 @@ class TopicSubscription {
   /** The client has subscribed the topic again by itself; asking for it tells whether that worked. */
   private readonly handleReconnected = async (): Promise<void> => {
     if (this.phase !== "listening") return;
+    this.phase = "starting";
     this.report("connecting");
-    const { ok, code, message, retryable } = await acquireGatewayTopic(this.gateway, this.topic);
-    if (this.phase !== "listening") return;
-    if (ok) {
-      this.report("connected");
-      this.options.onReconnected?.();
-      return;
-    }
-    const reason = `resubscribe failed after reconnect: ${code ?? "unknown"}`;
-    this.log.warn(reason);
-    this.fail(message ?? "resubscribe failed", reason, retryable);
+    await this.acquire("resubscribe failed after reconnect", "resubscribe failed");
   };
-
-  private attach(): void {
-    this.gateway.addListener(this.handleEvent, this.topic);
-    this.gateway.onReconnectedEvent(this.handleReconnected);
-  }
-
-  private detach(): void {
-    this.gateway.removeListener(this.handleEvent, this.topic);
-    this.gateway.offReconnectedEvent(this.handleReconnected);
-  }
-
-  private hold(): void {
-    if (this.isHeld) return;
-    this.isHeld = true;
-    holdGatewayTopic(this.topic);
-  }
-
-  private release(): void {
-    if (!this.isHeld) return;
-    this.isHeld = false;
-    void releaseGatewayTopic(this.gateway, this.topic);
-  }
 
   private report(status: TopicStatus, detail?: string): void {
     this.options.onStatus?.(status, detail);
   }
 
-  private isStopped(): boolean {
-    return this.phase === "stopped";
+  private isStarting(): boolean {
+    return this.phase === "starting";
   }
+}
+
+function hasJoined(now: readonly string[] | null, before: readonly string[] | null): boolean {
+  return now?.some((id) => !before?.includes(id)) ?? false;
 }
