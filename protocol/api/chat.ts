@@ -1,29 +1,89 @@
 import type { AgentMode, ModelParamOverrides } from "../agent/operations.ts";
 import type { StoredMessage } from "../agent/messages.ts";
-import { path } from "./path.ts";
+import { get, post, put, remove } from "./path.ts";
 
 /** Conversations with agents, below the API's base. The pages send these requests themselves. */
 export const CHAT = {
-  /** GET lists a space's sessions, POST makes one. */
-  SESSIONS: "/chat/sessions",
-  /** GET: the newest sessions of every workspace of an organisation. */
-  ALL_SESSIONS: "/chat/sessions/all",
-  /** POST: answers the same session again for the same `draft_message_id`. */
-  QUICK_START: "/chat/sessions/quick-start",
-  SESSION: (sessionId: string) => path`/chat/sessions/${sessionId}`,
-  GENERATE_TITLE: (sessionId: string) => path`/chat/sessions/${sessionId}/generate-title`,
-  READ: (sessionId: string) => path`/chat/sessions/${sessionId}/read`,
-  MESSAGES: (sessionId: string) => path`/chat/sessions/${sessionId}/messages`,
-  /** PUT, by the host: stores a message under its own id, as often as needed. */
-  MESSAGE: (sessionId: string, messageId: string) => path`/chat/sessions/${sessionId}/messages/${messageId}`,
-  /** PUT, by the host: how far a run is. */
-  RUN_STATE: (sessionId: string) => path`/chat/sessions/${sessionId}/run-state`,
-  PENDING_INTERACTIONS: (sessionId: string) => path`/chat/sessions/${sessionId}/pending-interactions`,
-  CONTEXT: (sessionId: string) => path`/chat/sessions/${sessionId}/context`,
-  MODEL: (sessionId: string) => path`/chat/sessions/${sessionId}/model`,
-  CONTEXT_TIER: (sessionId: string) => path`/chat/sessions/${sessionId}/context-tier`,
-  MODEL_PARAMS: (sessionId: string) => path`/chat/sessions/${sessionId}/model-params`,
+  SESSIONS: get<SessionList, SessionQuery>`/chat/sessions`,
+  CREATE: post<ChatSession, CreateSessionRequest>`/chat/sessions`,
+  /** The newest sessions of every workspace of an organisation. */
+  ALL_SESSIONS: get<SessionList, SessionQuery>`/chat/sessions/all`,
+  /** Answers the same session again for the same `draft_message_id`. */
+  QUICK_START: post<ChatSession, CreateSessionRequest>`/chat/sessions/quick-start`,
+  SESSION: (sessionId: string) => get<ChatSession, Shared>`/chat/sessions/${sessionId}`,
+  UPDATE: (sessionId: string) => put<ChatSession, UpdateSessionRequest>`/chat/sessions/${sessionId}`,
+  DELETE: (sessionId: string) => remove`/chat/sessions/${sessionId}`,
+  GENERATE_TITLE: (sessionId: string) =>
+    post<TitleAnswer, TitleRequest>`/chat/sessions/${sessionId}/generate-title`,
+  READ: (sessionId: string) => put<ReadAnswer, ReadState>`/chat/sessions/${sessionId}/read`,
+  MESSAGES: (sessionId: string) =>
+    get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
+  /** Refused: messages that another device's agent shall answer go by the gateway. */
+  SEND: (sessionId: string) => post`/chat/sessions/${sessionId}/messages`,
+  /** By the host: stores a message under its own id, as often as needed. */
+  PUT_MESSAGE: (sessionId: string, messageId: string) =>
+    put<PutMessageAnswer, StoredMessage>`/chat/sessions/${sessionId}/messages/${messageId}`,
+  /** By the host, for a message that the person took back before anything came of it. */
+  DELETE_MESSAGE: (sessionId: string, messageId: string) =>
+    remove`/chat/sessions/${sessionId}/messages/${messageId}`,
+  /** By the host: how far a run is. */
+  RUN_STATE: (sessionId: string) => put<null, RunState>`/chat/sessions/${sessionId}/run-state`,
+  PENDING_INTERACTIONS: (sessionId: string) =>
+    get<{ interactions: PendingInteraction[] }>`/chat/sessions/${sessionId}/pending-interactions`,
+  CONTEXT: (sessionId: string) => get<SessionContext>`/chat/sessions/${sessionId}/context`,
+  PUT_CONTEXT: (sessionId: string) =>
+    put<SessionContext, SessionContext>`/chat/sessions/${sessionId}/context`,
+  CLEAR_CONTEXT: (sessionId: string) => remove`/chat/sessions/${sessionId}/context`,
+  MODEL: (sessionId: string) =>
+    put<SessionModel, { model_id: string; context_tier_id?: string }>`/chat/sessions/${sessionId}/model`,
+  CONTEXT_TIER: (sessionId: string) =>
+    put<SessionModel, { context_tier_id: string | null }>`/chat/sessions/${sessionId}/context-tier`,
+  MODEL_PARAMS: (sessionId: string) =>
+    put<
+      SessionModel,
+      { model_param_overrides: ModelParamOverrides | null }
+    >`/chat/sessions/${sessionId}/model-params`,
 } as const;
+
+export type SessionQuery = {
+  organization_id?: string;
+  space_id?: string;
+  status?: ChatSession["status"];
+  limit?: number;
+  /** The sessions before this one, in the list's order. */
+  before?: string;
+  exclude_agent_mention_sessions?: boolean;
+  include_tracker_runs?: boolean;
+};
+
+/** How somebody reads a session that was shared with them. */
+type Shared = { share_id?: string };
+
+export type SessionModel = Pick<
+  ChatSession,
+  "current_model_id" | "context_tier_id" | "model_param_overrides"
+>;
+
+export interface ReadAnswer {
+  read_state: ReadState;
+  has_unread_reply: boolean;
+}
+
+export interface PutMessageAnswer {
+  /** Of the session, with this message in it. */
+  revision: number;
+  last_message_id: string;
+}
+
+/** An approval or question that nobody has answered yet, as its message keeps it. */
+export interface PendingInteraction {
+  kind: string;
+  request_key: string;
+  session_id: string;
+  status: string;
+  payload: Record<string, unknown>;
+  message_id: string;
+}
 
 export interface ChatSession {
   id: string;
@@ -112,13 +172,13 @@ export interface UpdateSessionRequest {
 }
 
 /** A page of messages, oldest first. Without a place it is the newest one. */
-export interface MessageQuery {
+export type MessageQuery = {
   limit?: number;
   /** The messages before this one, around it, or from this number on. */
   before?: string;
   around?: string;
   offset?: number;
-}
+};
 
 export interface MessagePage {
   messages: StoredMessage[];

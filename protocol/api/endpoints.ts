@@ -2,6 +2,7 @@ import { AGENT, APPROVAL_MEMO, ORGANIZATION_AGENT } from "./agent.ts";
 import { ATTACHMENT } from "./attachment.ts";
 import { AUTH } from "./auth.ts";
 import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
+import { CHAT } from "./chat.ts";
 import { DEVICE } from "./device.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
 import { NOTIFICATIONS } from "./notifications.ts";
@@ -22,6 +23,7 @@ export const ENDPOINTS = {
   ATTACHMENT,
   AUTH,
   BILLING_ORGANIZATION,
+  CHAT,
   CONTEXT_ITEM,
   DEVICE,
   FIELD,
