@@ -2,21 +2,23 @@
 // default that the code passes along becomes its Chinese or English text; the rest is then written there.
 import { locked } from "./lock.ts";
 import { findLookups, isKnown } from "./lookups.ts";
-import { placeholdersIn, readSheets, sheetOf, writeSheet } from "./sheets.ts";
+import { placeholdersIn, readSheets, type Sheet, sheetFor, writeSheet } from "./sheets.ts";
 
+const lookups = findLookups();
 const added = await locked(() => {
-  const adopted = findLookups().filter(({ namespaces, key, fallback }) => {
-    const known = namespaces
-      .flatMap((namespace) => readSheets(namespace))
-      .flatMap((sheet) => Object.keys(sheet.entries));
-    if (fallback === undefined || namespaces.length === 0 || key.includes("*") || isKnown(key, known))
-      return false;
-    const sheet = sheetOf(namespaces[0]!, key);
+  const sheets = readSheets();
+  const changed = new Set<Sheet>();
+  const adopted = lookups.filter(({ namespaces: [namespace = "", ...others], key, fallback }) => {
+    if (fallback === undefined || key.includes("*")) return false;
+    const known = sheets.filter((sheet) => [namespace, ...others].includes(sheet.namespace));
+    if (known.some(({ entries }) => isKnown(key, Object.keys(entries)))) return false;
     const language = /\p{Script=Han}/u.test(fallback) ? "zh-CN" : "en-US";
+    const sheet = sheetFor(sheets, namespace, key);
+    changed.add(sheet);
     sheet.entries[key] = { placeholders: placeholdersIn(fallback), [language]: fallback };
-    writeSheet(sheet);
     return true;
   });
+  for (const sheet of changed) writeSheet(sheet);
   return adopted;
 });
 for (const { place, namespaces, key } of added) console.log(`${namespaces[0]}:${key}  (${place})`);

@@ -1,5 +1,5 @@
 // Turns the sheets into the catalogs that the pages load: one for each language and namespace.
-import { pluralForms, standsOnlyElsewhere } from "./rules.ts";
+import { pluralForms, standsOnlyElsewhere, withTypography } from "./rules.ts";
 import { type Entry, type Language, readSheets, type Sheet } from "./sheets.ts";
 
 export type Catalog = { [name: string]: string | Catalog };
@@ -22,7 +22,7 @@ export function catalogOf(sheets: Pick<Sheet, "namespace" | "entries">[], langua
   for (const { namespace, entries } of sheets)
     for (const [key, entry] of Object.entries(entries)) {
       const text = standsOnlyElsewhere(`${namespace}:${key}`, language) ? undefined : textOf(entry, language);
-      if (text !== undefined) texts.set(key, text);
+      if (text !== undefined) texts.set(key, withTypography(language, text));
     }
   addForms(texts, language);
   const catalog: Catalog = {};

@@ -12,17 +12,19 @@ const sheets = readSheets();
 const fixed = readFixed();
 const termExceptions = readTermExceptions();
 const keys = keysByNamespace();
-const missing = new Map<Language, number>();
+/** How many texts are still to write, by language and namespace: "fr-FR chat". */
+const missing = new Map<string, number>();
 const problems = [
   ...sheets.flatMap(textProblems),
   ...fixedTextProblems(),
   ...findLookups().flatMap(lookupProblems),
 ];
 
-if (isUnfinished && missing.size > 0)
-  console.log(
-    `Still to write: ${[...missing].map(([language, count]) => `${language} ${count}`).join(", ")}`,
-  );
+const unwritten = [...missing].map(
+  ([lacking, count]) => `${count} text(s) to write: node scripts/texts/fill.ts list ${lacking}`,
+);
+if (isUnfinished) console.log(unwritten.join("\n"));
+else problems.push(...unwritten);
 if (problems.length > 0) {
   console.error(problems.join("\n"));
   console.error(`\n${problems.length} problem(s) with texts. How to mend them: src/locales/STYLE.md`);
@@ -38,12 +40,14 @@ function textProblems({ file, namespace, entries }: Sheet): string[] {
       const place = `${fromRoot(file)}  ${key}  ${language}`;
       if (text === undefined) {
         if (standsOnlyElsewhere(id, language)) return [];
-        missing.set(language, (missing.get(language) ?? 0) + 1);
-        return isUnfinished ? [] : [`${place}  is missing`];
+        const lacking = `${language} ${namespace}`;
+        missing.set(lacking, (missing.get(lacking) ?? 0) + 1);
+        return [];
       }
+      // those that were given are only compared
+      if (fixed.get(namespace)?.[key]?.[language] !== undefined) return [];
       const faults = faultsOf(id, language, text, entry);
-      if (fixed.get(namespace)?.[key]?.[language] === undefined && !termExceptions[language]?.includes(id))
-        faults.push(...termFaults(language, text, entry));
+      if (!termExceptions[language]?.includes(id)) faults.push(...termFaults(language, text, entry));
       return faults.map((fault) => `${place}  ${fault}`);
     }),
   );

@@ -1,51 +1,48 @@
-// Starts sheets from seed files: node scripts/texts/importSeeds.ts FOLDER NAMESPACE[:GROUP] ...
+// Brings in seed files: node scripts/texts/importSeeds.ts FOLDER NAMESPACE[:GROUP] ...
 //
-// Texts that a seed fixes go into the sheets and into src/locales/fixed/, which the check compares with.
-// Nothing that a sheet holds already is changed, so a seed may be brought in again.
-import { existsSync, readFileSync } from "node:fs";
+// Texts that a seed gives go into src/locales/fixed/, which the check compares with, and into the sheets, whatever
+// stood there; only a correction is stronger. Everything else that a sheet holds stays, so a seed may be brought in
+// again. What was replaced is named, and so is what the seed leaves to whoever builds the screens.
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { FIXED, type FixedTexts } from "./fixed.ts";
-import { placeholdersIn, sheetOf, type Language, writeFile, writeSheet } from "./sheets.ts";
-
-interface Seed {
-  entries: Record<
-    string,
-    { texts?: Partial<Record<Language, string>>; fallback?: string; placeholders?: string[]; note?: string }
-  >;
-}
+import { corrected, type FixedTexts, readCorrections, readGiven, writeGiven } from "./fixed.ts";
+import { locked } from "./lock.ts";
+import { type Seed, withSeed } from "./seeds.ts";
+import { type Language, readSheets, sheetFor, writeSheet } from "./sheets.ts";
 
 const [folder, ...wanted] = process.argv.slice(2);
 if (!folder || wanted.length === 0) {
   console.error("Usage: node scripts/texts/importSeeds.ts FOLDER NAMESPACE[:GROUP] ...");
   process.exit(1);
 }
-for (const item of wanted) {
-  const [namespace = "", group] = item.split(":");
-  importSeed(folder, namespace, group);
-}
+await locked(() => {
+  for (const item of wanted) {
+    const [namespace = "", group] = item.split(":");
+    importSeed(folder, namespace, group);
+  }
+});
 
 function importSeed(folder: string, namespace: string, group?: string): void {
   const seed = JSON.parse(readFileSync(join(folder, `${namespace}.json`), "utf8")) as Seed;
-  const fixedFile = join(FIXED, `${namespace}.json`);
-  const fixed: FixedTexts = existsSync(fixedFile) ? JSON.parse(readFileSync(fixedFile, "utf8")) : {};
-
-  for (const [marked, { texts = {}, fallback, placeholders = [], note }] of Object.entries(seed.entries)) {
+  const seeds = Object.entries(seed.entries)
     // seeds put names that hold dots themselves in double brackets; the sheets need no mark
-    const key = marked.replaceAll(/\[\[|\]\]/g, "");
-    if (group && key !== group && !key.startsWith(`${group}.`)) continue;
+    .map(([marked, entry]) => [marked.replaceAll(/\[\[|\]\]/g, ""), entry] as const)
+    .filter(([key]) => !group || key === group || key.startsWith(`${group}.`));
 
-    const sheet = sheetOf(namespace, key);
-    if (sheet.entries[key]) continue;
-    const known = Object.values(texts)[0];
-    sheet.entries[key] = {
-      note: [note, fallback && !texts["en-US"] ? `(code default: "${fallback}")` : ""]
-        .filter(Boolean)
-        .join(" "),
-      placeholders: known === undefined ? placeholders : placeholdersIn(known),
-      ...texts,
-    };
-    writeSheet(sheet);
-    if (known !== undefined) fixed[key] = texts;
+  const given: FixedTexts = readGiven(namespace);
+  for (const [key, { texts }] of seeds) if (texts && Object.keys(texts).length > 0) given[key] = texts;
+  writeGiven(namespace, given);
+
+  const right = corrected(namespace, given, readCorrections());
+  const sheets = readSheets(namespace);
+  for (const [key, seedEntry] of seeds) {
+    const sheet = sheetFor(sheets, namespace, key);
+    const before = sheet.entries[key];
+    sheet.entries[key] = withSeed(before, seedEntry, right[key]);
+    for (const [language, text] of Object.entries(right[key] ?? {}))
+      if (before?.[language as Language] !== undefined && before[language as Language] !== text)
+        console.log(`${namespace}:${key}  ${language}  "${before[language as Language]}" is "${text}" now`);
   }
-  writeFile(fixedFile, fixed);
+  for (const sheet of sheets) writeSheet(sheet);
+  if (seed.open?.length) console.log(`\nLeft open in ${namespace}:\n- ${seed.open.join("\n- ")}\n`);
 }

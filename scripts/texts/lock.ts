@@ -1,12 +1,10 @@
-import { mkdirSync, rmSync, statSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { ROOT } from "./sheets.ts";
 
+/** Holds the number of the process that writes. */
 const LOCK = join(ROOT, "node_modules/.texts.lock");
-
-/** Writing takes well under a second, so an older lock was left by a program that broke off. */
-const ABANDONED_AFTER_MS = 30_000;
 
 /** Runs the work while no other program writes sheets. */
 export async function locked<Result>(work: () => Result): Promise<Result> {
@@ -20,11 +18,21 @@ export async function locked<Result>(work: () => Result): Promise<Result> {
 
 function take(): boolean {
   try {
-    mkdirSync(LOCK);
+    writeFileSync(LOCK, String(process.pid), { flag: "wx" });
     return true;
   } catch {
-    const age = Date.now() - (statSync(LOCK, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
-    if (age > ABANDONED_AFTER_MS) rmSync(LOCK, { recursive: true, force: true });
+    if (!isHeld()) rmSync(LOCK, { recursive: true, force: true });
     return false;
+  }
+}
+
+/** A program that broke off holds nothing any more. */
+function isHeld(): boolean {
+  try {
+    // empty for the moment between its making and its writing
+    const holder = Number(readFileSync(LOCK, "utf8") || process.pid);
+    return process.kill(holder, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
   }
 }

@@ -35,12 +35,10 @@ export function faultsOf(id: string, language: Language, text: string, entry: En
   const [wanted, given] = [[...(entry.placeholders ?? [])].sort(), placeholdersIn(text)];
   if (wanted.join() !== given.join())
     faults.push(`has the placeholders ${list(given)} instead of ${list(wanted)}`);
-  if (language === "fr-FR" && / [:;!?%»]|« /.test(text))
-    faults.push("has a plain space where French takes a no-break space");
   return faults;
 }
 
-/** Puts the spaces that French typography wants, so that writers can type plain ones. */
+/** Puts the no-break spaces that French typography wants; in the sheets stand plain ones as well. */
 export function withTypography(language: Language, text: string): string {
   return language === "fr-FR" ? text.replace(/ (?=[:;!?%»])/g, "\u00a0").replace(/« /g, "«\u00a0") : text;
 }

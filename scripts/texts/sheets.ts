@@ -41,11 +41,15 @@ export function readSheets(namespace = "*"): Sheet[] {
     .map(readSheet);
 }
 
-/** The sheet in which a key belongs, empty when no key of its group exists yet. */
-export function sheetOf(namespace: string, key: string): Sheet {
+/** The one of the sheets in which a key belongs; a new one when no key of its group exists yet. */
+export function sheetFor(sheets: Sheet[], namespace: string, key: string): Sheet {
   const group = key.includes(".") ? key.slice(0, key.indexOf(".")) : UNGROUPED;
   const file = join(SOURCE, namespace, `${group}.json`);
-  return existsSync(file) ? readSheet(file) : { file, namespace, entries: {} };
+  const known = sheets.find((sheet) => sheet.file === file);
+  if (known) return known;
+  const sheet: Sheet = { file, namespace, entries: {} };
+  sheets.push(sheet);
+  return sheet;
 }
 
 /** The one of the sheets that holds a key. */

@@ -1,9 +1,12 @@
 import { createInstance } from "i18next";
 import { expect, test } from "vitest";
 import { catalogOf } from "./catalogs.ts";
+import { corrected } from "./fixed.ts";
 import { escapeText, parseLines } from "./lines.ts";
 import { findLookups } from "./lookups.ts";
 import { faultsOf, withTypography } from "./rules.ts";
+import { withSeed } from "./seeds.ts";
+import type { Language } from "./sheets.ts";
 
 const LOOKUPS = [
   [`const { t } = useTranslation("auth"); t("login", "登录")`, ["auth:login"]],
@@ -75,6 +78,36 @@ test("a text and a group may share a name", async () => {
   expect(Object.keys(entries).map((key) => i18n.t(key))).toEqual(["Invitation", "Cancelled", "Failed"]);
 });
 
+test("a language shows another's words until it has its own, and its own plural forms", () => {
+  const entries = {
+    open: { "zh-CN": "打开", "en-US": "Open" },
+    close: { "zh-CN": "关闭" },
+    files_one: { "zh-CN": "{{count}} 个", "en-US": "One file", "fr-FR": "Un fichier" },
+    files_other: { "zh-CN": "{{count}} 个", "en-US": "{{count}} files", "fr-FR": "{{count}} fichiers" },
+  };
+  const inLanguage = (language: Language) => catalogOf([{ namespace: "auth", entries }], language);
+  expect(inLanguage("zh-TW")).toEqual({ open: "打开", close: "关闭", files_other: "{{count}} 个" });
+  expect(inLanguage("fr-FR")).toEqual({
+    open: "Open",
+    close: "关闭",
+    files_one: "Un fichier",
+    files_many: "{{count}} fichiers",
+    files_other: "{{count}} fichiers",
+  });
+});
+
+test("a given text takes the place of what the code brought along, unless it was corrected", () => {
+  const given = { "en-US": "Kiosk", "fr-FR": "Borne" };
+  const fixed = corrected("terminal", { title: given }, { "fr-FR": { "terminal:title": "Terminal" } });
+  const before = { note: "tab", "zh-CN": "终端", "en-US": "Console" };
+  expect(withSeed(before, { texts: given, note: "name of the app" }, fixed["title"])).toMatchObject({
+    note: "tab",
+    "zh-CN": "终端",
+    "en-US": "Kiosk",
+    "fr-FR": "Terminal",
+  });
+});
+
 test("a written line gives its text back to the character", () => {
   const texts = ["I agree to the ", " and ", "", "Delete?\nThis can't be undone.", "a = b"];
   const lines = texts.map((text, at) => `t${at} = ${escapeText(text)}`);
@@ -96,5 +129,4 @@ test.each([
 test("French gets its no-break spaces from plain ones", () => {
   const text = withTypography("fr-FR", "Supprimer « {{name}} » ?");
   expect(text).toBe("Supprimer «\u00a0{{name}}\u00a0»\u00a0?");
-  expect(faultsOf("auth:x", "fr-FR", text, { placeholders: ["name"] })).toEqual([]);
 });
