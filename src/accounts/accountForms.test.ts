@@ -10,10 +10,13 @@ import {
 
 test("a phone number and an e-mail address share one field", () => {
   expect(filterIdentifierInput("138-1234-5678-99", false)).toBe("13812345678");
-  expect(filterIdentifierInput("Ann@Mail.com ", true)).toBe("Ann@Mail.com ");
+  for (const text of ["Ann@Mail.com ", "202412345678", "10_20", "+86 138 0013 8222"])
+    expect(filterIdentifierInput(text, true)).toBe(text);
   expect(filterIdentifierInput("Ann@Mail.com1", false)).toBe("1");
   expect(identifierPayload(" Ann@Mail.com ")).toEqual({ email: "ann@mail.com" });
-  expect(identifierPayload(" 13812345678")).toEqual({ phone: "13812345678" });
+  expect(identifierPayload("202412345678@stu.example.edu.cn")).toEqual({
+    email: "202412345678@stu.example.edu.cn",
+  });
 });
 
 test.each([
@@ -25,6 +28,18 @@ test.each([
   ["  ", false, false],
 ])("identifier %j (e-mail allowed: %s) is valid: %s", (text, emailAllowed, isValid) => {
   expect(isValidIdentifier(text, emailAllowed)).toBe(isValid);
+});
+
+test.each([
+  " 13800138222",
+  "138 0013-8222",
+  "+86 138 0013 8222",
+  "008613800138222",
+  "(+86)138–0013–8222",
+  "\u202a+8613800138222\u202c",
+])("%j is sent as the number that it means", (text) => {
+  expect(isValidIdentifier(text, true)).toBe(true);
+  expect(identifierPayload(text)).toEqual({ phone: "13800138222" });
 });
 
 test("phone numbers and codes have their exact length and form", () => {

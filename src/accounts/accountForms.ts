@@ -5,16 +5,23 @@ import type { TextKey } from "#src/locales/textKey.ts";
 const PHONE_DIGITS = 11;
 const CODE_DIGITS = 6;
 
-export const filterPhoneDigits = (text: string): string => digitsOf(text).slice(0, PHONE_DIGITS);
+export const filterPhoneDigits = (text: string): string =>
+  digitsOf(tidyPhoneNumber(text)).slice(0, PHONE_DIGITS);
 
 export const filterCodeDigits = (text: string): string => digitsOf(text).slice(0, CODE_DIGITS);
 
-/** While typing: an e-mail address stays as it is, anything else is taken for a phone number. */
+/** While typing: what begins with digits may still become an e-mail address, so nothing is changed. */
 export function filterIdentifierInput(text: string, emailAllowed: boolean): string {
-  return emailAllowed && /[a-z@]/i.test(text) ? text : filterPhoneDigits(text);
+  return emailAllowed ? text : filterPhoneDigits(text);
 }
 
-export const isMainlandMobileNumber = (text: string): boolean => /^1[3-9]\d{9}$/.test(text.trim());
+/** As people write or copy a number ("+86 138-0013-8222", with invisible marks around it): without all that. */
+export function tidyPhoneNumber(text: string): string {
+  const number = text.normalize("NFKC").replace(/[\s\p{Pd}\p{Cf}()]/gu, "");
+  return number.replace(/^(?:\+|00)?86(?=1\d{10}$)/, "");
+}
+
+export const isMainlandMobileNumber = (text: string): boolean => /^1[3-9]\d{9}$/.test(tidyPhoneNumber(text));
 
 export const isSixDigitCode = (text: string): boolean => /^\d{6}$/.test(text.trim());
 
@@ -26,7 +33,7 @@ export function isValidIdentifier(text: string, emailAllowed: boolean): boolean 
 
 export function normalizeIdentifier(text: string): string {
   const trimmed = text.trim();
-  return trimmed.includes("@") ? trimmed.toLowerCase() : trimmed;
+  return trimmed.includes("@") ? trimmed.toLowerCase() : tidyPhoneNumber(trimmed);
 }
 
 export function identifierPayload(text: string): { email: string } | { phone: string } {

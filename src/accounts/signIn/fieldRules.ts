@@ -1,6 +1,11 @@
 import type { TextKey } from "#src/locales/textKey.ts";
 import { type FormMessage, formI18nMessage, isSixDigitCode, isValidIdentifier } from "../accountForms.ts";
-import { findPasswordProblem, type PasswordProblem, sanitizePasswordInput } from "./password.ts";
+import {
+  findPasswordProblem,
+  PASSWORD_MAX_LENGTH,
+  type PasswordProblem,
+  sanitizePasswordInput,
+} from "./password.ts";
 
 /** What the forms check, each in its own words: `form` names the group of texts. */
 
@@ -36,9 +41,10 @@ export function checkConfirmation(form: NewPasswordForm, password: string, repea
   return repeated === password ? undefined : formI18nMessage(`auth:${form}.errors.confirmPasswordMismatch`);
 }
 
-/** Takes out what no password may hold, and says so. */
+/** Takes out what no password may hold, and says so; says at once, too, that a pasted text is too long. */
 export function filterNewPassword(form: NewPasswordForm, typed: string): { value: string; problem: Problem } {
   const { value, notice } = sanitizePasswordInput(typed);
+  if (value.length > PASSWORD_MAX_LENGTH) return { value, problem: aboutPassword(form, "TooLong") };
   return { value, problem: notice && aboutPassword(form, notice === "cjk" ? "NoCjk" : "NoWhitespace") };
 }
 
@@ -47,5 +53,6 @@ function aboutPassword(form: NewPasswordForm, problem: PasswordProblem): FormMes
     form === "registerForm"
       ? `auth:registerForm.errors.password${problem}`
       : `auth:forgotForm.errors.newPassword${problem}`,
+    { max: PASSWORD_MAX_LENGTH },
   );
 }

@@ -33,6 +33,8 @@ test.each([
   ["abcdefg1!", undefined],
   ["aB1!", "TooShort"],
   ["aB1! aB1!", "NoWhitespace"],
+  ["aB1!".repeat(50), undefined],
+  ["aB1!".repeat(50) + "a", "TooLong"],
 ])("the rule that %j breaks", (password, problem) => {
   expect(findPasswordProblem(password)).toBe(problem);
 });
@@ -57,4 +59,9 @@ test("strength texts are known in the forms in which servers send them", () => {
       normalizeStrengthSuggestion,
     ),
   ).toEqual(["minLength8", "tooSimple", "useMixedChars", undefined]);
+});
+
+test("a whole text that was pasted is rated like its beginning", async () => {
+  const { evaluatePasswordStrength } = await import("./passwordStrength.ts");
+  expect(evaluatePasswordStrength("Ab1!".repeat(1250)).level).toBe("strong");
 });

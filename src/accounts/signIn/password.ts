@@ -1,6 +1,7 @@
 /** The rules for new passwords; the backend holds the same. */
 
 export const PASSWORD_MIN_LENGTH = 8;
+export const PASSWORD_MAX_LENGTH = 200;
 export const PASSWORD_MIN_CHAR_CLASSES = 3;
 
 const CJK_IDEOGRAPH = /[\u3400-\u4DBF\u4E00-\u9FFF\uF900-\uFAFF]/;
@@ -35,7 +36,7 @@ export function meetsPasswordComplexity(password: string): boolean {
   return countCharClasses(password) >= PASSWORD_MIN_CHAR_CLASSES;
 }
 
-export type PasswordProblem = "Required" | "NoCjk" | "NoWhitespace" | "TooShort" | "NotComplex";
+export type PasswordProblem = "Required" | "NoCjk" | "NoWhitespace" | "TooShort" | "TooLong" | "NotComplex";
 
 /** The first rule that a new password breaks, as the texts of the forms name it. */
 export function findPasswordProblem(password: string): PasswordProblem | undefined {
@@ -43,6 +44,7 @@ export function findPasswordProblem(password: string): PasswordProblem | undefin
   if (containsCjkIdeograph(password)) return "NoCjk";
   if (containsWhitespace(password)) return "NoWhitespace";
   if (password.length < PASSWORD_MIN_LENGTH) return "TooShort";
+  if (password.length > PASSWORD_MAX_LENGTH) return "TooLong";
   if (!meetsPasswordComplexity(password)) return "NotComplex";
   return undefined;
 }

@@ -10,6 +10,9 @@ import { describePasswordStrength, type PasswordStrength } from "./password.ts";
 
 zxcvbnOptions.setOptions({ dictionary: { ...common, ...english }, graphs: adjacencyGraphs });
 
+/** What lies behind makes a password no easier to guess, and the time grows much faster than the length. */
+const RATED_LENGTH = 64;
+
 export function evaluatePasswordStrength(password: string): PasswordStrength {
-  return describePasswordStrength(password, zxcvbn(password).score);
+  return describePasswordStrength(password, zxcvbn(password.slice(0, RATED_LENGTH)).score);
 }

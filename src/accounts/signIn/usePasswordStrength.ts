@@ -20,6 +20,19 @@ export function usePasswordStrength(password: string, isNeeded: boolean) {
   }, [isNeeded, evaluate]);
 
   const settled = useDeferredValue(password);
-  const strength = useMemo(() => (settled && evaluate ? evaluate(settled) : null), [settled, evaluate]);
+  const strength = useMemo(
+    () => (settled && evaluate ? rated(evaluate, settled) : null),
+    [settled, evaluate],
+  );
   return { strength, checking: Boolean(password) && evaluate === undefined };
+}
+
+/** Advice is no reason to lose a form. */
+function rated(evaluate: Evaluate, password: string): PasswordStrength | null {
+  try {
+    return evaluate(password);
+  } catch (error) {
+    log.warn("a password could not be rated:", error);
+    return null;
+  }
 }

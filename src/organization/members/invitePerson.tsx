@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
-import { filterPhoneDigits, isEmailAddress, isMainlandMobileNumber } from "#src/accounts/accountForms.ts";
+import { isEmailAddress, isMainlandMobileNumber, tidyPhoneNumber } from "#src/accounts/accountForms.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
@@ -53,8 +53,9 @@ export function InvitePerson({
     setProblem("");
     setIsSending(true);
     try {
-      await invite(organizationId, value.trim(), roleField.role);
-      setInvited(value.trim());
+      const person = tidy(value);
+      await invite(organizationId, person, roleField.role);
+      setInvited(person);
       onChange("");
       onInvited();
     } catch (error) {
@@ -79,7 +80,7 @@ export function InvitePerson({
           readOnly={isSending}
           placeholder={placeholderKey && t(placeholderKey)}
           onChange={({ target }) => {
-            onChange(tidy(target.value));
+            onChange(target.value);
             setProblem("");
           }}
         />
@@ -108,12 +109,13 @@ interface Way {
   hintKey: TextKey;
   /** The key of what is wrong with the typed text. */
   problemOf(text: string): TextKey | undefined;
+  /** What is sent of it. */
   tidy(text: string): string;
   invite: typeof OrganizationInvitationApi.createEmailInvitation;
   input?: Partial<InputProps>;
 }
 
-const asTyped = (text: string) => text;
+const trimmed = (text: string) => text.trim();
 
 const WAYS: Record<PersonalWay, Way> = {
   email: {
@@ -124,7 +126,7 @@ const WAYS: Record<PersonalWay, Way> = {
       if (!text.trim()) return "settings:invite.emailRequired";
       return isEmailAddress(text) ? undefined : "auth:loginForm.errors.emailInvalid";
     },
-    tidy: asTyped,
+    tidy: trimmed,
     invite: OrganizationInvitationApi.createEmailInvitation,
     input: { type: "email" },
   },
@@ -135,7 +137,7 @@ const WAYS: Record<PersonalWay, Way> = {
       if (!text.trim()) return "settings:invite.phoneRequired";
       return isMainlandMobileNumber(text) ? undefined : "auth:loginForm.errors.phoneInvalid";
     },
-    tidy: filterPhoneDigits,
+    tidy: tidyPhoneNumber,
     invite: OrganizationInvitationApi.createPhoneInvitation,
     input: { type: "tel" },
   },
@@ -144,7 +146,7 @@ const WAYS: Record<PersonalWay, Way> = {
     placeholderKey: "settings:invite.userIdPlaceholder",
     hintKey: "settings:invite.userIdHint",
     problemOf: (text) => (text.trim() ? undefined : "organization:members.errors.userIdRequired"),
-    tidy: asTyped,
+    tidy: trimmed,
     invite: OrganizationInvitationApi.createDirectInvitation,
   },
 };
