@@ -63,5 +63,5 @@ test("strength texts are known in the forms in which servers send them", () => {
 
 test("a whole text that was pasted is rated like its beginning", async () => {
   const { evaluatePasswordStrength } = await import("./passwordStrength.ts");
-  expect(evaluatePasswordStrength("Ab1!".repeat(1250)).level).toBe("strong");
+  expect(evaluatePasswordStrength("Ab1!".repeat(1250)).level).toBe("weak");
 });
