@@ -4,6 +4,7 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { configureGateway, getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
 import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler, setTokenRefreshedHandler } from "#src/services/api.ts";
+import { loadTexts } from "#src/services/i18n.ts";
 import { selectIsSignedIn, useAuthStore } from "./authStore.ts";
 import { enterOrganization } from "./organization/entry.ts";
 import { followOtherWindows as followSelection } from "./organization/otherWindows.ts";
@@ -47,9 +48,12 @@ function enterOrganizationAfterSignIn(): void {
   });
 }
 
-/** Their modules load with the first message: most windows never see one. */
+/** Their modules and texts load with the first message: most windows never see one. */
 function followGateway(): void {
-  const membershipChanges = () => import("./membershipChanges.ts");
+  const membershipChanges = async () => {
+    await loadTexts(["organization"]);
+    return import("./membershipChanges.ts");
+  };
   configureGateway({
     recoverOrganization: async (organizationId) =>
       void (await membershipChanges()).recoverFromInvalidOrganizationAccess(organizationId),

@@ -6,7 +6,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";
 import { CreateOrganizationDialog, type OrganizationFormValues } from "./createOrganizationDialog.tsx";
@@ -120,6 +120,7 @@ async function createOrganization(
 }
 
 async function prepareFolder(organizationName: string): Promise<string> {
+  await loadTexts(["space"]);
   const spaceName = i18n.t("space:defaultWorkspaceName", "默认工作空间");
   const folder = await norvane()?.fileSystem?.ensureDefaultAgentDir?.({ organizationName, spaceName });
   if (folder?.success && folder.path) return folder.path;

@@ -15,30 +15,17 @@ import {
 export { normalizeUiLanguage, SUPPORTED_LANGUAGES } from "./uiLanguage.ts";
 
 /**
- * The texts of the interface. Whoever imports this module can look up the texts of the first screen at once;
- * those of the workbench follow when the page is idle, and the others when one of them is asked for.
+ * The texts of the interface. Whoever imports this module can look up those of the first screen at once; the others
+ * follow when it has been drawn, or as soon as one of them is asked for. A text that stays, such as a name that is
+ * stored, or a message that may come right at the start, waits for its namespace: `await loadTexts(["space"])`.
  */
 const i18n = createInstance();
 export default i18n;
 
 /** What the first screen needs. */
 const FIRST_NAMESPACES = ["common", "auth"];
-/** What the workbench needs as soon as somebody is signed in, on its first screen and outside of any. */
-const WORKBENCH_NAMESPACES = [
-  "context",
-  "design",
-  "organization",
-  "sidebar",
-  "space",
-  "kivdoc",
-  "settings",
-  "profile",
-  "theme",
-  "workspace",
-  // messages that may come before any screen with these texts
-  "chat",
-  "kivchat",
-];
+/** What the first screen of somebody who is signed in needs besides. */
+const WORKBENCH_NAMESPACES = ["settings"];
 
 /** Tells the screens to draw again once texts have arrived that they asked for too early. */
 const TEXTS_LOADED = "textsLoaded";
@@ -59,11 +46,11 @@ export async function loadTexts(namespaces: readonly string[]): Promise<void> {
   i18n.emit(TEXTS_LOADED);
 }
 
-/**
- * Nobody is signed in before this: whoever looks up a text of the workbench outside of drawing, such as for a
- * message or a name that stays, finds it.
- */
+/** Nobody is signed in before this, so that the first screen doesn't change its words. */
 export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMESPACES);
+
+/** So that no later screen has to wait for its texts. Begun after the first drawing, it holds nothing up. */
+export const loadAllTexts = (): Promise<void> => loadTexts(CATALOG_NAMESPACES);
 
 const MINI_TEXTS: Record<string, Record<string, string>> = {
   "zh-CN": { "aiError.title": "错误", "aiError.retry": "重试", "aiError.dismiss": "关闭" },
@@ -95,8 +82,6 @@ async function start(): Promise<void> {
       missingKeyHandler: (_languages, namespace) => loadLate(namespace),
       react: { useSuspense: false, nsMode: "fallback", bindI18n: `languageChanged ${TEXTS_LOADED}` },
     });
-  // tests have no idle time, and load what they ask for
-  globalThis.requestIdleCallback?.(() => void loadWorkbenchTexts(), { timeout: 2_000 });
 }
 
 async function readCatalog(language: string, namespace: string) {

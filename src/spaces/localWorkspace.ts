@@ -1,6 +1,6 @@
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { prepareDefaultFolder } from "./creation/defaultFolder.ts";
@@ -86,6 +86,8 @@ async function createHome(organizationId: string, force: boolean, isCurrent: () 
     return log.info(`workspace already present after refresh for org=${organizationId}; skip create`);
   }
 
+  await loadTexts(["space"]);
+  if (!isCurrent()) return callOff("auto-create");
   const name = i18n.t("space:defaultWorkspaceName", "默认工作空间");
   const workingDir = await prepareFolder(organizationId, name);
   if (!workingDir) return;

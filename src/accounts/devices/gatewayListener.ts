@@ -2,6 +2,7 @@ import type { DeviceUnboundPayload } from "#protocol/api/device.ts";
 import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { loadTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { ACCOUNT_DEVICES_KEY } from "../accountDevices.ts";
 import { sendBeat, sendPlainBeat } from "./beat.ts";
@@ -69,6 +70,7 @@ function receiveStatus({ getState, setState }: DeviceStore, message: GatewayMess
 }
 
 async function tellUser(event: DeviceStatusEvent): Promise<void> {
+  await loadTexts(["space"]);
   const { notifyDevicePresenceChange } = await import("#src/notifications/devicePresence.ts");
   notifyDevicePresenceChange(event);
 }

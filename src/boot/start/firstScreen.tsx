@@ -56,6 +56,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   );
   mainLog.debug("应用已挂载");
   requestIdleCallback(mountOverlay);
+  requestIdleCallback(() => void i18n.loadAllTexts());
 }
 
 function isTranslator(instance: unknown): boolean {

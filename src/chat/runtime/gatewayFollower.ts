@@ -1,5 +1,5 @@
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, onReplayGap } from "#src/realtime/gateway.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -16,11 +16,15 @@ export function followGateway(): void {
   getGateway().onReconnectedEvent(() => void wakeSuspendedSessions());
   onReplayGap((topics) => {
     if (!topics.some((topic) => topic.startsWith(GATEWAY_TOPIC.agentSession("")))) return;
-    toast.warning(i18n.t("chat:ws.resumeCursorExpired", "网络恢复，正在重新同步会话消息"), {
-      duration: GAP_NOTICE_MS,
-    });
+    void tellGap();
     setTimeout(reloadShownSessions, GAP_RELOAD_DELAY_MS);
   });
+}
+
+async function tellGap(): Promise<void> {
+  await loadTexts(["chat"]);
+  const text = i18n.t("chat:ws.resumeCursorExpired", "网络恢复，正在重新同步会话消息");
+  toast.warning(text, { duration: GAP_NOTICE_MS });
 }
 
 async function wakeSuspendedSessions(): Promise<void> {
