@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { Doc } from "yjs";
 import {
   ORGANIZATION,
   ORGANIZATION_EVENT,
@@ -286,6 +287,38 @@ it("ends documents together with their organisation, also what is being written 
   const later = open(other.owner, other.documentName);
   await eventually(() => expect(later.text()).toBe("written"));
   expect(problems).not.toHaveBeenCalled();
+});
+
+it("lets the backend read and change a document and speak to its visitors, open or not", async () => {
+  const { owner, documentName } = await team();
+  const documents = backend.collaboration.documents("docs");
+  const textOf = (document: Doc) => document.getText("body").toString();
+  const write = (text: string) =>
+    documents.change(documentName, (document) => document.getText("body").insert(0, text));
+  await write("before anybody ");
+  expect(documents.read(documentName, textOf)).toBe("before anybody ");
+
+  const window = open(owner, documentName);
+  await synced(window);
+  window.write("typed ");
+  await synced(window);
+  await Promise.all([write("one "), write("two ")]);
+  await eventually(() => expect(window.text()).toBe(documents.read(documentName, textOf)));
+  expect(window.text().trim().split(" ").sort()).toEqual(["anybody", "before", "one", "two", "typed"]);
+
+  const heard = vi.fn();
+  window.provider.onStatelessEvent("comment.added", heard);
+  documents.tell(documentName, { type: "comment.added", id: "c1" });
+  await eventually(() => expect(heard).toHaveBeenCalledWith({ type: "comment.added", id: "c1" }));
+  documents.close(documentName, "DOCUMENT_ARCHIVED");
+  await eventually(() =>
+    expect(window.state()).toMatchObject({
+      status: "force-closed",
+      forceCloseMessage: { reason: "document_archived" },
+    }),
+  );
+  await backend.crash();
+  expect(backend.collaboration.documents("docs").read(documentName, textOf)).toBe(window.text());
 });
 
 it("closes a document that grew too large, for good", async () => {

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { Hocuspocus } from "@hocuspocus/server";
 import type { WebSocket } from "ws";
+import { Doc, applyUpdate } from "yjs";
 import { COLLAB_LANGUAGE, COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
@@ -54,6 +55,34 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
     },
   });
 
+  backend.collaboration.serve(kind, {
+    read(documentName, look) {
+      const open = server.documents.get(documentName);
+      if (open) return look(open);
+      const document = new Doc();
+      const state = storage.load(documentName);
+      if (state) applyUpdate(document, state);
+      try {
+        return look(document);
+      } finally {
+        document.destroy();
+      }
+    },
+
+    async change(documentName, work) {
+      const connection = await server.openDirectConnection(documentName);
+      try {
+        return connection.document!.transact(() => work(connection.document!));
+      } finally {
+        // it stays in memory for a moment: one change often follows another
+        await connection.disconnect({ unloadImmediately: false });
+      }
+    },
+
+    close: (documentName, reason) => visitsTo(documentName).forEach((visit) => reception.end(visit, reason)),
+    tell: (documentName, message) => visitsTo(documentName).forEach((visit) => tell(visit, message)),
+  });
+
   const closePath = backend.upgrades.serve(COLLAB_PATH[kind], receive, { maxMessageBytes: MESSAGE_BYTES });
 
   return {
@@ -93,6 +122,11 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
     });
     // a socket carries one document, and its page only comes back once the socket is gone
     client.onClose(() => socket.close());
+  }
+
+  function visitsTo(documentName: string): Visit[] {
+    const document = server.documents.get(documentName);
+    return document ? visitsOf(document) : [];
   }
 
   function allVisits(): Visit[] {

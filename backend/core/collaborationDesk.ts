@@ -1,3 +1,4 @@
+import type { Doc } from "yjs";
 import type { CollabCloseName, CollabKind } from "#protocol/collab.ts";
 import type { Identity } from "./session.ts";
 
@@ -6,17 +7,40 @@ export type CollabRight = "write" | "read" | CollabCloseName;
 
 export type CollabJudge = (who: Identity, documentName: string) => CollabRight;
 
+/** The documents of one kind for the backend itself, which asks nobody for the right. */
+export interface SharedDocuments {
+  /** Answers what `look` finds in the document as it is now, whether somebody has it open or not. */
+  read<Result>(documentName: string, look: (document: Doc) => Result): Result;
+  /** Everybody who has the document open sees all that `work` changes at once, and it is stored like their own edits. */
+  change<Result>(documentName: string, work: (document: Doc) => Result): Promise<Result>;
+  /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
+  close(documentName: string, reason: CollabCloseName): void;
+  /** Reaches the editors of everybody who has it open now, beside the document. */
+  tell(documentName: string, message: { type: string; [field: string]: unknown }): void;
+}
+
 /**
- * Where the areas that own documents say who may edit them together. They are asked at every opening and
- * again every few seconds, so that what they answer holds for open documents too.
+ * Where the areas that own documents say who may edit them together, and work in them themselves. The judges are
+ * asked at every opening and again every few seconds, so that what they answer holds for open documents too.
  */
 export function createCollaborationDesk() {
   const judges = new Map<CollabKind, CollabJudge>();
+  const documents = new Map<CollabKind, SharedDocuments>();
   return {
     judge(kind: CollabKind, judge: CollabJudge) {
       judges.set(kind, judge);
     },
     judgeOf: (kind: CollabKind) => judges.get(kind),
+
+    serve(kind: CollabKind, served: SharedDocuments) {
+      documents.set(kind, served);
+    },
+    /** There once the backend has started. */
+    documents(kind: CollabKind): SharedDocuments {
+      const served = documents.get(kind);
+      if (!served) throw new Error(`documents of kind "${kind}" are not served yet`);
+      return served;
+    },
   };
 }
 
