@@ -29,6 +29,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   /** Inside the scrolled box, above and below the rows. */
   before?: ReactNode;
   after?: ReactNode;
+  /** Up to this many rows the list is drawn as a whole. */
+  wholeUpTo?: number;
   /** Rows drawn beyond either edge. */
   overscan?: number;
   /** False in a pane that nobody sees: nothing is measured there. */
@@ -47,6 +49,7 @@ export function VirtualList<Item>({
   children: drawRow,
   before,
   after,
+  wholeUpTo = DRAWN_WHOLE,
   overscan = 8,
   enabled = true,
   listRef,
@@ -57,7 +60,7 @@ export function VirtualList<Item>({
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const [above, setAbove] = useState(0);
-  const isWhole = items.length <= DRAWN_WHOLE;
+  const isWhole = items.length <= wholeUpTo;
   const rows = useVirtualizer({
     count: isWhole ? 0 : items.length,
     getScrollElement: () => scroller.current,

@@ -1,0 +1,132 @@
+import { type ReactNode, useMemo } from "react";
+import { cx } from "./className.ts";
+import { CopyButton } from "./copy.tsx";
+import type { Token } from "./text/highlight.ts";
+import { useTokens } from "./text/tokens.ts";
+import { VirtualList } from "./virtualList.tsx";
+
+export type LineMark = "added" | "removed" | "new";
+
+export interface CodeProps {
+  text: string;
+  /** Its name or a file's ending: "ts", "python", "yml". Unknown ones stay in one colour. */
+  language?: string;
+  /** True counts from 1; a list gives each line's own, as a change needs it. */
+  numbers?: boolean | readonly (number | undefined)[];
+  /** By line: what a change added or removed, or a thin mark at what is new in a file. */
+  marks?: readonly (LineMark | undefined)[];
+  /** Breaks long lines instead of scrolling them. */
+  wrap?: boolean;
+  className?: string;
+}
+
+/** Code to read, as high as its lines. It shows at once and gets its colours when the grammars have loaded. */
+export function Code({ className, wrap = false, ...rest }: CodeProps) {
+  const lines = useLines(rest);
+  return (
+    <pre className={cx("overflow-x-auto py-2 font-mono text-sm", className)}>
+      <code className={cx("block", wrap ? "whitespace-pre-wrap" : "w-max min-w-full")}>
+        {lines.map((line, index) => (
+          <Line key={index} {...line} />
+        ))}
+      </code>
+    </pre>
+  );
+}
+
+/** So many lines are there as a whole, for the browser's search and for selecting across them. */
+const WHOLE_LINES = 3_000;
+const LINE_PX = 18;
+
+/** A file in its pane: it scrolls by itself and can have any length. */
+export function CodeFile({ className, wrap = false, numbers = true, ...rest }: CodeProps) {
+  const lines = useLines({ ...rest, numbers });
+  return (
+    <VirtualList
+      items={lines}
+      keyOf={(_, index) => String(index)}
+      rowHeight={LINE_PX}
+      wholeUpTo={WHOLE_LINES}
+      className={cx("h-full overflow-x-auto py-2 font-mono text-sm", className)}
+      listClassName={wrap ? "whitespace-pre-wrap" : "w-max min-w-full whitespace-pre"}
+    >
+      {(line) => <Line {...line} />}
+    </VirtualList>
+  );
+}
+
+export interface CodeBlockProps extends CodeProps {
+  /** In place of the language's name: a file, for example. */
+  title?: ReactNode;
+  /** Before the button that copies. */
+  actions?: ReactNode;
+}
+
+/** Code with a frame, a title and a button that copies it. */
+export function CodeBlock({ title, actions, className, ...rest }: CodeBlockProps) {
+  return (
+    <div className={cx("overflow-hidden rounded-card border border-line bg-sunken", className)}>
+      <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted">
+        <div className="flex min-w-0 flex-1 items-center gap-2 truncate">{title ?? rest.language}</div>
+        {actions}
+        <CopyButton text={rest.text} />
+      </div>
+      <Code {...rest} />
+    </div>
+  );
+}
+
+interface LineProps {
+  tokens: readonly Token[];
+  /** Number and sign. The stylesheet draws them, so that they aren't copied with the text. */
+  lead: string;
+  mark?: LineMark | undefined;
+}
+
+function useLines({ text, language, numbers = false, marks }: CodeProps): LineProps[] {
+  const lines = useTokens(text.replace(/\r?\n$/, ""), language);
+  return useMemo(() => {
+    const numberOf = (index: number) => (numbers === true ? index + 1 : numbers && numbers[index]) || "";
+    const last = numbers === true ? lines.length : Math.max(0, ...(numbers || []).map((own) => own ?? 0));
+    const width = Math.max(String(last).length, 2);
+    const hasSigns = marks?.some((mark) => mark === "added" || mark === "removed");
+    return lines.map((tokens, index) => {
+      const mark = marks?.[index];
+      const number = numbers ? `${String(numberOf(index)).padStart(width)}  ` : "";
+      const sign = hasSigns ? `${SIGNS[mark ?? "new"]} ` : "";
+      return { tokens, lead: number + sign, mark };
+    });
+  }, [lines, numbers, marks]);
+}
+
+const SIGNS: Record<LineMark, string> = { added: "+", removed: "-", new: " " };
+
+function Line({ tokens, lead, mark }: LineProps) {
+  return (
+    <span
+      data-lead={lead}
+      className={cx(
+        "block px-3 leading-[18px]",
+        lead && "before:whitespace-pre before:text-faint before:select-none before:content-[attr(data-lead)]",
+        mark && MARKS[mark],
+      )}
+    >
+      {tokens.map(({ text, className }, index) =>
+        className ? (
+          <span key={index} className={className}>
+            {text}
+          </span>
+        ) : (
+          text
+        ),
+      )}
+      {tokens.length === 0 && <br />}
+    </span>
+  );
+}
+
+const MARKS: Record<LineMark, string> = {
+  added: "bg-added",
+  removed: "bg-removed",
+  new: "shadow-[inset_2px_0_0_hsl(var(--success))]",
+};

@@ -1,0 +1,73 @@
+import { Check, Copy } from "lucide-react";
+import { useEffect, useState } from "react";
+import { createLogger } from "#src/services/log.ts";
+import { IconButton, type IconButtonProps } from "./button.tsx";
+import { smartsheetUiT, useKitTexts } from "./kitTexts.ts";
+import { toast } from "./toast.tsx";
+
+const log = createLogger("Copy");
+
+/** As long as a glance takes. */
+const COPIED_MS = 2_000;
+
+export interface CopyNotices {
+  /** Said when it has worked, where nothing on the screen shows it. */
+  done?: string;
+  /** In place of the general advice. */
+  failed?: string;
+}
+
+/** Puts a text on the clipboard. A failure is told to the person; the answer says whether it worked. */
+export async function copyText(text: string, { done, failed }: CopyNotices = {}): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (error) {
+    log.warn("not copied:", error);
+    toast.error(failed ?? smartsheetUiT("copy.failed"));
+    return false;
+  }
+  if (done) toast.success(done);
+  return true;
+}
+
+/** For a button of one's own: `isCopied` is true for a moment after it has worked. */
+export function useCopy() {
+  const [copiedAt, setCopiedAt] = useState(0);
+  useEffect(() => {
+    if (!copiedAt) return;
+    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copiedAt]);
+  const copy = async (text: string, notices?: CopyNotices) => {
+    if (await copyText(text, notices)) setCopiedAt(Date.now());
+  };
+  return { isCopied: copiedAt > 0, copy };
+}
+
+export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "children" | "onClick"> {
+  /** A function where the text takes work to put together. */
+  text: string | (() => string);
+  /** What it copies; without it "Copy". */
+  label?: string;
+}
+
+/** Copies a text and says so in its place. */
+export function CopyButton({ text, label, size = "small", ...rest }: CopyButtonProps) {
+  const t = useKitTexts();
+  const { isCopied, copy } = useCopy();
+  return (
+    <>
+      <IconButton
+        {...rest}
+        size={size}
+        label={isCopied ? t("copy.copied") : (label ?? t("copy.copy"))}
+        onClick={() => void copy(typeof text === "string" ? text : text())}
+      >
+        {isCopied ? <Check size={14} /> : <Copy size={14} />}
+      </IconButton>
+      <span role="status" className="sr-only">
+        {isCopied && t("copy.copied")}
+      </span>
+    </>
+  );
+}

@@ -1,0 +1,28 @@
+import { lazy, Suspense } from "react";
+import type { Components, Options } from "react-markdown";
+import { cx } from "./className.ts";
+
+const MarkdownView = lazy(() => import("./text/markdownView.tsx"));
+
+export interface MarkdownProps {
+  text: string;
+  /** A press on a link. Without it the user's browser opens web addresses. */
+  onLink?: (address: string) => void;
+  /** Elements of one's own, by their HTML names. */
+  components?: Components;
+  remarkPlugins?: NonNullable<Options["remarkPlugins"]>;
+  /** They run on cleaned HTML. */
+  rehypePlugins?: NonNullable<Options["rehypePlugins"]>;
+  className?: string;
+}
+
+/** Markdown to read: an answer, a file, a description. HTML in it is left out. Until its parts have loaded the plain text shows. */
+export function Markdown({ className, ...rest }: MarkdownProps) {
+  return (
+    <div className={cx("space-y-2 [overflow-wrap:anywhere]", className)}>
+      <Suspense fallback={<p className="whitespace-pre-wrap">{rest.text}</p>}>
+        <MarkdownView {...rest} />
+      </Suspense>
+    </div>
+  );
+}
