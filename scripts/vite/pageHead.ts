@@ -29,6 +29,8 @@ export function pageHead(): Plugin {
 function headTags(): HtmlTagDescriptor[] {
   return [
     { tag: "meta", attrs: { charset: "UTF-8" }, injectTo: "head-prepend" },
+    // the pages speak the language that was chosen in them; the browser's offer would lie over the window
+    { tag: "meta", attrs: { name: "google", content: "notranslate" }, injectTo: "head-prepend" },
     { tag: "link", attrs: { rel: "icon", href: "/icon.svg" }, injectTo: "head-prepend" },
     { tag: "script", attrs: { src: "/bridge.js" }, injectTo: "head-prepend" },
     { tag: "script", children: prebootScript(), injectTo: "head-prepend" },

@@ -4,6 +4,7 @@
  */
 import type { PageStart } from "#protocol/host/environment.ts";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
+import { keepBrowserWindowsShut } from "./script/browserKeys.ts";
 import { createBridge, createRawChannels } from "./script/bridge.ts";
 import { connectToHost } from "./script/connection.ts";
 
@@ -13,5 +14,6 @@ if (start) {
   window.__norvaneEnvironment = start.environment;
   window.Norvane = createBridge({ connection, start, window, isDevelopment: import.meta.env.DEV });
   window.rawChannels = createRawChannels(connection);
+  keepBrowserWindowsShut(window, start.platform);
   if (import.meta.env.DEV) connection.listen("pages:changed", () => location.reload());
 }
