@@ -1,4 +1,4 @@
-import type { Language } from "../core/language.ts";
+import type { Language } from "#protocol/language.ts";
 import type { CodePurpose } from "./codes.ts";
 
 interface CodeMessage {

@@ -8,7 +8,7 @@ import {
 } from "#protocol/api/organization.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody, route } from "../core/http.ts";
-import type { Language } from "../core/language.ts";
+import type { Language } from "#protocol/language.ts";
 import { isoTime } from "../core/time.ts";
 import { ensureHomeWorkspace } from "../workspaces/home.ts";
 import { createOrganization } from "./create.ts";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { html, raw } from "hono/html";
-import type { Language } from "../../core/language.ts";
+import type { Language } from "#protocol/language.ts";
 import { PAGE_TEXTS, type PageTexts } from "./texts.ts";
 
 export interface Offer {

@@ -1,5 +1,5 @@
 import type { InvitationErrorCode, OrganizationRole } from "#protocol/api/organization.ts";
-import type { Language } from "../../core/language.ts";
+import type { Language } from "#protocol/language.ts";
 
 export interface PageTexts {
   invites: (inviter: string, organization: string) => string;
