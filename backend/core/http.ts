@@ -3,8 +3,8 @@ import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { ApiFailure, failure } from "./failure.ts";
 import { type Language, languageFrom } from "#protocol/language.ts";
+import { ApiFailure, failure } from "./failure.ts";
 
 /** Answers with the envelope that every client unwraps. */
 export function answer(c: Context, data: unknown = null, status: ContentfulStatusCode = 200) {

@@ -1,8 +1,8 @@
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";
+import { languageFrom } from "#protocol/language.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { pathId, route } from "../core/http.ts";
-import { languageFrom } from "#protocol/language.ts";
 import { drawOffer, drawRefusal, PAGE_HEADERS } from "./invitationPage/page.ts";
 import type { InvitationRow, InvitationStore } from "./invitationStore.ts";
 

@@ -6,9 +6,9 @@ import {
   type OrganizationServices,
   type UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
+import type { Language } from "#protocol/language.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody, route } from "../core/http.ts";
-import type { Language } from "#protocol/language.ts";
 import { isoTime } from "../core/time.ts";
 import { ensureHomeWorkspace } from "../workspaces/home.ts";
 import { createOrganization } from "./create.ts";
