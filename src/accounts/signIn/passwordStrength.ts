@@ -8,10 +8,15 @@ import { describePasswordStrength, type PasswordStrength } from "./password.ts";
  * a password, never with a screen.
  */
 
-zxcvbnOptions.setOptions({ dictionary: { ...common, ...english }, graphs: adjacencyGraphs });
+zxcvbnOptions.setOptions({
+  dictionary: { ...common, ...english },
+  graphs: adjacencyGraphs,
+  // of the ways to read "P@ssw0rd!": ten times as many take ten times as long and change no rating
+  l33tMaxSubstitutions: 50,
+});
 
 /** What lies behind makes a password no easier to guess, and the time grows much faster than the length. */
-const RATED_LENGTH = 64;
+const RATED_LENGTH = 40;
 
 export function evaluatePasswordStrength(password: string): PasswordStrength {
   return describePasswordStrength(password, zxcvbn(password.slice(0, RATED_LENGTH)).score);
