@@ -1,6 +1,6 @@
 // Turns the sheets into the catalogs that the pages load: one for each language and namespace.
-import { pluralForms, standsOnlyElsewhere, withTypography } from "./rules.ts";
-import { type Entry, type Language, readSheets, type Sheet } from "./sheets.ts";
+import { isMissing, pluralForms, type Texts, withTypography } from "./rules.ts";
+import { type Entry, type Language, readSheets } from "./sheets.ts";
 
 export type Catalog = { [name: string]: string | Catalog };
 
@@ -17,11 +17,11 @@ export function readCatalog(language: Language, namespace: string): Catalog {
   return catalogOf(readSheets(namespace), language);
 }
 
-export function catalogOf(sheets: Pick<Sheet, "namespace" | "entries">[], language: Language): Catalog {
+export function catalogOf(sheets: Texts[], language: Language): Catalog {
   const texts = new Map<string, string>();
-  for (const { namespace, entries } of sheets)
-    for (const [key, entry] of Object.entries(entries)) {
-      const text = standsOnlyElsewhere(`${namespace}:${key}`, language) ? undefined : textOf(entry, language);
+  for (const sheet of sheets)
+    for (const [key, entry] of Object.entries(sheet.entries)) {
+      const text = isMissing(sheet, key, language) ? standIn(entry, language) : entry[language];
       if (text !== undefined) texts.set(key, withTypography(language, text));
     }
   addForms(texts, language);
@@ -39,8 +39,8 @@ function addForms(texts: Map<string, string>, language: Language): void {
   }
 }
 
-function textOf(entry: Entry, language: Language): string | undefined {
-  const order = [language, ...(STAND_INS[language] ?? OTHER_STAND_INS)];
+function standIn(entry: Entry, language: Language): string | undefined {
+  const order = STAND_INS[language] ?? OTHER_STAND_INS;
   return order.map((language) => entry[language]).find((text) => text !== undefined);
 }
 

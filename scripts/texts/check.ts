@@ -3,7 +3,7 @@
 // While a language is still being written, --unfinished counts its missing texts without failing for them.
 import { readFixed } from "./fixed.ts";
 import { findLookups, HELD_ELSEWHERE, isKnown, type Lookup } from "./lookups.ts";
-import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
+import { faultsOf, isMissing } from "./rules.ts";
 import { fromRoot, LANGUAGES, type Language, readSheets, type Sheet, sheetWith } from "./sheets.ts";
 import { readTermExceptions, termFaults } from "./terms.ts";
 
@@ -32,16 +32,16 @@ if (problems.length > 0) {
 }
 console.log(`Texts hold (${[...keys.values()].reduce((sum, names) => sum + names.size, 0)} keys).`);
 
-function textProblems({ file, namespace, entries }: Sheet): string[] {
+function textProblems(sheet: Sheet): string[] {
+  const { file, namespace, entries } = sheet;
   return Object.entries(entries).flatMap(([key, entry]) =>
     LANGUAGES.flatMap((language) => {
       const id = `${namespace}:${key}`;
       const text = entry[language];
       const place = `${fromRoot(file)}  ${key}  ${language}`;
       if (text === undefined) {
-        if (standsOnlyElsewhere(id, language)) return [];
         const lacking = `${language} ${namespace}`;
-        missing.set(lacking, (missing.get(lacking) ?? 0) + 1);
+        if (isMissing(sheet, key, language)) missing.set(lacking, (missing.get(lacking) ?? 0) + 1);
         return [];
       }
       // those that were given are only compared

@@ -9,7 +9,7 @@ import { readFileSync } from "node:fs";
 import { readCorrections, readFixed, writeCorrections } from "./fixed.ts";
 import { escapeText, type Line, parseLines } from "./lines.ts";
 import { locked } from "./lock.ts";
-import { faultsOf, standsOnlyElsewhere } from "./rules.ts";
+import { faultsOf, isMissing } from "./rules.ts";
 import {
   isLanguage,
   type Entry,
@@ -35,8 +35,8 @@ else {
 function list(language: Language, namespace?: string): void {
   const missing = readSheets(namespace).flatMap((sheet) =>
     Object.entries(sheet.entries)
-      .map(([key, entry]) => ({ id: `${sheet.namespace}:${key}`, entry }))
-      .filter(({ id, entry }) => entry[language] === undefined && !standsOnlyElsewhere(id, language)),
+      .filter(([key]) => isMissing(sheet, key, language))
+      .map(([key, entry]) => ({ id: `${sheet.namespace}:${key}`, entry })),
   );
   let group = "";
   for (const { id, entry } of missing.slice(0, BATCH)) {

@@ -1,5 +1,8 @@
 // What every text must keep to, whoever writes it.
-import { type Entry, type Language, placeholdersIn } from "./sheets.ts";
+import { type Entry, type Language, placeholdersIn, type Sheet } from "./sheets.ts";
+
+/** What a sheet holds, wherever it lies. */
+export type Texts = Pick<Sheet, "namespace" | "entries">;
 
 const EUROPEAN: readonly Language[] = ["en-US", "de-DE", "fr-FR", "es-ES"];
 const CJK = /[\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]/;
@@ -13,11 +16,15 @@ const MAY_BE_EMPTY = /^auth:registerForm\.terms\.(prefix|suffix)$/;
 /** The app list shows this app by its own name in Chinese. */
 const NOT_IN_CHINESE = "context:appName.kivphone";
 
-/** Whether a language goes without this text on purpose, such as a plural form that it doesn't know. */
-export function standsOnlyElsewhere(id: string, language: Language): boolean {
-  const form = /_(zero|one|two|few|many)$/.exec(id)?.[1];
-  if (form) return !pluralForms(language).includes(form);
-  return id === NOT_IN_CHINESE && language === "zh-CN";
+/** Whether a text of a sheet is still to be written in a language, which goes without some on purpose. */
+export function isMissing({ namespace, entries }: Texts, key: string, language: Language): boolean {
+  if (entries[key]?.[language] !== undefined) return false;
+  const [, name = key, form] = /^(.*)_(zero|one|two|few|many|other)$/.exec(key) ?? [];
+  if (form && !pluralForms(language).includes(form)) return false;
+  // a language that knows one form only may have its text under the plain name
+  const sameText = form === "other" ? name : `${key}_other`;
+  if (entries[sameText]?.[language] !== undefined) return false;
+  return `${namespace}:${key}` !== NOT_IN_CHINESE || language !== "zh-CN";
 }
 
 export function pluralForms(language: Language): readonly string[] {
