@@ -6,6 +6,7 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { build, preview, type PreviewServer } from "vite";
 import { pageHead } from "../../scripts/vite/pageHead.ts";
+import { texts } from "../../scripts/vite/texts.ts";
 import { COLOR_SCHEMES } from "../../src/ui/colorSchemes.ts";
 
 const root = join(import.meta.dirname, "../..");
@@ -21,7 +22,7 @@ test.beforeAll(async () => {
   const settings = { root, configFile: false, logLevel: "error" } as const;
   await build({
     ...settings,
-    plugins: [react(), tailwindcss(), pageHead()],
+    plugins: [react(), tailwindcss(), pageHead(), texts()],
     build: { outDir, emptyOutDir: true, rollupOptions: { input: join(root, "gallery.html") } },
   });
   server = await preview({ ...settings, build: { outDir }, preview: { port: 0 } });
@@ -134,13 +135,13 @@ function measureContrasts({ accent, theme }: { accent: string; theme: string }):
     "info",
   ];
   const pairs = surfaces.flatMap((surface) => texts.map((text) => [text, surface]));
-  pairs.push(["primary-foreground", "accent-legible"]);
+  pairs.push(["primary-foreground", "accent-fill"]);
   for (const status of ["success", "warning", "danger", "info"]) pairs.push(["on-status", status]);
 
   const canvas = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
   const probe = document.body.appendChild(document.createElement("i"));
   const luminanceOf = (name: string) => {
-    probe.style.color = name === "accent-legible" ? `var(--${name})` : `hsl(var(--${name}))`;
+    probe.style.color = /^(accent|primary)-/.test(name) ? `var(--${name})` : `hsl(var(--${name}))`;
     canvas.fillStyle = getComputedStyle(probe).color;
     canvas.fillRect(0, 0, 1, 1);
     const [red, green, blue] = [...canvas.getImageData(0, 0, 1, 1).data].map((part) => {

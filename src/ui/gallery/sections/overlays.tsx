@@ -2,7 +2,7 @@ import { Copy, FileText, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../button.tsx";
 import { ConfirmDialog } from "../../confirmDialog.tsx";
-import { ContextMenu, ContextMenuItem, ContextMenuSeparator } from "../../contextMenu.tsx";
+import { ContextMenu } from "../../contextMenu.tsx";
 import {
   Dialog,
   DialogClose,
@@ -27,6 +27,7 @@ import {
   MenuSubTrigger,
   MenuTrigger,
 } from "../../menu.tsx";
+import { ContextMenuEntries } from "../../menuEntries.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../popover.tsx";
 import { Sheet, SheetContent } from "../../sheet.tsx";
 import { Tooltip } from "../../tooltip.tsx";
@@ -164,11 +165,22 @@ export default function Overlays() {
           placement="auto"
           header={{ title: "季度报告.docx", subtitle: "2.4 MB", icon: <FileText size={16} /> }}
         >
-          <ContextMenuItem icon={<Pencil />} label="Umbenennen" shortcut="F2" />
-          <ContextMenuItem label="按名称排序" selected />
-          <ContextMenuItem icon={<Copy />} label="Copies" suffix="3" disabled />
-          <ContextMenuSeparator />
-          <ContextMenuItem icon={<Trash2 />} label="删除" danger />
+          <ContextMenuEntries
+            entries={[
+              { label: "Umbenennen", icon: <Pencil />, shortcut: "F2" },
+              { label: "按名称排序", checked: true },
+              {
+                label: "Move to",
+                entries: [
+                  { label: "Team" },
+                  { label: "More", entries: [{ label: "Archive" }, { label: "Household 2027" }] },
+                ],
+              },
+              { label: "Copies", icon: <Copy />, suffix: "3", disabled: true },
+              "separator",
+              { label: "删除", icon: <Trash2 />, danger: true },
+            ]}
+          />
         </ContextMenu>
       </Example>
       <Example name="Popover, tooltip">
