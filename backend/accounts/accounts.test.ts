@@ -190,7 +190,7 @@ describe("accounts", () => {
   it("stop taking passwords after ten wrong ones", async () => {
     const { phone, password } = await backend.signUp();
     for (let i = 0; i < 10; i++) expect((await login(phone, "Wrong-guess-1")).status).toBe(400);
-    expect(await login(phone, password)).toMatchObject({ status: 429, code: "RATE_LIMITED" });
+    expect(await login(phone, password)).toMatchObject({ status: 429, code: "TOO_MANY_PASSWORDS" });
     backend.skip(15 * MINUTE);
     expect((await login(phone, password)).status).toBe(200);
   });

@@ -110,7 +110,10 @@ export type AuthErrorCode =
   | "INVALID_CREDENTIALS"
   | "INVALID_CODE"
   | "CODE_EXPIRED"
+  /** Of one code: a new one helps. */
   | "TOO_MANY_ATTEMPTS"
+  /** For now a code alone opens the account. */
+  | "TOO_MANY_PASSWORDS"
   | "ACCOUNT_EXISTS"
   | "WEAK_PASSWORD"
   | "USERNAME_TAKEN"
