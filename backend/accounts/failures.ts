@@ -14,6 +14,11 @@ export const accountFailure = failuresOf<Exclude<AuthErrorCode, CommonCode>>({
     zh: "验证码错误次数过多，请重新获取",
     en: "Too many wrong codes. Request a new one.",
   },
+  TOO_MANY_PASSWORDS: {
+    status: 429,
+    zh: "密码错误次数过多，请 {minutes} 分钟后再试，或使用验证码登录",
+    en: "Too many wrong passwords. Try again in {minutes} minutes, or sign in with a code.",
+  },
   // the registration form recognises these two texts
   ACCOUNT_EXISTS: {
     status: 409,

@@ -5,7 +5,7 @@ import { HOST_HEADER } from "#protocol/api/notice.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody } from "../core/http.ts";
 import { createLimiter } from "../core/limiter.ts";
-import { MINUTE } from "../core/time.ts";
+import { MINUTE, SECOND } from "../core/time.ts";
 import { CODE_LIFE_MINUTES, createCodes, type CodePurpose } from "./codes.ts";
 import { accountFailure } from "./failures.ts";
 import { email, identifier, isEmail, phone } from "./identifier.ts";
@@ -54,7 +54,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     const users = createUsers(backend);
     const codes = createCodes(db, secrets, now);
     const passwords = createPasswords(passwordCost);
-    const wrongPasswords = createLimiter(MAX_WRONG_PASSWORDS, WRONG_PASSWORD_WINDOW, now);
+    const wrongPasswords = createLimiter(MAX_WRONG_PASSWORDS, WRONG_PASSWORD_WINDOW, now, tooManyPasswords);
     ownProfile(backend, users);
 
     api.post(AUTH.LOGIN, async (c) => {
@@ -174,6 +174,12 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     }
   };
 }
+
+const tooManyPasswords = (seconds: number) =>
+  accountFailure("TOO_MANY_PASSWORDS", {
+    retryAfterSeconds: seconds,
+    values: { minutes: Math.ceil((seconds * SECOND) / MINUTE) },
+  });
 
 function announce({ notices }: Backend, c: Context, purpose: CodePurpose, code: string) {
   const { title, purposes, body } = localized(c, CODE_MESSAGES);

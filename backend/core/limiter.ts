@@ -1,8 +1,13 @@
-import { rateLimited } from "./failure.ts";
+import { type ApiFailure, rateLimited } from "./failure.ts";
 import { SECOND } from "./time.ts";
 
-/** Allows each key so many tries within the window that slides behind it. */
-export function createLimiter(limit: number, windowLength: number, now: () => number) {
+/** Allows each key so many tries within the window that slides behind it; `refusal` says how long to wait. */
+export function createLimiter(
+  limit: number,
+  windowLength: number,
+  now: () => number,
+  refusal: (seconds: number) => ApiFailure = rateLimited,
+) {
   const tries = new Map<string, number[]>();
   // tries from the future were made before the clock was set back: nobody waits until it is there again
   const recent = (key: string) =>
@@ -15,7 +20,7 @@ export function createLimiter(limit: number, windowLength: number, now: () => nu
       const times = recent(key);
       const oldest = times[0];
       if (times.length >= limit && oldest !== undefined)
-        throw rateLimited(Math.ceil((oldest + windowLength - now()) / SECOND));
+        throw refusal(Math.ceil((oldest + windowLength - now()) / SECOND));
       tries.set(key, [...times, now()]);
     },
     clear: (key: string) => void tries.delete(key),

@@ -1,5 +1,5 @@
 import { ApiError, ApiService } from "./api.ts";
-import i18n from "./i18n.ts";
+import i18n, { getCurrentLanguage } from "./i18n.ts";
 
 /**
  * The sentence to show for a failed request, in the user's language: why it failed where that is known, else what
@@ -12,7 +12,19 @@ export function failureText(error: unknown, whatFailed: string): string {
   const code = errorCodeOf(error);
   // a server that only calls the request wrong helps nobody
   if (!code || code === "VALIDATION_ERROR") return whatFailed;
-  return i18n.t(`common:apiErrors.${code}`, (error as Error).message || whatFailed);
+  const wait = waitOf(error);
+  if (code === "RATE_LIMITED" && wait)
+    return i18n.t("common:apiErrors.RATE_LIMITED_FOR", "操作过于频繁，请在{{wait}}后再试", { wait });
+  return i18n.t(`common:apiErrors.${code}`, { defaultValue: (error as Error).message || whatFailed, wait });
+}
+
+/** How long the backend asks to wait, in words: "45 seconds", "15 minutes". */
+function waitOf(error: unknown): string | undefined {
+  const seconds = error instanceof ApiError ? error.retryAfter : undefined;
+  if (!seconds) return undefined;
+  const [value, unit] = seconds < 60 ? [seconds, "second"] : [Math.ceil(seconds / 60), "minute"];
+  const style = { style: "unit", unit, unitDisplay: "long" } as const;
+  return new Intl.NumberFormat(getCurrentLanguage(), style).format(value);
 }
 
 /** What a refusal calls its reason, such as "ALREADY_MEMBER"; empty when it names none. */

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { ApiError } from "./api.ts";
+import { failureText } from "./failureText.ts";
+import i18n, { loadTexts } from "./i18n.ts";
+
+test.each([
+  ["TOO_MANY_PASSWORDS", 880, "Zu viele falsche Passwörter. Versuchen Sie es in 15 Minuten erneut, oder"],
+  ["TOO_MANY_ATTEMPTS", undefined, "Fordern Sie einen neuen an."],
+  ["RATE_LIMITED", 45, "in 45 Sekunden"],
+  ["RATE_LIMITED", undefined, "Bitte warten Sie einen Moment."],
+  ["UNHEARD_OF", undefined, "The server's words"],
+])("a refusal by %s with a wait of %s says what helps", async (code, retryAfter, words) => {
+  await i18n.changeLanguage("de-DE");
+  await loadTexts(["common"]);
+  const refusal = new ApiError("The server's words", 429, { code }, retryAfter);
+  expect(failureText(refusal, "It didn't work")).toContain(words);
+});
