@@ -7,6 +7,7 @@ import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { accounts } from "./accounts/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
+import { type Admission, createAdmission } from "./core/admission.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
 import { createCollaborationDesk } from "./core/collaborationDesk.ts";
 import { openDatabase } from "./core/database.ts";
@@ -14,7 +15,6 @@ import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
 import { createGatewayDesk } from "./core/gatewayDesk.ts";
 import { answerFailure } from "./core/http.ts";
-import { isLoopbackHost, isLoopbackOrigin } from "./core/loopback.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
 import { loadSecrets } from "./core/secrets.ts";
@@ -47,7 +47,8 @@ export async function createBackend(options: BackendOptions) {
   const app = new Hono();
   const server = createAdaptorServer({ fetch: app.fetch });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const backend = assemble(options, app, url);
+  const admission = createAdmission(options.dataDir);
+  const backend = assemble(options, admission, app, url);
   const parts: BackendPart[] = [
     accounts({ passwordCost: options.passwordCost }),
     organizations,
@@ -62,7 +63,7 @@ export async function createBackend(options: BackendOptions) {
     gateway,
   ];
 
-  guard(app);
+  guard(app, admission, backend);
   backend.notices.serve(app);
   const closers = parts.map((part) => part(backend));
   app.route("/api", backend.api);
@@ -78,6 +79,7 @@ export async function createBackend(options: BackendOptions) {
     events: backend.events,
     gateway: backend.gateway,
     messaging: backend.messaging,
+    collaboration: backend.collaboration,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
@@ -89,7 +91,12 @@ export async function createBackend(options: BackendOptions) {
   };
 }
 
-function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: () => string): Backend {
+function assemble(
+  { dataDir, now = Date.now }: BackendOptions,
+  admission: Admission,
+  app: Hono,
+  url: () => string,
+): Backend {
   const folder = join(dataDir, "backend");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(folder, "norvane.db"));
@@ -103,28 +110,27 @@ function assemble({ dataDir, now = Date.now }: BackendOptions, app: Hono, url: (
     gateway: createGatewayDesk(),
     collaboration: createCollaborationDesk(),
     messaging: createMessagingDesk(),
-    notices: createNotices(dataDir, now),
+    notices: createNotices(admission.hostKey, now),
     secrets,
     sessions: createSessions(db, secrets, now),
-    upgrades: createUpgrades(),
+    upgrades: createUpgrades(admission),
     now,
     url,
   };
 }
 
 /** What holds for every request, before any route sees it. */
-function guard(app: Hono) {
+function guard(app: Hono, admission: Admission, { sessions }: Backend) {
   app.onError(answerFailure);
   app.notFound((c) => answerFailure(failure("NOT_FOUND"), c));
   app.use(async (c, next) => {
-    const origin = c.req.header("Origin");
-    if (!isLoopbackHost(c.req.header("Host")) || (origin && !isLoopbackOrigin(origin)))
+    if (!admission.isWelcome({ host: c.req.header("Host"), origin: c.req.header("Origin") }))
       return c.body(null, 403);
     await next();
   });
   app.use(
     cors({
-      origin: (origin) => (isLoopbackOrigin(origin) ? origin : null),
+      origin: (origin, c) => (admission.isOwnOrigin(origin, c.req.header("Host")) ? origin : null),
       allowMethods: ["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"],
       allowHeaders: [
         "Accept",
@@ -142,6 +148,7 @@ function guard(app: Hono) {
       maxAge: 600,
     }),
   );
+  app.use(admission.needProof(sessions.isOurToken));
   app.use(
     "/api/*",
     bodyLimit({ maxSize: MAX_JSON_BYTES, onError: () => Promise.reject(failure("PAYLOAD_TOO_LARGE")) }),

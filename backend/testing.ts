@@ -3,7 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { HOST_HEADER, LOCAL_NOTICES, NOTICE_KEY_FILE, type LocalNotice } from "#protocol/api/notice.ts";
+import {
+  HOST_HEADER,
+  HOST_KEY_FILE,
+  HOST_KEY_HEADER,
+  LOCAL_NOTICES,
+  type LocalNotice,
+} from "#protocol/api/notice.ts";
 import {
   ORGANIZATION,
   ORGANIZATION_MEMBER,
@@ -31,7 +37,8 @@ export async function startTestBackend() {
   const now = () => Date.now() + skipped;
   let backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
   const notices = new Array<LocalNotice>();
-  const stopListening = await collectNotices(backend.url, dataDir, notices);
+  const hostKey = readFileSync(join(dataDir, HOST_KEY_FILE), "utf8");
+  const stopListening = await collectNotices(backend.url, hostKey, notices);
   let people = 0;
   let teams = 0;
 
@@ -45,6 +52,7 @@ export async function startTestBackend() {
       headers: {
         "Content-Type": "application/json",
         [HOST_HEADER]: "test",
+        [HOST_KEY_HEADER]: hostKey,
         ...(token ? { Authorization: `Bearer ${token}` } : {}),
         ...(headers as Record<string, string>),
       },
@@ -87,6 +95,9 @@ export async function startTestBackend() {
     },
     get messaging() {
       return backend.messaging;
+    },
+    get collaboration() {
+      return backend.collaboration;
     },
     dataDir,
     notices,
@@ -145,9 +156,8 @@ export async function startTestBackend() {
   };
 }
 
-async function collectNotices(url: string, dataDir: string, into: LocalNotice[]): Promise<() => void> {
+async function collectNotices(url: string, key: string, into: LocalNotice[]): Promise<() => void> {
   const end = new AbortController();
-  const key = readFileSync(join(dataDir, NOTICE_KEY_FILE), "utf8");
   const stream = await fetch(url + LOCAL_NOTICES, {
     headers: { Authorization: `Bearer ${key}`, [HOST_HEADER]: "test" },
     signal: end.signal,

@@ -1,17 +1,20 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type IncomingHttpHeaders, request } from "node:http";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { vanish } from "../tests/vanishingClient.ts";
 import { readEnvironment } from "./environment.ts";
 import { startHost } from "./host.ts";
-import { launchAddress } from "./server/guard.ts";
+import { launchAddress, showKey } from "./server/guard.ts";
+import { readPagesHost } from "./server/pagesHost.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "norvane-host-"));
 const draft = join(folder, "host", ".norvane-1.tmp");
 const secret = "the-start's-secret";
+const onSecondStart = vi.fn();
 let host: Awaited<ReturnType<typeof startHost>>;
 
 beforeAll(async () => {
@@ -25,6 +28,7 @@ beforeAll(async () => {
   host = await startHost({
     port: 0,
     secret,
+    onSecondStart,
     dataDir: folder,
     pagesDir: folder,
     documentsDir: folder,
@@ -37,10 +41,13 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
+const pagesHost = readPagesHost(folder);
+const doorway = () => ({ pagesHost, port: host.port, secret });
+
 /** What the pages' own browser sends. */
 const own = () => ({
-  host: `norvane.localhost:${host.port}`,
-  origin: `http://norvane.localhost:${host.port}`,
+  host: `${pagesHost}:${host.port}`,
+  origin: `http://${pagesHost}:${host.port}`,
   cookie: `norvane-${host.port}=${secret}`,
 });
 
@@ -49,7 +56,7 @@ const intruders: [who: string, headers: () => Record<string, string | undefined>
   ["a program without the secret", () => ({ ...own(), cookie: undefined })],
   ["a program that guesses", () => ({ ...own(), cookie: `norvane-${host.port}=guess` })],
   ["a page of another site", () => ({ ...own(), origin: "https://evil.example" })],
-  ["another server's page on this machine", () => ({ ...own(), origin: "http://norvane.localhost:3000" })],
+  ["another server's page on this machine", () => ({ ...own(), origin: `http://${pagesHost}:3000` })],
   ["a name that was pointed at this machine", () => ({ ...own(), host: `evil.example:${host.port}` })],
   ["the bare address", () => ({ ...own(), host: `127.0.0.1:${host.port}` })],
 ];
@@ -85,7 +92,7 @@ test.each(["{", "null"])("a page that sends %s loses its bridge, and no other pa
 });
 
 test("a launch address opens one browser and no second", async () => {
-  const { pathname, search } = new URL(launchAddress(secret, host.port));
+  const { pathname, search } = new URL(launchAddress(doorway()));
   const headers = { host: own().host };
 
   const first = await ask(pathname + search, headers);
@@ -95,6 +102,38 @@ test("a launch address opens one browser and no second", async () => {
   for (const code of [search, `${search}.`, `${search}.x`, "?code=made.up"]) {
     expect(await ask(pathname + code, headers)).toMatchObject({ status: 403 });
   }
+});
+
+test("a launch address opens nothing once it is old, or when the host has started anew since", async () => {
+  const open = async (from: number) => {
+    const { pathname, search } = new URL(launchAddress(doorway(), Date.now() + from));
+    return (await ask(pathname + search, { host: own().host })).status;
+  };
+  expect([await open(0), await open(-60_000)]).toEqual([303, 403]);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
+  expect([await open(0), await open(-10.5 * 60_000)]).toEqual([303, 403]);
+  vi.useRealTimers();
+});
+
+test("what a second start finds on disk shows the window and opens nothing", async () => {
+  const withKey = { authorization: `Bearer ${showKey(secret)}` };
+  expect(await ask("/window/show", withKey, "POST")).toMatchObject({ status: 204 });
+  expect(onSecondStart).toHaveBeenCalledOnce();
+  expect(await ask("/window/show", { authorization: "Bearer guess" }, "POST")).toMatchObject({ status: 403 });
+  const cookie = `norvane-${host.port}=${showKey(secret)}`;
+  expect(await ask("/", { ...own(), ...withKey, cookie })).toMatchObject({ status: 403 });
+});
+
+test("refused sockets are let go, also when the other side stays", async () => {
+  const client = connect({ port: host.port, host: "127.0.0.1", allowHalfOpen: true });
+  client.write("GET /bridge HTTP/1.1\r\nHost: a\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  client.resume();
+  await new Promise((resolve) => client.once("end", resolve));
+  // what is written to a closed connection is answered by its reset
+  const reset = new Promise((resolve) => client.once("error", resolve));
+  const writing = setInterval(() => client.write("x"), 5);
+  expect(await reset).toBeInstanceOf(Error);
+  clearInterval(writing);
 });
 
 test("pages run no script but ours and find out first where the backend is", async () => {

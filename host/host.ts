@@ -1,5 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { WebSocketServer } from "ws";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { createAnswer } from "./bridge/answer.ts";
@@ -8,6 +10,7 @@ import { createLog } from "./core/log.ts";
 import { createOperations } from "./operations.ts";
 import { createGuard, type Guard } from "./server/guard.ts";
 import { createPages } from "./server/pages.ts";
+import { readPagesHost } from "./server/pagesHost.ts";
 import { listenOnLoopback } from "./server/server.ts";
 import { watchPages } from "./server/watchPages.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
@@ -19,6 +22,8 @@ export interface HostOptions extends ServiceOptions {
   secret: string;
   /** The built pages. */
   pagesDir: string;
+  /** Somebody started Norvane a second time. */
+  onSecondStart?: () => void;
   /** Pages reload when they are built again. */
   isDevelopment?: boolean;
 }
@@ -26,16 +31,19 @@ export interface HostOptions extends ServiceOptions {
 /** As large as a file that a page sends whole, in base64. */
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
 
+const REFUSAL = "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
+
 /** Starts the host on this machine alone and resolves once it answers. */
 export async function startHost(options: HostOptions) {
   const { environment, pagesDir, secret } = options;
+  const pagesHost = readPagesHost(options.dataDir);
   const log = createLog(join(options.dataDir, "host"));
   const pages = createConnectedPages();
   const services = createServices(options, pages, log);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
   const server = await listenOnLoopback(options.port, (port) => {
-    const guard = createGuard(secret, port);
+    const guard = createGuard({ pagesHost, port, secret });
     const start = { environment, platform: process.platform, arch: process.arch };
     const servePage = createPages(pagesDir, start, guard.origin);
     return {
@@ -43,20 +51,26 @@ export async function startHost(options: HostOptions) {
         const path = pathOf(request);
         const isReading = request.method === "GET" || request.method === "HEAD";
         if (path === HOST_PATHS.LAUNCH) return launch(guard, request, response);
-        if (!guard.admits(request)) return void response.writeHead(403).end();
-        if (isReading) return servePage(request, response);
-        if (path === HOST_PATHS.SHOW_WINDOW) {
-          options.windows?.show();
+        if (path === HOST_PATHS.SHOW_WINDOW && guard.admitsShowing(request)) {
+          options.onSecondStart?.();
           return void response.writeHead(204).end();
         }
+        if (!guard.admits(request)) return void response.writeHead(403).end();
+        if (isReading) return servePage(request, response);
         if (path === HOST_PATHS.UPLOAD && guard.admitsPage(request)) {
           return services.uploads.answer(request, response);
+        }
+        if (path === HOST_PATHS.REPLY && guard.admitsPage(request)) {
+          const reply = pages.takeLargeReply(String(request.headers["x-reply-key"]));
+          if (!reply) return void response.writeHead(404).end();
+          return pipeline(Readable.from(reply), response.writeHead(200, BYTES_FOR_ONCE));
         }
         response.writeHead(404).end();
       },
       upgrade(request, socket, head) {
         if (pathOf(request) !== HOST_PATHS.BRIDGE || !guard.admitsPage(request)) {
-          return void socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+          // a client that keeps its own side open would hold the connection for ever
+          return void socket.end(REFUSAL, () => socket.destroy());
         }
         sockets.handleUpgrade(request, socket, head, (page) => {
           pages.connect(page, (connected) => createAnswer(createOperations(services, connected), log));
@@ -77,6 +91,8 @@ export async function startHost(options: HostOptions) {
     },
   };
 }
+
+const BYTES_FOR_ONCE = { "Content-Type": "application/octet-stream", "Cache-Control": "no-store" };
 
 const pathOf = (request: IncomingMessage) => request.url?.split("?")[0];
 

@@ -5,8 +5,9 @@ import { SETTINGS } from "#protocol/settings.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
-import type { HostRequest } from "./launcher/programs.ts";
+import type { HostGreeting, HostRequest } from "./launcher/programs.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
+import { readPagesHost } from "./server/pagesHost.ts";
 
 const root = join(import.meta.dirname, "..");
 const { NORVANE_DATA_DIR: dataDir, NORVANE_PORT: port = SETTINGS.NORVANE_PORT } = process.env;
@@ -17,8 +18,8 @@ if (!dataDir) {
 
 const documents = userFolder("documents");
 const environment = readEnvironment(process.env, root);
-const secret = takeSecret() ?? newSecret();
 const launcher = process.send && ((message: HostRequest | "ready") => void process.send?.(message));
+const secret = launcher ? await hearSecret() : newSecret();
 const host = await startHost({
   port: Number(port),
   secret,
@@ -36,18 +37,22 @@ const host = await startHost({
           open: (path) => launcher({ type: "open-window", path }),
         }
       : undefined,
+  onSecondStart: () => (launcher ? launcher({ type: "started-again" }) : printAddress()),
 });
 
 if (launcher) launcher("ready");
-else console.log(`Norvane is open at ${launchAddress(secret, host.port)}`);
+else printAddress();
 
 for (const event of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.once(event, () => void host.close().then(() => process.exit(0)));
 }
 
-/** Removed at once, so that no terminal or agent inherits it. */
-function takeSecret(): string | undefined {
-  const secret = process.env.NORVANE_SECRET;
-  delete process.env.NORVANE_SECRET;
-  return secret;
+function printAddress() {
+  const { port } = host;
+  console.log(`Norvane is open at ${launchAddress({ pagesHost: readPagesHost(dataDir!), port, secret })}`);
+}
+
+/** The launcher's first word. */
+function hearSecret(): Promise<string> {
+  return new Promise((resolve) => process.once("message", ({ secret }: HostGreeting) => resolve(secret)));
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { HOST_HEADER, type LocalNotice } from "#protocol/api/notice.ts";
+import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
@@ -18,6 +18,7 @@ import { createGrants } from "./files/grants.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
 import { createHttpClient } from "./requests/client.ts";
+import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
 
 export interface ServiceOptions {
@@ -48,9 +49,17 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
   const http = createHttpClient(`Norvane/${environment.BUILD_APP_VERSION}`);
   const hostId = randomUUID();
-  const headersFor = (url: string): Record<string, string> =>
-    localBackend && URL.parse(url)?.origin === localBackend ? { [HOST_HEADER]: hostId } : {};
-  const ownHeaders = () => ({ "accept-language": language.current });
+  const headersFor = localBackend
+    ? createProof({
+        dataDir,
+        hostId,
+        origins: [localBackend, new URL(environment.BUILD_API_BASE_URL).origin],
+      })
+    : () => ({});
+  const ownHeaders = () => ({
+    ...headersFor(environment.BUILD_API_BASE_URL),
+    "accept-language": language.current,
+  });
 
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const endings = [

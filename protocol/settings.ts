@@ -11,11 +11,12 @@ export const SETTINGS = {
 } as const;
 
 /**
- * The name under which browsers reach the pages; it leads to this machine without any setting. A name of our
- * own, because browsers send a cookie to every port of a host: the one that opens the bridge must not reach
- * whatever else runs on "localhost" or 127.0.0.1.
+ * File in the data folder with the name under which browsers reach the pages. Such a name leads to this machine
+ * without any setting. It can't be guessed and stays for good, as the pages' local storage does: browsers send a
+ * cookie to every port of a host, so whoever knew the name could listen on another port and be handed the one that
+ * opens the bridge.
  */
-export const PAGES_HOST = "norvane.localhost";
+export const PAGES_HOST_FILE = "pages-host";
 
 /** Further settings, empty unless the user sets them. */
 export interface OptionalSettings {

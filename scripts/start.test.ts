@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { get, type IncomingMessage } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -19,11 +20,16 @@ test("a second start joins the first, and ending the first leaves nothing behind
   const first = start(settings);
   const address = /Norvane is open at (\S+)/;
   const opened = await said(first, address);
+  const secret = await cookieFrom(opened);
+  for (const place of readablePlaces(first, dataDir))
+    expect(readFileSync(place), place).not.toContain(secret);
+
+  const openedAnew = said(first, address);
   const second = start(settings);
-  const joined = await said(second, address);
-  expect(new URL(joined).host).toBe(new URL(opened).host);
-  expect(joined).not.toBe(opened);
+  expect(await said(second, /(already runs)/)).toBeTruthy();
   expect(await ended(second)).toBe(0);
+  expect(new URL(await openedAnew).host).toBe(new URL(opened).host);
+  expect(await cookieFrom(await openedAnew)).toBe(secret);
 
   const elsewhere = start({ ...settings, NORVANE_DATA_DIR: join(dataDir, "other") });
   expect(await said(elsewhere, /(Port \d+ is in use .*)/)).toContain(`Port ${port} `);
@@ -54,6 +60,27 @@ function said(program: ChildProcess, pattern: RegExp): Promise<string> {
     }
     program.once("exit", () => reject(new Error(`It ended without saying so: ${output}`)));
   });
+}
+
+/** What a browser gets that opens the pages. */
+async function cookieFrom(address: string): Promise<string> {
+  const { host, port, pathname, search } = new URL(address);
+  const headers = { host };
+  const answer = await new Promise<IncomingMessage>((resolve, reject) =>
+    get({ host: "127.0.0.1", port, path: pathname + search, headers }, resolve).on("error", reject),
+  );
+  return /^norvane-\d+=([^;]+)/.exec(answer.headers["set-cookie"]?.[0] ?? "")![1]!;
+}
+
+/** Every file of the installation, and what its programs were started with, where the system shows that. */
+function readablePlaces(program: ChildProcess, dataDir: string): string[] {
+  const files = readdirSync(dataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+  const children = `/proc/${program.pid}/task/${program.pid}/children`;
+  if (!existsSync(children)) return files;
+  const programs = [program.pid, ...readFileSync(children, "utf8").trim().split(" ")];
+  return [...files, ...programs.flatMap((pid) => [`/proc/${pid}/environ`, `/proc/${pid}/cmdline`])];
 }
 
 function ended(program: ChildProcess): Promise<number | null> {

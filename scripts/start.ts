@@ -26,6 +26,7 @@ const END_PATIENCE_MS = 10_000;
 const settings = process.env;
 const dataDir = dataFolder(settings);
 const browser = process.argv.includes("--no-window") || !hasScreen() ? null : findBrowser(settings);
+let programs: Programs | null = null;
 let windows: Windows | null = null;
 
 try {
@@ -33,7 +34,8 @@ try {
   const running = await showRunningInstance(dataDir);
   if (running) leaveTo(running);
   if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
-  await run(await startProgramsOrLeave());
+  programs = await startProgramsOrLeave();
+  await run(programs);
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);
@@ -48,7 +50,8 @@ async function startProgramsOrLeave(): Promise<Programs> {
         ? null
         : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
       environment: settings,
-      onRequest: browser ? answerHost : undefined,
+      hasWindows: browser !== null,
+      onRequest: answerHost,
     });
   } catch (error) {
     const running = await showStartingInstance(dataDir, OTHER_START_MS);
@@ -85,27 +88,32 @@ async function run(programs: Programs) {
 }
 
 /** Norvane also works without a window of its own, in any browser. */
-async function openWindowsOrSayWhy(browser: string, { origin, secret }: Programs, onAllClosed: () => void) {
+async function openWindowsOrSayWhy(browser: string, doorway: Programs, onAllClosed: () => void) {
   try {
-    return await openWindows({ browser, origin, secret, profile: join(dataDir, "browser"), onAllClosed });
+    return await openWindows({ browser, doorway, profile: join(dataDir, "browser"), onAllClosed });
   } catch (error) {
     console.error(messageOf(error));
     return null;
   }
 }
 
-function printAddress({ secret, port }: Programs) {
-  console.log(`Norvane is open at ${launchAddress(secret, port)}`);
+function printAddress(programs: Programs) {
+  console.log(`Norvane is open at ${launchAddress(programs)}`);
   console.log("This address works once. Run `npm start` again for another one, Ctrl+C ends Norvane.");
 }
 
-function leaveTo(running: "shown" | { address: string }): never {
-  console.log(running === "shown" ? "Norvane already runs." : `Norvane is open at ${running.address}`);
+function leaveTo(running: "shown" | "printed"): never {
+  console.log(
+    running === "shown"
+      ? "Norvane already runs."
+      : "Norvane already runs. The terminal in which it was started now shows a new address.",
+  );
   process.exit(0);
 }
 
 function answerHost(request: HostRequest) {
-  const answered = request.type === "show-window" ? windows?.show() : windows?.open(request.path);
+  if (request.type === "started-again" && !windows) return void (programs && printAddress(programs));
+  const answered = request.type === "open-window" ? windows?.open(request.path) : windows?.show();
   Promise.resolve(answered).catch((error) => console.error("[windows]", error));
 }
 

@@ -1,6 +1,10 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { AUTH, type AccountUser, type LoginResult } from "#protocol/api/auth.ts";
 import { HOST_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
+import { SYSTEM } from "#protocol/api/system.ts";
+import { PAGES_HOST_FILE } from "#protocol/settings.ts";
 import { DAY, HOUR, MINUTE, SECOND } from "../core/time.ts";
 import { startTestBackend, type TestBackend } from "../testing.ts";
 
@@ -226,13 +230,39 @@ describe("whoever else is on this machine", () => {
     expect(backend.notices).toHaveLength(sent + 1);
   });
 
+  it("gets nothing without the host's key or a token, and so locks nobody's account", async () => {
+    const { phone, password, token } = await backend.signUp();
+    const ask = async (method: string, path: string, headers: Record<string, string> = {}, body?: object) => {
+      const init = { method, headers, ...(body && { body: JSON.stringify(body) }) };
+      return (await fetch(backend.url + path, init)).status;
+    };
+    const guess = { username: phone, password: "guess", remember_me: false };
+    for (let tries = 0; tries < 12; tries++)
+      expect(await ask("POST", `/api${AUTH.LOGIN}`, {}, guess)).toBe(403);
+    const login = { body: { ...guess, password } };
+    expect((await backend.request("POST", AUTH.LOGIN, login)).status).toBe(200);
+
+    expect(await ask("POST", `/api${AUTH.SEND_CODE}`, {}, { username: phone, code_type: "login" })).toBe(403);
+    expect(await ask("GET", `/api${AUTH.PROFILE}`, { Authorization: "Bearer a.b.c" })).toBe(403);
+    expect(await ask("GET", `/api${AUTH.PROFILE}`, { Authorization: `Bearer ${token}` })).toBe(200);
+    expect(await ask("GET", `/api${SYSTEM.HEALTH}`)).toBe(200);
+  });
+
   it("reaches nothing as a page from elsewhere", async () => {
+    const pagesHost = "norvane-1.localhost";
+    writeFileSync(join(backend.dataDir, PAGES_HOST_FILE), pagesHost);
     // without a preflight, as any page may send it
     const send = (origin: string) =>
-      fetch(`${backend.url}/api${AUTH.LOGOUT}`, { method: "POST", body: "{}", headers: { Origin: origin } });
-    const own = await send("http://127.0.0.1:27800");
-    expect(own.headers.get("Access-Control-Allow-Origin")).toBe("http://127.0.0.1:27800");
-    for (const origin of ["https://127.0.0.1.example.com", "http://example.com", "null"])
+      fetch(`${backend.url}/api${SYSTEM.HEALTH}`, { headers: { Origin: origin } });
+    for (const origin of [`http://${pagesHost}:27800`, backend.url])
+      expect((await send(origin)).headers.get("Access-Control-Allow-Origin")).toBe(origin);
+    for (const origin of [
+      "http://127.0.0.1:1",
+      "http://localhost",
+      `http://x.${pagesHost}`,
+      "http://a.com",
+      "null",
+    ])
       expect((await send(origin)).status).toBe(403);
   });
 });

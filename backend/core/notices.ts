@@ -1,9 +1,7 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import type { Hono } from "hono";
 import { streamSSE } from "hono/streaming";
-import { HOST_HEADER, LOCAL_NOTICES, NOTICE_KEY_FILE, type LocalNotice } from "#protocol/api/notice.ts";
-import { equalInConstantTime, randomToken } from "./secrets.ts";
+import { HOST_HEADER, LOCAL_NOTICES, type LocalNotice } from "#protocol/api/notice.ts";
+import { equalInConstantTime } from "./secrets.ts";
 import { MINUTE, SECOND } from "./time.ts";
 
 /** How long a notice waits for its host, which may just be starting or reconnecting. */
@@ -18,10 +16,7 @@ interface Subscriber {
 }
 
 /** Hands notices to the host that asked for them, see the protocol. */
-export function createNotices(dataDir: string, now: () => number) {
-  const key = randomToken();
-  writeFileSync(join(dataDir, NOTICE_KEY_FILE), key, { mode: 0o600 });
-
+export function createNotices(hostKey: string, now: () => number) {
   const subscribers = new Set<Subscriber>();
   let waiting: { hostId: string | undefined; notice: LocalNotice; until: number }[] = [];
 
@@ -37,7 +32,7 @@ export function createNotices(dataDir: string, now: () => number) {
     serve(app: Hono) {
       app.get(LOCAL_NOTICES, (c) => {
         const hostId = c.req.header(HOST_HEADER);
-        if (!equalInConstantTime(`Bearer ${key}`, c.req.header("Authorization") ?? ""))
+        if (!equalInConstantTime(`Bearer ${hostKey}`, c.req.header("Authorization") ?? ""))
           return c.body(null, 401);
         if (!hostId) return c.body(null, 400);
 

@@ -127,6 +127,10 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       throw failure(claims && find(claims.sid)?.revoked_at ? "SESSION_REVOKED" : "TOKEN_EXPIRED");
     },
 
+    /** Whether it is a token that we wrote, though it may count no longer. */
+    isOurToken: (authorization: string) =>
+      readAccessToken(secrets, bearerToken({ header: () => authorization })) !== null,
+
     /** Who sent this request, for what anybody may read. */
     identify: (request: RequestHeaders): Identity | null =>
       sessions.findHolder(bearerToken(request))?.who ?? null,

@@ -1,6 +1,6 @@
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { type AddressInfo, connect as openConnection } from "node:net";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import { vanish } from "../../tests/vanishingClient.ts";
 import { createUpgrades, type Upgrades } from "./upgrade.ts";
@@ -9,7 +9,7 @@ let server: Server;
 let upgrades: Upgrades;
 
 beforeEach(async () => {
-  upgrades = createUpgrades();
+  upgrades = createUpgrades({ isWelcome: ({ origin }) => origin !== "https://example.com" });
   server = createServer().on("upgrade", upgrades.handle);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
 });
@@ -29,12 +29,11 @@ const connect = (path: string, headers: Record<string, string> = {}) =>
     socket.on("error", reject);
   });
 
-it("opens known paths to pages of this machine alone", async () => {
+it("opens known paths to those who are welcome", async () => {
   upgrades.serve("/gateway", () => {});
   expect(await connect("/gateway")).toBe("open");
   expect(await connect("/gateway?x=1", { Origin: "http://127.0.0.1:27800" })).toBe("open");
   expect(await connect("/gateway", { Origin: "https://example.com" })).toBe(403);
-  expect(await connect("/gateway", { Host: "attacker.example" })).toBe(403);
   expect(await connect("/elsewhere")).toBe(404);
 });
 
@@ -43,6 +42,16 @@ it("outlives every client that it refuses", async () => {
   expect(await connect("//")).toBe(404);
   await vanish(port());
   expect(await connect("/elsewhere")).toBe(404);
+});
+
+it("lets go of whom it refuses, also when they stay", async () => {
+  const client = openConnection({ port: port(), host: "127.0.0.1", allowHalfOpen: true });
+  client.write("GET /elsewhere HTTP/1.1\r\nHost: a\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  client.resume();
+  await new Promise((resolve) => client.once("end", resolve));
+  const count = () => new Promise((resolve) => server.getConnections((_, open) => resolve(open)));
+  await vi.waitFor(async () => expect(await count()).toBe(0));
+  client.destroy();
 });
 
 it("closes the open sockets of a path together with it", async () => {

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocketServer, type WebSocket } from "ws";
-import { isLoopbackHost, isLoopbackOrigin } from "./loopback.ts";
+import type { Admission } from "./admission.ts";
 import { SECOND } from "./time.ts";
 
 export type SocketHandler = (socket: WebSocket, request: IncomingMessage) => void;
@@ -11,7 +11,7 @@ const DEFAULT_MAX_MESSAGE_BYTES = 16 * 1024 * 1024;
 const FAREWELL_TIME = SECOND / 2;
 
 /** The websocket paths of the backend's one HTTP server, and who answers each. */
-export function createUpgrades() {
+export function createUpgrades({ isWelcome }: Pick<Admission, "isWelcome">) {
   const paths = new Map<string, { server: WebSocketServer; handler: SocketHandler }>();
 
   return {
@@ -34,10 +34,8 @@ export function createUpgrades() {
     handle(request: IncomingMessage, socket: Duplex, head: Buffer) {
       // a client that goes away while it is refused would end the whole process
       socket.on("error", () => undefined);
-      const { host, origin } = request.headers;
       const entry = paths.get(request.url?.split("?")[0] ?? "");
-      if (!isLoopbackHost(host) || (origin && !isLoopbackOrigin(origin)))
-        return refuse(socket, "403 Forbidden");
+      if (!isWelcome(request.headers)) return refuse(socket, "403 Forbidden");
       if (!entry) return refuse(socket, "404 Not Found");
       entry.server.handleUpgrade(request, socket, head, (client) => {
         // without a listener, a broken frame from one client would end the whole process
@@ -62,5 +60,6 @@ export async function waitForFarewells(isAnybodyLeft: () => boolean): Promise<vo
 export type Upgrades = ReturnType<typeof createUpgrades>;
 
 function refuse(socket: Duplex, status: string) {
-  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+  // a client that keeps its own side open would hold the connection for ever
+  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`, () => socket.destroy());
 }

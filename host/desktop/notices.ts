@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { HOST_HEADER, LOCAL_NOTICES, type LocalNotice, NOTICE_KEY_FILE } from "#protocol/api/notice.ts";
+import { HOST_HEADER, HOST_KEY_FILE, LOCAL_NOTICES, type LocalNotice } from "#protocol/api/notice.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { SendRequest } from "../requests/client.ts";
@@ -35,8 +35,8 @@ export function followNotices({ send, backend, dataDir, hostId, onNotice, log }:
   }
 
   async function readStream() {
-    // a new key at every start of the backend
-    const key = await readFile(join(dataDir, NOTICE_KEY_FILE), "utf8");
+    // the backend makes it with its first start
+    const key = await readFile(join(dataDir, HOST_KEY_FILE), "utf8");
     const { status, body } = await send({
       url: backend + LOCAL_NOTICES,
       method: "GET",

@@ -29,14 +29,16 @@ export function createDevtools(to: Writable, from: Readable) {
   from.on("close", failAll);
 
   return {
-    ask(method: string, params: object = {}): Promise<Record<string, unknown>> {
+    /** With a session, asks the page that it is attached to. */
+    ask(method: string, params: object = {}, sessionId?: string): Promise<Record<string, unknown>> {
       const id = ++lastId;
       return new Promise((resolve, reject) => {
         waiting.set(id, ({ result, error }) =>
           error || !result ? reject(new Error(`${method}: ${error?.message}`)) : resolve(result),
         );
         if (hasEnded) failAll();
-        else to.write(`${JSON.stringify({ id, method, params })}\0`, (error) => error && failAll());
+        else
+          to.write(`${JSON.stringify({ id, method, params, sessionId })}\0`, (error) => error && failAll());
       });
     },
     on(event: string, listener: (params: Record<string, unknown>) => void) {

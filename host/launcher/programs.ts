@@ -3,9 +3,9 @@ import { createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { SYSTEM } from "#protocol/api/system.ts";
-import { PAGES_HOST } from "#protocol/settings.ts";
 import { errorCode } from "../core/failure.ts";
 import { newSecret } from "../server/guard.ts";
+import { readPagesHost } from "../server/pagesHost.ts";
 import { supervise } from "./supervisor.ts";
 
 export interface ProgramsOptions {
@@ -15,21 +15,34 @@ export interface ProgramsOptions {
   backendPort: number | null;
   /** Further settings for both programs. */
   environment: NodeJS.ProcessEnv;
-  /** Answers the host's requests for windows; missing when there are none. */
-  onRequest?: (request: HostRequest) => void;
+  /** Whether the host may ask for windows. */
+  hasWindows: boolean;
+  onRequest: (request: HostRequest) => void;
 }
 
 /** What the host asks of whoever started it. */
-export type HostRequest = { type: "show-window" } | { type: "open-window"; path: string };
+export type HostRequest =
+  | { type: "show-window" }
+  | { type: "open-window"; path: string }
+  /** Somebody started Norvane a second time. */
+  | { type: "started-again" };
+
+/** What the host hears first. */
+export interface HostGreeting {
+  secret: string;
+}
 
 const ROOT = join(import.meta.dirname, "../..");
 const START_TIME_LIMIT_MS = 30_000;
 
 /** Starts backend and host side by side and resolves once both answer. */
-export async function startPrograms({ dataDir, port, backendPort, environment, onRequest }: ProgramsOptions) {
+export async function startPrograms(options: ProgramsOptions) {
+  const { dataDir, port, backendPort, environment, hasWindows, onRequest } = options;
   await needFreePort(port, "NORVANE_PORT");
   if (backendPort !== null) await needFreePort(backendPort, "NORVANE_BACKEND_PORT");
 
+  // made here, because both programs read it
+  const pagesHost = readPagesHost(dataDir);
   const secret = newSecret();
   const settings = { ...environment, NORVANE_DATA_DIR: dataDir, NORVANE_PORT: String(port) };
   const hostReady = Promise.withResolvers<void>();
@@ -40,12 +53,12 @@ export async function startPrograms({ dataDir, port, backendPort, environment, o
       environment: {
         ...settings,
         NORVANE_BACKEND_PORT: String(backendPort ?? ""),
-        NORVANE_SECRET: secret,
-        NORVANE_HAS_WINDOWS: onRequest ? "yes" : "",
+        NORVANE_HAS_WINDOWS: hasWindows ? "yes" : "",
       },
+      greeting: { secret } satisfies HostGreeting,
       onMessage(message) {
         if (message === "ready") hostReady.resolve();
-        else onRequest?.(message as HostRequest);
+        else onRequest(message as HostRequest);
       },
     }),
   ];
@@ -68,7 +81,7 @@ export async function startPrograms({ dataDir, port, backendPort, environment, o
     await stop();
     throw error;
   }
-  return { origin: `http://${PAGES_HOST}:${port}`, port, secret, failed, stop };
+  return { pagesHost, port, secret, failed, stop };
 }
 
 export type Programs = Awaited<ReturnType<typeof startPrograms>>;

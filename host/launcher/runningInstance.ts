@@ -3,13 +3,13 @@ import { request } from "node:http";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
-import { PAGES_HOST } from "#protocol/settings.ts";
 import { readJson, writePrivately } from "../core/files.ts";
-import { cookieName, launchAddress } from "../server/guard.ts";
+import { showKey } from "../server/guard.ts";
 
 interface RunningInstance {
   port: number;
-  secret: string;
+  /** Shows the window. What opens the pages is kept from files: every program of this user can read those. */
+  key: string;
   /** False when somebody opens the pages in a browser of their own. */
   hasWindow: boolean;
 }
@@ -17,19 +17,22 @@ interface RunningInstance {
 const fileIn = (dataDir: string) => join(dataDir, "host", "running.json");
 
 /** Lets a second start find this one. Answers the function that withdraws it. */
-export async function announceInstance(dataDir: string, { port, secret, hasWindow }: RunningInstance) {
-  await writePrivately(fileIn(dataDir), { port, secret, hasWindow });
+export async function announceInstance(
+  dataDir: string,
+  { port, secret, hasWindow }: { port: number; secret: string; hasWindow: boolean },
+) {
+  await writePrivately(fileIn(dataDir), { port, key: showKey(secret), hasWindow } satisfies RunningInstance);
   return () => rm(fileIn(dataDir), { force: true });
 }
 
 /**
- * Brings the window of a Norvane that already runs on this data to the front. Answers where the pages can be
- * opened when it has no window, and nothing when none runs.
+ * Brings the window of a Norvane that already runs on this data to the front. One without a window prints a new
+ * address where it was started. Answers nothing when none runs.
  */
-export async function showRunningInstance(dataDir: string): Promise<"shown" | { address: string } | null> {
+export async function showRunningInstance(dataDir: string): Promise<"shown" | "printed" | null> {
   const running = await readJson<RunningInstance>(fileIn(dataDir));
   if (!running || !(await askToShow(running))) return null;
-  return running.hasWindow ? "shown" : { address: launchAddress(running.secret, running.port) };
+  return running.hasWindow ? "shown" : "printed";
 }
 
 /** As `showRunningInstance`, for an instance that is just starting. */
@@ -41,9 +44,9 @@ export async function showStartingInstance(dataDir: string, patienceMs: number) 
   return null;
 }
 
-/** False when nobody is there who knows the secret. */
-function askToShow({ port, secret }: RunningInstance): Promise<boolean> {
-  const headers = { host: `${PAGES_HOST}:${port}`, cookie: `${cookieName(port)}=${secret}` };
+/** False when nobody is there who knows the key. A stranger may listen there by now: the pages' name isn't said. */
+function askToShow({ port, key }: RunningInstance): Promise<boolean> {
+  const headers = { authorization: `Bearer ${key}` };
   return new Promise((resolve) => {
     request({ host: "127.0.0.1", port, path: HOST_PATHS.SHOW_WINDOW, method: "POST", headers, agent: false })
       .on("response", (response) => resolve(response.resume().statusCode === 204))

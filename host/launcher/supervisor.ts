@@ -5,6 +5,8 @@ export interface Program {
   name: string;
   file: string;
   environment: NodeJS.ProcessEnv;
+  /** Told first, over a channel of their own: an environment can be read by every program of this user. */
+  greeting?: object;
   onMessage?: (message: unknown) => void;
 }
 
@@ -14,7 +16,7 @@ const HEALTHY_AFTER_MS = 3_000;
 const STOP_PATIENCE_MS = 5_000;
 
 /** Runs a program and starts it again when it crashes. */
-export function supervise({ name, file, environment, onMessage }: Program) {
+export function supervise({ name, file, environment, greeting, onMessage }: Program) {
   const { promise: failed, reject: giveUp } = Promise.withResolvers<never>();
   let isStopping = false;
   let child = start();
@@ -36,6 +38,8 @@ export function supervise({ name, file, environment, onMessage }: Program) {
       // out of reach of the terminal's Ctrl+C: the windows close first, and still find everybody there
       detached: process.platform !== "win32",
     });
+    // one that can't start says so by its end
+    if (greeting) started.send(greeting, () => undefined);
     if (onMessage) started.on("message", onMessage);
     started.on("exit", (code, signal) => {
       if (isStopping) return;

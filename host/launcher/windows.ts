@@ -1,15 +1,15 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readJson, writePrivately } from "../core/files.ts";
-import { cookieName } from "../server/guard.ts";
+import { cookieName, type Doorway } from "../server/guard.ts";
 import { createDevtools, type Devtools } from "./devtools.ts";
 
 export interface WindowsOptions {
   browser: string;
-  /** Where the pages are served, such as "http://norvane.localhost:27800". */
-  origin: string;
-  secret: string;
+  /** Where the pages are served. */
+  doorway: Doorway;
   /** Folder of the browser's own data, apart from the user's everyday browsing. */
   profile: string;
   /** The user closed the last window, or the browser ended. */
@@ -19,28 +19,39 @@ export interface WindowsOptions {
 /** A browser that says nothing for so long is none that we can drive. */
 const START_PATIENCE_MS = 20_000;
 const CLOSE_PATIENCE_MS = 3_000;
+/** Where each window begins. It has no history and no toolbar, and is as dark as the system. */
+const EMPTY_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark"><title>Norvane</title>';
 
 /**
- * Opens the pages in windows of their own. The browser gets its cookie over a pipe: an address with a secret
- * in it would stand in the list of processes, for every user of the machine to read.
+ * Opens the pages in windows of their own. The browser gets cookie and address over a pipe: its command line
+ * stands in the list of processes, for every user of the machine to read.
  */
-export async function openWindows({ browser, origin, secret, profile, onAllClosed }: WindowsOptions) {
+export async function openWindows({ browser, doorway, profile, onAllClosed }: WindowsOptions) {
+  const origin = `http://${doorway.pagesHost}:${doorway.port}`;
   const flags = browserFlags(profile);
   await forgetWhatIsTyped(profile);
-  const main = spawn(browser, [...flags, "--remote-debugging-pipe", "--no-startup-window"], {
+  const main = spawn(browser, [...flags, "--remote-debugging-pipe", `--app=${EMPTY_PAGE}`], {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: process.platform !== "win32",
   });
+  /** Windows that have their page; several may open at once. */
+  const filled = new Set<string>();
   const ended = new Promise<void>((resolve) => main.once("exit", () => resolve()));
   const devtools = createDevtools(main.stdio[3] as Writable, main.stdio[4] as Readable);
 
   await beginWith(browser, main, async () => {
-    await handOverCookie(devtools, origin, secret);
+    await handOverCookie(devtools, origin, doorway);
     await endWithLastPage(devtools, () => main.kill());
+    await fillEmptyPage(devtools, `${origin}/`, filled);
   });
   void ended.then(onAllClosed);
-  const open = (path: string) => openInRunningBrowser(browser, [...flags, `--app=${origin}${path}`]);
-  open("/");
+
+  async function open(path: string) {
+    // hands the request to the browser that runs already, and ends
+    const messenger = spawn(browser, [...flags, `--app=${EMPTY_PAGE}`], { stdio: "ignore" });
+    messenger.once("error", (error) => console.error("[windows]", error.message));
+    await fillEmptyPage(devtools, origin + path, filled);
+  }
 
   return {
     open,
@@ -110,8 +121,8 @@ async function beginWith(browser: string, main: ChildProcess, steps: () => Promi
   }
 }
 
-async function handOverCookie(devtools: Devtools, origin: string, secret: string) {
-  const name = cookieName(Number(new URL(origin).port));
+async function handOverCookie(devtools: Devtools, origin: string, { port, secret }: Doorway) {
+  const name = cookieName(port);
   const cookie = { name, value: secret, url: origin, path: "/", httpOnly: true, sameSite: "Strict" };
   await devtools.ask("Storage.setCookies", { cookies: [cookie] });
 }
@@ -127,7 +138,38 @@ async function openPages(devtools: Devtools): Promise<PageTarget[]> {
   return (targetInfos as PageTarget[]).filter(({ type }) => type === "page");
 }
 
-/** A browser that was started without a window does not end with its last one by itself. */
+/** Leads the window that has just opened to its page. */
+async function fillEmptyPage(devtools: Devtools, url: string, filled: Set<string>) {
+  const { targetId } = await findEmptyPage(devtools, filled);
+  filled.add(targetId);
+  const { sessionId } = await devtools.ask("Target.attachToTarget", { targetId, flatten: true });
+  await devtools.ask("Page.navigate", { url }, sessionId as string);
+  await forgetEmptyPage(devtools, sessionId as string);
+  await devtools.ask("Target.detachFromTarget", { sessionId });
+}
+
+/** Or "back" would lead there. While the browser changes from one page to the other, it refuses. */
+async function forgetEmptyPage(devtools: Devtools, session: string) {
+  for (let tries = 0; tries < 50; tries++) {
+    const isDone = await devtools.ask("Page.resetNavigationHistory", {}, session).then(
+      () => true,
+      () => false,
+    );
+    if (isDone) return;
+    await sleep(20);
+  }
+}
+
+async function findEmptyPage(devtools: Devtools, filled: Set<string>): Promise<PageTarget> {
+  for (const deadline = Date.now() + START_PATIENCE_MS; Date.now() < deadline; await sleep(20)) {
+    const pages = await openPages(devtools);
+    const page = pages.find(({ targetId, url }) => url === EMPTY_PAGE && !filled.has(targetId));
+    if (page) return page;
+  }
+  throw new Error("The browser opened no window.");
+}
+
+/** Not every browser ends with its last window by itself. */
 async function endWithLastPage(devtools: Devtools, end: () => void) {
   devtools.on("Target.targetDestroyed", () => {
     openPages(devtools).then(
@@ -136,9 +178,4 @@ async function endWithLastPage(devtools: Devtools, end: () => void) {
     );
   });
   await devtools.ask("Target.setDiscoverTargets", { discover: true });
-}
-
-/** Hands the request to the browser that already runs with this profile, and ends. */
-function openInRunningBrowser(browser: string, args: string[]) {
-  spawn(browser, args, { stdio: "ignore" }).on("error", (error) => console.error("[windows]", error.message));
 }

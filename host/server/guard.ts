@@ -1,17 +1,29 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
-import { PAGES_HOST } from "#protocol/settings.ts";
+
+/** Where the pages are served, and what opens them. */
+export interface Doorway {
+  /** The name that nobody can guess. */
+  pagesHost: string;
+  port: number;
+  /** Of this start. */
+  secret: string;
+}
+
+/** Long enough to copy an address into another browser. */
+const LAUNCH_CODE_LIFE_MS = 10 * 60_000;
 
 /**
  * Everything that listens on loopback can be reached by each program and each web page on the machine. Only who
  * holds this start's secret is answered, and only under our own name: a foreign page can neither send the
  * cookie nor, by pointing a name of its own at this machine, pass for one of ours.
  */
-export function createGuard(secret: string, port: number) {
-  const host = `${PAGES_HOST}:${port}`;
+export function createGuard({ pagesHost, port, secret }: Doorway) {
+  const host = `${pagesHost}:${port}`;
   const origin = `http://${host}`;
   const spentCodes = new Set<string>();
+  const startedAt = Date.now();
 
   return {
     origin,
@@ -26,9 +38,13 @@ export function createGuard(secret: string, port: number) {
       return request.headers.origin === origin && this.admits(request);
     },
 
+    /** Whether another start asks to see this one; it knows nothing that opens the pages. */
+    admitsShowing: ({ headers }: IncomingMessage) =>
+      isSame(headers.authorization, `Bearer ${showKey(secret)}`),
+
     /** The cookie for a launch code that nobody has used before. */
     exchange(request: IncomingMessage, code: string): string | null {
-      if (!isAddressedToUs(request) || spentCodes.has(code) || !isLaunchCode(secret, code)) return null;
+      if (!isAddressedToUs(request) || spentCodes.has(code) || !isFresh(code)) return null;
       spentCodes.add(code);
       return `${cookieName(port)}=${secret}; Path=/; HttpOnly; SameSite=Strict`;
     },
@@ -36,6 +52,14 @@ export function createGuard(secret: string, port: number) {
 
   function isAddressedToUs({ headers }: IncomingMessage): boolean {
     return headers.host === host && (headers.origin === undefined || headers.origin === origin);
+  }
+
+  /** The host may have started anew since, and doesn't know then which codes were used before. */
+  function isFresh(code: string): boolean {
+    const [time = "", nonce = ""] = code.split(".");
+    // the whole text: with something after it, a spent code would pass for another one
+    if (!isSame(code, signCode(secret, time, nonce))) return false;
+    return Number(time) >= startedAt && Date.now() - Number(time) < LAUNCH_CODE_LIFE_MS;
   }
 }
 
@@ -46,20 +70,18 @@ export const cookieName = (port: number) => `norvane-${port}`;
 
 export const newSecret = () => randomBytes(32).toString("base64url");
 
-/** An address that opens the pages once, in whichever browser asks first. */
-export function launchAddress(secret: string, port: number): string {
-  const nonce = randomBytes(16).toString("base64url");
-  return `http://${PAGES_HOST}:${port}${HOST_PATHS.LAUNCH}?code=${nonce}.${sign(secret, nonce)}`;
+/** What the data folder may hold: it brings the window to the front, and nothing else. */
+export const showKey = (secret: string) => createHmac("sha256", secret).update("show").digest("base64url");
+
+/** An address that opens the pages once and soon, in whichever browser asks first. */
+export function launchAddress({ pagesHost, port, secret }: Doorway, now = Date.now()): string {
+  const code = signCode(secret, String(now), randomBytes(16).toString("base64url"));
+  return `http://${pagesHost}:${port}${HOST_PATHS.LAUNCH}?code=${code}`;
 }
 
-function isLaunchCode(secret: string, code: string): boolean {
-  const [nonce = ""] = code.split(".");
-  // the whole text: with something after it, a spent code would pass for another one
-  return isSame(code, `${nonce}.${sign(secret, nonce)}`);
-}
-
-function sign(secret: string, nonce: string): string {
-  return createHmac("sha256", secret).update(`launch ${nonce}`).digest("base64url");
+function signCode(secret: string, time: string, nonce: string): string {
+  const signature = createHmac("sha256", secret).update(`launch ${time} ${nonce}`).digest("base64url");
+  return `${time}.${nonce}.${signature}`;
 }
 
 function readCookie({ headers }: IncomingMessage, name: string): string | undefined {

@@ -11,10 +11,12 @@ export const LOCAL_NOTICES = "/local/notices";
 export const HOST_HEADER = "X-Norvane-Host";
 
 /**
- * File in the data folder, readable by its user alone. Its content authorises the subscription as
- * `Authorization: Bearer <content>`; the backend writes a new one at every start.
+ * File in the data folder, readable by its user alone, with the key by which the local backend knows the host. It
+ * authorises the subscription as `Authorization: Bearer <key>`, and stands in `HOST_KEY_HEADER` of every request that
+ * the host sends: who has neither this key nor a token of the backend gets next to nothing from it.
  */
-export const NOTICE_KEY_FILE = "notice-key";
+export const HOST_KEY_FILE = "host-key";
+export const HOST_KEY_HEADER = "X-Norvane-Key";
 
 /** The `data` of each server-sent event. */
 export interface LocalNotice {
