@@ -195,6 +195,28 @@ test("leaving the organisation one is in leads home; a deleted one that isn't se
   expect(state().organizations.map(({ id }) => id)).toEqual(["home"]);
 });
 
+test("an organisation that was made although the answer got lost counts as made, at the latest at the next try", async () => {
+  const create = () => state().createOrganization({ name: "New" });
+  let answer: unknown;
+  answers["POST "] = () => {
+    if (!answer) throw new Error("socket hang up");
+    return answer;
+  };
+  const list = answers["GET "]!;
+  answers["GET "] = () => undefined;
+  await expect(create()).rejects.toThrow("socket hang up");
+
+  const made = organization("new", { name: "New", owner_id: "me" });
+  answers["GET "] = async () => {
+    const { organizations } = (await list()) as { organizations: object[] };
+    return { organizations: [...organizations, made], total: 4 };
+  };
+  answers["GET /new"] = () => made;
+  answers["GET /new/members"] = () => ({ members: [member("me", "owner")], total: 1 });
+  expect((await create()).id).toBe("new");
+  expect(shown().slice(0, 2)).toEqual(["new", "owner"]);
+});
+
 test("handing an organisation over changes both people's roles, one change at a time", async () => {
   await select("home");
   const transfer = held();

@@ -4,6 +4,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
+import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
@@ -59,6 +60,9 @@ export function CreateOrganizationDialogHost({
       const created = await createOrganization(values, logoUrl);
       onCreated?.(created);
       close();
+      // the way in may have failed where the making did not
+      if (useOrganizationStore.getState().selectedOrganization?.id !== created.id)
+        void openOrganization(created.id);
     } catch (reason) {
       setError(creationFailure(reason));
     }

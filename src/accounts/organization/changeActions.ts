@@ -6,6 +6,7 @@ import { normalizeOrganization, type Organization } from "./normalize.ts";
 import { enteredAhead, findOrganization, homeOrganization, replaced, withOrganization } from "./rules.ts";
 import { emitOrganizationSelected } from "./signal.ts";
 import type { ChangeActions, OrganizationPatch, OrganizationStore } from "./state.ts";
+import { findMadeUnanswered } from "./unansweredCreation.ts";
 
 export function changeActions(store: OrganizationStore): ChangeActions {
   const { get, change } = store;
@@ -13,8 +14,17 @@ export function changeActions(store: OrganizationStore): ChangeActions {
 
   return {
     async createOrganization(request) {
+      const before = get().organizations;
       const created = await mutate(store, "Failed to create organization", {
-        work: async () => usable(await OrganizationApiService.createOrganization(request), "created"),
+        work: async () => {
+          try {
+            return usable(await OrganizationApiService.createOrganization(request), "created");
+          } catch (error) {
+            const made = await findMadeUnanswered(request.name, before, error);
+            if (!made) throw error;
+            return made;
+          }
+        },
         apply: (organization) => (state) => ({
           organizations: withOrganization(state.organizations, organization),
         }),
