@@ -49,6 +49,7 @@ async function applyLoginResult(store: AuthStore, result: LoginResult): Promise<
   apiService.setAuthToken(accessToken);
   await speakUsersLanguage();
   startSession(store, { accessToken, refreshToken, user });
+  if (result.is_new_account) useNewUserOrganizationOnboardingStore.getState().startForUser(user.id);
   log.info("Auth phase → authenticated:", user.id);
 }
 
