@@ -37,6 +37,8 @@ function Members({ organization }: { organization: Organization }) {
   const [isInviting, setIsInviting] = useState(false);
   const links = invitations.filter(({ invite_type }) => invite_type === "link");
   const others = invitations.filter(({ invite_type }) => invite_type !== "link");
+  // another role than a moment ago: nobody invites any more
+  if (isInviting && !mayManage) setIsInviting(false);
   const setInviting = (next: boolean) => {
     leadTourThroughInviting(next);
     setIsInviting(next);

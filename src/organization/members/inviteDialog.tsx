@@ -18,7 +18,9 @@ export interface InviteDialogProps {
 export function InviteDialog({ organizationId, roles, onInvited, onClose }: InviteDialogProps) {
   const { t } = useTranslation("settings");
   const [way, setWay] = useState<PersonalWay | "link">("email");
-  const [role, setRole] = useState<OrganizationRole>("editor");
+  const [chosenRole, setRole] = useState<OrganizationRole>("editor");
+  // who has handed the organisation on may give fewer
+  const role = roles.includes(chosenRole) ? chosenRole : "editor";
   // what was typed for one way is still there after a look at another
   const [typed, setTyped] = useState({ email: "", phone: "", direct: "" });
   const shared = { organizationId, role, roles, onRoleChange: setRole, onInvited, onClose };
