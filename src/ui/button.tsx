@@ -1,6 +1,7 @@
 import { Slot } from "radix-ui";
 import type { ComponentProps, MouseEvent, ReactNode } from "react";
 import { cx } from "./className.ts";
+import { Keys } from "./keys.tsx";
 import { Spinner } from "./progress.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
@@ -58,7 +59,7 @@ export interface IconButtonProps extends Omit<ButtonProps, "children" | "icon" |
   label: string;
   /** The icon. */
   children: ReactNode;
-  /** Shown in the tooltip after the label. */
+  /** The keys that do the same, as keys.tsx writes them ("Mod+K"); the tooltip shows them. */
   shortcut?: string;
   /** The state of a button that switches something on and off. */
   pressed?: boolean;
@@ -79,7 +80,10 @@ export function IconButton({
 }: IconButtonProps) {
   const explanation = shortcut ? (
     <>
-      {label} <span className="ml-1 opacity-70">{shortcut}</span>
+      {label}{" "}
+      <span className="ml-1 opacity-70">
+        <Keys>{shortcut}</Keys>
+      </span>
     </>
   ) : (
     label

@@ -1,18 +1,17 @@
 import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps, ReactNode } from "react";
 import { cx } from "./className.ts";
-import { OutsideField } from "./field.tsx";
 import { tabStopsIn } from "./focus.ts";
-import { CloseButton } from "./overlay/closeButton.tsx";
-import { exceptOnToasts } from "./overlay/exceptOnToasts.ts";
-import { FocusMemory, useFocusReturn } from "./overlay/focusReturn.tsx";
-import { useOverlayContainer } from "./overlayContainer.tsx";
+import { DialogBox, type DialogBoxProps } from "./overlay/dialogBox.tsx";
+import { DialogRoot } from "./overlay/paneDialogs.tsx";
+
+export { DialogOverlay } from "./overlay/dialogBox.tsx";
 
 /**
  * `<Dialog open onOpenChange><DialogContent><DialogHeader/>…<DialogFooter/></DialogContent></Dialog>`.
  * Every dialog has a `DialogTitle`: it is the name that a screen reader says.
  */
-export const Dialog = Primitive.Root;
+export const Dialog = DialogRoot;
 export const DialogPortal = Primitive.Portal;
 
 /** Makes its one child, a button, open the dialog. */
@@ -25,77 +24,17 @@ export function DialogClose(props: ComponentProps<typeof Primitive.Close>) {
   return <Primitive.Close asChild {...props} />;
 }
 
-export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
-  /** The element to open in; without it the overlay container, with nothing document level. */
-  container?: HTMLElement | null;
-  /** Leaves the page behind the dialog scrollable. */
-  disableScrollLock?: boolean;
-  /** What the closing cross is called, where "close" does not say enough. */
-  closeLabel?: string;
-  closeClassName?: string;
-  overlayClassName?: string;
-}
+export type DialogContentProps = DialogBoxProps;
 
 /** The framed box of a dialog, with its backdrop and the closing cross. */
-export function DialogContent({
-  className,
-  children,
-  container,
-  disableScrollLock = false,
-  closeLabel,
-  closeClassName,
-  overlayClassName,
-  onInteractOutside,
-  onCloseAutoFocus,
-  ...rest
-}: DialogContentProps) {
-  const host = useOverlayContainer(container);
-  const focusReturn = useFocusReturn(onCloseAutoFocus);
-  const position = host ? "absolute" : "fixed";
+export function DialogContent({ className, ...rest }: DialogContentProps) {
   return (
-    <Primitive.Portal container={host}>
-      {disableScrollLock ? (
-        <div
-          aria-hidden
-          // The primitive tells this plain element nothing of closing; the box after it does.
-          className={cx(
-            BACKDROP,
-            position,
-            "animate-fade-in has-[+[data-state=closed]]:animate-fade-out",
-            overlayClassName,
-          )}
-        />
-      ) : (
-        <DialogOverlay className={cx(position, overlayClassName)} />
-      )}
-      <Primitive.Content
-        {...rest}
-        onInteractOutside={exceptOnToasts(onInteractOutside)}
-        onCloseAutoFocus={focusReturn.onCloseAutoFocus}
-        className={cx(
-          position,
-          // the upper edge stays where it is while the content changes
-          "inset-x-0 top-[12%] z-(--layer-dialog) mx-auto flex h-fit max-h-[min(85vh,88%-1rem)] w-[calc(100%-2rem)] max-w-[512px] flex-col gap-4 overflow-y-auto",
-          "rounded-dialog border border-line bg-raised p-4 text-base text-foreground shadow-floating outline-none",
-          "data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in",
-          className,
-        )}
-      >
-        <FocusMemory goBackRef={focusReturn.goBackRef} />
-        <OutsideField>{children}</OutsideField>
-        <CloseButton label={closeLabel} className={closeClassName} />
-      </Primitive.Content>
-    </Primitive.Portal>
-  );
-}
-
-export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Primitive.Overlay>) {
-  return (
-    <Primitive.Overlay
+    <DialogBox
       {...rest}
       className={cx(
-        BACKDROP,
-        "fixed data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in",
+        // the upper edge stays where it is while the content changes
+        "inset-x-0 top-[12%] mx-auto h-fit max-h-[min(85vh,88%-1rem)] w-[calc(100%-2rem)] max-w-[512px] overflow-y-auto rounded-dialog border",
+        "data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in",
         className,
       )}
     />
@@ -158,5 +97,3 @@ export function DialogFooter({ className, ...rest }: ComponentProps<"div">) {
     <div {...rest} className={cx("flex shrink-0 flex-wrap items-center justify-end gap-2", className)} />
   );
 }
-
-const BACKDROP = "inset-0 z-(--layer-dialog) bg-overlay";

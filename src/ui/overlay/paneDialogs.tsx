@@ -1,0 +1,112 @@
+import { Dialog as Primitive } from "radix-ui";
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
+
+/**
+ * A dialog in a pane belongs to the pane alone: the others stay usable, and a press or a key there leaves it open with
+ * all that was typed. Whether it stands in a pane is known only to its content, so the content has the primitive's
+ * root to itself.
+ */
+
+interface OpenState {
+  isOpen: boolean;
+  setOpen: (open: boolean) => void;
+  modal: boolean | undefined;
+}
+
+const OpenContext = createContext<OpenState>({ isOpen: false, setOpen: () => {}, modal: undefined });
+
+/** What holds the trigger and the content, and knows whether it is open. */
+export function DialogRoot({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  modal,
+  children,
+}: ComponentProps<typeof Primitive.Root>) {
+  const [own, setOwn] = useState(defaultOpen);
+  const isOpen = open ?? own;
+  const setOpen = (next: boolean) => {
+    if (open === undefined) setOwn(next);
+    onOpenChange?.(next);
+  };
+  return (
+    <OpenContext value={{ isOpen, setOpen, modal }}>
+      <Primitive.Root open={isOpen} onOpenChange={setOpen} modal={modal}>
+        {children}
+      </Primitive.Root>
+    </OpenContext>
+  );
+}
+
+/** Around backdrop and box. Without a pane the dialog covers the window. */
+export function DialogLayer({ pane, children }: { pane: HTMLElement | null; children: ReactNode }) {
+  const { isOpen, setOpen, modal = pane === null } = use(OpenContext);
+  return (
+    <Primitive.Root open={isOpen} onOpenChange={setOpen} modal={modal}>
+      <Primitive.Portal container={pane}>{children}</Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+type Outside = CustomEvent<{ originalEvent: Event }>;
+
+/** Presses and the focus elsewhere in the window are nothing that closes a dialog of this pane. */
+export function exceptBeyond<Event extends Outside>(
+  pane: HTMLElement | null,
+  onInteractOutside?: (event: Event) => void,
+) {
+  return (event: Event) => {
+    const { target } = event.detail.originalEvent;
+    if (pane && target instanceof Node && !pane.contains(target)) event.preventDefault();
+    else onInteractOutside?.(event);
+  };
+}
+
+interface OpenDialog {
+  pane: HTMLElement;
+  close: () => void;
+}
+
+const openDialogs: OpenDialog[] = [];
+
+/** Escape closes the dialog of the pane that has the focus, not the one that opened last. */
+export function closeWhereTheFocusIs(pane: HTMLElement | null, onEscape?: (event: KeyboardEvent) => void) {
+  return (event: KeyboardEvent) => {
+    const isElsewhere = (place: HTMLElement) => !place.contains(document.activeElement);
+    if (!pane || !isElsewhere(pane)) return onEscape?.(event);
+    event.preventDefault();
+    openDialogs.findLast((dialog) => !isElsewhere(dialog.pane))?.close();
+  };
+}
+
+/** While the box is open, nothing else in its pane can be reached. Draw it inside the box. */
+export function PaneGuard({ pane }: { pane: HTMLElement | null }) {
+  const mark = useRef<HTMLSpanElement>(null);
+  const { setOpen } = use(OpenContext);
+  const close = useEffectEvent(() => setOpen(false));
+  useEffect(() => {
+    if (!pane) return;
+    const dialog = { pane, close: () => close() };
+    openDialogs.push(dialog);
+    const covered = [...pane.children].filter(
+      (element) => !element.contains(mark.current) && !element.matches(`[inert], [${BACKDROP_MARK}]`),
+    );
+    for (const element of covered) element.setAttribute("inert", "");
+    return () => {
+      openDialogs.splice(openDialogs.indexOf(dialog), 1);
+      for (const element of covered) element.removeAttribute("inert");
+    };
+  }, [pane]);
+  return <span ref={mark} hidden />;
+}
+
+export const BACKDROP_MARK = "data-backdrop";
