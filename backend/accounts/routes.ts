@@ -12,7 +12,7 @@ import { email, identifier, isEmail, phone } from "./identifier.ts";
 import { createPasswords, isAcceptablePassword } from "./passwords.ts";
 import { ownProfile } from "./profile.ts";
 import { ACCOUNT_MIGRATIONS } from "./schema.ts";
-import { CODE_MESSAGES, NEW_PERSON, PERSONAL_ORGANIZATION } from "./texts.ts";
+import { CODE_MESSAGES, CODE_PLACES, NEW_PERSON, PERSONAL_ORGANIZATION } from "./texts.ts";
 import { accountUserOf, createUsers, type UserRow } from "./users.ts";
 
 const MAX_WRONG_PASSWORDS = 10;
@@ -69,7 +69,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       if (code_type === "register" && users.findByIdentifier(username))
         throw accountFailure("ACCOUNT_EXISTS");
       announce(backend, c, code_type, codes.create(code_type, username, challenge_key));
-      return answer(c);
+      return answer(c, { message: localized(c, CODE_PLACES).place });
     });
 
     // a code proves the address as well as registering would, so it also opens a new account
@@ -107,7 +107,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const { username } = await readBody(c, requests.forgot);
       const created = codes.create("reset", username);
       if (users.findByIdentifier(username)) announce(backend, c, "reset", created);
-      return answer(c);
+      return answer(c, { message: localized(c, CODE_PLACES).placeIfKnown });
     });
 
     api.post(AUTH.RESET_PASSWORD, async (c) => {

@@ -72,6 +72,42 @@ export const CODE_MESSAGES: Record<Language, CodeMessage> = {
   },
 };
 
+/** Where the code is to be found: no mail or text message goes out from here. */
+export const CODE_PLACES: Record<Language, { place: string; placeIfKnown: string }> = {
+  "zh-CN": {
+    place: "验证码在窗口上方的消息中",
+    placeIfKnown: "如果该账号存在，验证码会出现在窗口上方的消息中",
+  },
+  "zh-TW": {
+    place: "驗證碼在視窗上方的訊息中",
+    placeIfKnown: "如果這個帳號存在，驗證碼會出現在視窗上方的訊息中",
+  },
+  en: {
+    place: "Your code is in the message at the top of the window",
+    placeIfKnown: "If this account exists, its code is in the message at the top of the window",
+  },
+  ja: {
+    place: "認証コードは画面上部のメッセージに表示されています",
+    placeIfKnown: "アカウントが登録されていれば、認証コードが画面上部のメッセージに表示されます",
+  },
+  ko: {
+    place: "인증번호는 창 위쪽 메시지에 있습니다",
+    placeIfKnown: "가입된 계정이라면 인증번호가 창 위쪽 메시지에 표시됩니다",
+  },
+  de: {
+    place: "Ihr Code steht in der Meldung oben im Fenster",
+    placeIfKnown: "Falls dieses Konto existiert, steht sein Code in der Meldung oben im Fenster",
+  },
+  fr: {
+    place: "Votre code se trouve dans le message en haut de la fenêtre",
+    placeIfKnown: "Si ce compte existe, son code se trouve dans le message en haut de la fenêtre",
+  },
+  es: {
+    place: "Tu código está en el mensaje de la parte superior de la ventana",
+    placeIfKnown: "Si esa cuenta existe, su código está en el mensaje de la parte superior de la ventana",
+  },
+};
+
 /** The first name of somebody who signs up by phone, before the end of the number. */
 export const NEW_PERSON: Record<Language, string> = {
   "zh-CN": "用户",

@@ -92,7 +92,8 @@ function Tour({ step, userId }: { step: OnboardingStep; userId: string }) {
     else tour().skipOrganizationModule();
   };
 
-  const isTargetMissing = Boolean(TARGETS[step]) && step !== "agent_chat" && !box;
+  // a card never speaks of what is not there
+  const isTargetMissing = Boolean(TARGETS[step]) && !box;
   return (
     <>
       {!isCreating && !isDialogOpen && !isTargetMissing && step !== "invite_dialog" && (

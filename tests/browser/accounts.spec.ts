@@ -31,7 +31,6 @@ test.describe("on a German computer", () => {
     await field("Code").fill(/\d{6}/.exec(message)![0]);
     await page.keyboard.press("Enter");
     await press(page, "Überspringen");
-    await press(page, "Überspringen");
     await expect(workspace).toBeVisible();
     await expect(folder("Persönlich")).toBeVisible();
 

@@ -35,7 +35,6 @@ test("a newcomer signs up, and gets in again with a code and with a new password
   await expect(greeting).toBeVisible();
 
   await press(page, "跳过");
-  await press(page, "跳过");
   await signOut(page);
   await press(page, "验证码登录");
   await field(page, "邮箱或手机号").fill(EMAIL);

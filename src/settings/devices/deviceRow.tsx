@@ -4,6 +4,8 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { type AccountDevice, canHostWorkspaces } from "#src/accounts/accountDevices.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
 
 export function DeviceRow({ device }: { device: AccountDevice }) {
@@ -11,6 +13,8 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
   const kind = KINDS[device.kind ?? ""] ?? OTHER_KIND;
   const status = STATUSES[device.presence?.state ?? ""] ?? UNKNOWN_STATUS;
   const name = nameOf(t, device);
+  const language = i18n.resolvedLanguage ?? i18n.language;
+  const workspaces = useWorkspaceNames(device.device_id, language);
   return (
     <li className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-3">
       <span className="flex size-8 shrink-0 items-center justify-center rounded-control bg-hover text-muted">
@@ -26,8 +30,13 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
         </div>
         <div className="flex flex-wrap gap-x-3 text-sm text-muted tabular-nums">
           <span>{detailsOf(t, device)}</span>
-          <span>{lastSeenOf(t, device, i18n.resolvedLanguage ?? i18n.language)}</span>
+          <span>{lastSeenOf(t, device, language)}</span>
         </div>
+        {workspaces && (
+          <p className="text-sm text-muted">
+            {t("accountDevices.workspaces", "工作空间：{{names}}", { names: workspaces })}
+          </p>
+        )}
       </div>
       {canHostWorkspaces(device) && (
         <Button
@@ -40,6 +49,17 @@ export function DeviceRow({ device }: { device: AccountDevice }) {
       )}
     </li>
   );
+}
+
+/** Those of the organisation that the workbench is in. */
+function useWorkspaceNames(deviceId: string, language: string): string {
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
+  const spaces = useSpaceStore((state) => state.spaces);
+  if (!organizationId) return "";
+  const names = workspacesOf(spaces, organizationId)
+    .filter((space) => space.device_id === deviceId)
+    .map((space) => space.name);
+  return new Intl.ListFormat(language, { type: "unit" }).format(names);
 }
 
 /** The dialog belongs to the spaces, and comes with the first press. */
