@@ -2,7 +2,7 @@ import "fake-indexeddb/auto";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { Doc } from "yjs";
+import { type Doc, applyUpdate, encodeStateAsUpdate } from "yjs";
 import {
   ORGANIZATION,
   ORGANIZATION_EVENT,
@@ -12,6 +12,7 @@ import {
 import { COLLAB_PATH } from "#protocol/collab.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { delay } from "#src/services/flow.ts";
+import { openCuttableLink } from "../../tests/cuttableLink.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
@@ -49,16 +50,18 @@ interface OpenOptions {
   hasCopy?: boolean;
   /** Answers the server's wish for a renewed token. */
   renews?: boolean;
+  /** Another way to the server. */
+  address?: string;
 }
 
 /** The person's window with the document. */
 function open(
   person: TestPerson,
   documentName: string,
-  { hasCopy = false, renews = true }: OpenOptions = {},
+  { hasCopy = false, renews = true, address = backend.url.replace("http", "ws") }: OpenOptions = {},
 ) {
   const provider = new CollabProvider({
-    serverUrl: backend.url.replace("http", "ws") + COLLAB_PATH.docs,
+    serverUrl: address + COLLAB_PATH.docs,
     documentName,
     token: person.token,
     user: { id: person.id, name: person.phone, color: "#888" },
@@ -129,6 +132,49 @@ it("loses no edit of two people through an expired token, a crash of the server 
   const later = open(colleague, documentName);
   await synced(later);
   expect(later.text()).toBe(back.text());
+});
+
+it("says that a document is in sync when it is, and only then", async () => {
+  const { owner, documentName, add, setRole } = await team();
+  const link = await openCuttableLink(backend.url);
+  endings.push(link.close);
+  const member = await add("editor");
+  const window = open(member, documentName, { address: link.url });
+  await synced(window);
+  link.cut();
+  await eventually(() => expect(window.state().status).toBe("disconnected"));
+  await synced(window);
+
+  // a link that has died without a word
+  const socket = window.provider.getProvider()!.configuration.websocketProvider.webSocket!;
+  vi.spyOn(socket, "send").mockReturnValue();
+  window.write("unheard ");
+  expect(window.state()).toMatchObject({ status: "synced", hasUnsyncedEdits: true });
+  await eventually(() => expect(window.state().status).toBe("syncing"));
+
+  link.takeDown();
+  await setRole(member, "viewer");
+  link.restore();
+  await eventually(() =>
+    expect(window.state()).toMatchObject({ status: "edits-refused", hasUnsyncedEdits: true }),
+  );
+  await setRole(member, "editor");
+  review(0);
+  const boss = open(owner, documentName);
+  await eventually(() => expect(boss.text()).toBe("unheard "));
+  await eventually(() => expect(window.state()).toMatchObject({ status: "synced", hasUnsyncedEdits: false }));
+});
+
+it("doesn't take a reader's copy for edits of theirs when it loads in the middle of the first exchange", async () => {
+  const { owner, documentName, add } = await team();
+  const [writer, reader] = [open(owner, documentName), open(await add("viewer"), documentName)];
+  writer.write("text ");
+  await synced(writer, reader);
+  const [copy, connection] = [encodeStateAsUpdate(reader.provider.getYDoc()), reader.provider];
+  await connection.forceReconnect();
+  connection.getProvider()!.on("authenticated", () => applyUpdate(connection.getYDoc(), copy, "copy"));
+  await synced(reader);
+  expect(reader.text()).toBe("text ");
 });
 
 it("has on disk whatever it confirmed", async () => {

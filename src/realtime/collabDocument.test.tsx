@@ -40,6 +40,16 @@ it("waits for its options, and never shows one document under another's name", (
   expect(shown).not.toContainEqual(["diary", true, true]);
 });
 
+it("tells editors at once of unsaved edits, and of a connection that is a new one", () => {
+  const { result } = view(optionsOf("notes"));
+  const { ydoc } = result.current;
+  expect(result.current).toMatchObject({ hasUnsyncedEdits: false, providerGeneration: 0 });
+  act(() => ydoc!.getText("body").insert(0, "typed"));
+  expect(result.current.hasUnsyncedEdits).toBe(true);
+  act(() => result.current.manualReconnect());
+  expect(result.current).toMatchObject({ ydoc, providerGeneration: 1 });
+});
+
 it("gives way to the older saving only when the backend answers and live editing does not", () => {
   const { result } = view(optionsOf("notes"));
   const pass = (milliseconds: number) => act(() => vi.advanceTimersByTime(milliseconds));

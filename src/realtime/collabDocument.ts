@@ -26,6 +26,8 @@ export interface SharedCollab {
   isOnline: boolean;
   /** Another one after a reload. */
   ydoc: Doc | null;
+  /** Another one when the connection was built anew: what hangs on it, such as the carets of others, starts over. */
+  providerGeneration: number;
   readOnly: boolean;
   canEdit: boolean;
   storeFailed: boolean;
@@ -33,7 +35,7 @@ export interface SharedCollab {
   syncMode: "collab" | "legacy";
   syncModeReason: CollabSyncReason | null;
   forceCloseMessage: ForceCloseMessage | undefined;
-  /** As of the last change of status, for what the user is told when the document was closed. */
+  /** For "saving…" and "saved", and for what the user is told when the document was closed. */
   hasUnsyncedEdits: boolean;
   /** Live collaboration has been away for too long, though the backend answers. */
   disconnectTimedOut: boolean;
@@ -65,6 +67,7 @@ export function useSharedCollab(options: CollabProviderOptions | null | undefine
     connectionStatus,
     isOnline: isOnline(status),
     ydoc,
+    providerGeneration: state?.providerGeneration ?? 0,
     readOnly,
     canEdit: provider !== null && !readOnly && status !== CollabStatus.FORCE_CLOSED,
     storeFailed: state?.storeFailed ?? false,
@@ -72,7 +75,7 @@ export function useSharedCollab(options: CollabProviderOptions | null | undefine
     syncMode: sync.mode,
     syncModeReason: sync.mode === "legacy" ? sync.reason : null,
     forceCloseMessage,
-    hasUnsyncedEdits: provider?.hasUnsyncedEdits() ?? false,
+    hasUnsyncedEdits: state?.hasUnsyncedEdits ?? false,
     disconnectTimedOut,
     longOfflineDetected: state?.longOfflineDetected ?? false,
     ...useActions(provider),

@@ -52,6 +52,7 @@ const BY_STATUS: Record<CollabStatus, CollabService> = {
   [CollabStatus.CONNECTING]: { tone: "warning", textKey: "common:collab.statusConnecting" },
   [CollabStatus.SYNCING]: { tone: "warning", textKey: "common:collab.statusSyncing" },
   [CollabStatus.SYNCED]: { tone: "success", textKey: "common:collab.statusSynced" },
+  [CollabStatus.EDITS_REFUSED]: { tone: "destructive", textKey: "common:collab.statusEditsRefused" },
   [CollabStatus.DISCONNECTED]: { tone: "destructive", textKey: "common:collab.statusDisconnected" },
   [CollabStatus.FORCE_CLOSED]: { tone: "destructive", textKey: "common:collab.statusForceClosed" },
 };

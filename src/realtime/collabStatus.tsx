@@ -137,6 +137,7 @@ export function useCollabStatusTexts(): Pick<
       [CollabStatus.CONNECTING]: t("collab.statusConnecting", "连接中…"),
       [CollabStatus.SYNCING]: t("collab.statusSyncing", "同步中…"),
       [CollabStatus.SYNCED]: t("collab.statusSynced", "已同步"),
+      [CollabStatus.EDITS_REFUSED]: t("collab.statusEditsRefused", "仅可查看，你的修改未保存"),
       [CollabStatus.DISCONNECTED]: t("collab.statusDisconnected", "离线"),
       [CollabStatus.FORCE_CLOSED]: t("collab.statusForceClosed", "连接已断开"),
     },
@@ -164,6 +165,7 @@ const TONES: Record<CollabStatus, Tone> = {
   [CollabStatus.CONNECTING]: "warning",
   [CollabStatus.SYNCING]: "warning",
   [CollabStatus.SYNCED]: "success",
+  [CollabStatus.EDITS_REFUSED]: "destructive",
   [CollabStatus.DISCONNECTED]: "destructive",
   [CollabStatus.FORCE_CLOSED]: "destructive",
 };
@@ -180,6 +182,7 @@ const LABELS: Record<CollabStatus, string> = {
   [CollabStatus.CONNECTING]: "Connecting…",
   [CollabStatus.SYNCING]: "Syncing…",
   [CollabStatus.SYNCED]: "Synced",
+  [CollabStatus.EDITS_REFUSED]: "View only, your changes aren’t saved",
   [CollabStatus.DISCONNECTED]: "Offline",
   [CollabStatus.FORCE_CLOSED]: "Disconnected",
 };

@@ -16,6 +16,11 @@ export const NEW_COPY_DELAY_MS = 5_000;
 /** Noting what the server has reads the whole document: once a pause is enough. */
 export const CONFIRMED_NOTE_DELAY_MS = 2_000;
 
+/** Edits are usually confirmed within milliseconds: only what waits longer is worth a word. */
+export const CONFIRMATION_MS = 1_000;
+/** From the last confirmation until the user reads that all is saved. Between two letters it would only flicker. */
+export const TYPING_PAUSE_MS = 500;
+
 /** With one token: another refusal of the same token says nothing new. */
 export const AUTH_REBUILD_LIMIT = 1;
 export const SHUTDOWN_NOTICE_MS = 10_000;

@@ -17,7 +17,7 @@ interface LinkEvents {
   onAccepted(scope: string): void;
   onRefused(reason: string): void;
   onSynced(): void;
-  /** The server has every change. */
+  /** The server has every change, as far as the user may make any. */
   onConfirmed(): void;
   /** Also after each attempt that failed; the next one follows by itself. */
   onLost(closeCode: number): void;
@@ -50,6 +50,16 @@ export class DocumentLink {
     this.follow(document.clientID);
     presence.showOn(this.provider);
     this.startWatchdog();
+  }
+
+  /** Whether this connection has brought all that the server had. */
+  get isLevel(): boolean {
+    return this.provider.synced;
+  }
+
+  /** Asks whether the server has all that is here. Only a yes is answered, by `onConfirmed`. */
+  compare(): void {
+    this.provider.forceSync();
   }
 
   /** Doesn't wait for the next attempt. */
@@ -92,6 +102,8 @@ export class DocumentLink {
     this.on<{ event: { code?: number } }>("disconnect", ({ event }) => {
       this.stopWatchdog();
       this.presence.stopHeartbeat();
+      // the library forgets it only when the server took its leave
+      this.provider.synced = false;
       events.onLost(event.code ?? ABNORMAL_CLOSURE);
     });
     this.on<{ reason: string }>("authenticationFailed", ({ reason }) => events.onRefused(reason));

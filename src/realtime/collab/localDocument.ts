@@ -22,11 +22,14 @@ export class LocalDocument {
   private isOnServer = false;
   private noteTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor() {
+  /** `onUnsynced` runs whenever there are unconfirmed changes where there were none. */
+  constructor(onUnsynced = () => {}) {
     this.ydoc.on("update", (_update: Uint8Array, origin: unknown) => {
       if (origin instanceof HocuspocusProvider) return this.noteSoon();
-      this.hasUnsyncedEdits = true;
       this.isOnServer = false;
+      if (this.hasUnsyncedEdits) return;
+      this.hasUnsyncedEdits = true;
+      onUnsynced();
     });
   }
 

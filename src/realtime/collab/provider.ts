@@ -12,7 +12,7 @@ import { isCollabCloseCode, isPermissionDeniedText } from "../collabCloseCodes.t
 import { nameOfCopy } from "../collabCopies.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { deleteCopy } from "./cache.ts";
-import { LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS } from "./constants.ts";
+import { CONFIRMATION_MS, LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS, TYPING_PAUSE_MS } from "./constants.ts";
 import { Credentials } from "./credentials.ts";
 import { DocumentLink } from "./link.ts";
 import { Listeners, StatelessListeners, type StatelessMessage } from "./listeners.ts";
@@ -45,7 +45,7 @@ const MESSAGE_TOO_BIG = 1009;
 export class CollabProvider {
   private readonly options: CollabProviderOptions;
   private readonly presence: OwnPresence;
-  private document = new LocalDocument();
+  private document = this.createDocument();
   private link: DocumentLink | undefined;
   private state: CollabProviderState;
 
@@ -58,6 +58,7 @@ export class CollabProvider {
   private readonly reloads = latestOnly();
   private shutdownNotice: ReturnType<typeof setTimeout> | undefined;
   private delayedReload: ReturnType<typeof setTimeout> | undefined;
+  private editTimer: ReturnType<typeof setTimeout> | undefined;
 
   private readonly stateListeners = new Listeners<CollabProviderState>("State");
   private readonly awarenessListeners = new Listeners<readonly CollabPeer[]>("Awareness");
@@ -227,7 +228,6 @@ export class CollabProvider {
       status: CollabStatus.CONNECTING,
       connectionStatus: isStillStuck ? connectionStatus : CollabConnectionStatus.RECONNECTING,
       lastError: null,
-      providerGeneration: this.generation,
     });
     this.attachProvider();
   }
@@ -236,7 +236,11 @@ export class CollabProvider {
     if (!token) return;
     const isNew = this.credentials.replace(token);
     if (this.credentials.isRefused) return this.scheduleAuthRebuild();
-    if (!this.link && this.state.lastError === MISSING_TOKEN) return this.connect();
+    if (!this.link && this.state.lastError === MISSING_TOKEN) {
+      // editors have met the document without a connection
+      this.generation += 1;
+      return this.connect();
+    }
     if (!isNew || !this.credentials.isRenewalDue || !this.link) return;
     this.credentials.isRenewalDue = false;
     this.sendToken();
@@ -308,6 +312,33 @@ export class CollabProvider {
     if (!this.document.hasUnsyncedEdits) this.document.confirm({ isStored });
   }
 
+  /** Runs when changes begin to wait for the server, when it has them all, and when it has sent all of its own. */
+  private followEdits(): void {
+    clearTimeout(this.editTimer);
+    const { hasUnsyncedEdits } = this.document;
+    if (hasUnsyncedEdits) {
+      if (!this.state.hasUnsyncedEdits) this.updateState({ hasUnsyncedEdits });
+      this.editTimer = setTimeout(() => this.showWaitingEdits(), CONFIRMATION_MS);
+      return;
+    }
+    this.showProgress(CollabStatus.SYNCED);
+    if (this.state.hasUnsyncedEdits)
+      this.editTimer = setTimeout(() => this.updateState({ hasUnsyncedEdits }), TYPING_PAUSE_MS);
+  }
+
+  private showWaitingEdits(isCompared = false): void {
+    if (!this.state.readOnly) return this.showProgress(CollabStatus.SYNCING);
+    if (isCompared) return this.showProgress(CollabStatus.EDITS_REFUSED);
+    // a reader's local copy arrives like edits, and is refused like them, though the server may have all of it
+    this.link?.compare();
+    this.editTimer = setTimeout(() => this.showWaitingEdits(true), CONFIRMATION_MS);
+  }
+
+  private showProgress(status: CollabStatus): void {
+    const isUnderWay = this.link?.isLevel && isOnline(this.state.status);
+    if (isUnderWay && this.state.status !== status) this.updateState({ status });
+  }
+
   private noteStoreFailed(text: unknown): void {
     this.noteStored(false);
     if (typeof text !== "string" || !text) return;
@@ -339,6 +370,7 @@ export class CollabProvider {
     this.updateState({
       status: CollabStatus.FORCE_CLOSED,
       connectionStatus: CollabConnectionStatus.FAILED,
+      hasUnsyncedEdits: this.document.hasUnsyncedEdits,
       forceCloseMessage,
       lastError,
     });
@@ -357,13 +389,17 @@ export class CollabProvider {
       this.link = new DocumentLink(options, {
         onAccepted: (scope) => this.handleAccepted(scope),
         onRefused: (reason) => this.handleRefusal(reason),
-        onSynced: () => this.updateState({ status: CollabStatus.SYNCED }),
-        onConfirmed: () => this.document.confirm({ isStored: !this.state.storeFailed }),
+        onSynced: () => this.followEdits(),
+        onConfirmed: () => {
+          this.document.confirm({ isStored: !this.state.storeFailed });
+          this.followEdits();
+        },
         onLost: (closeCode) => this.handleLoss(closeCode),
         onStuck: () => this.recoverConnection("watchdog"),
         onMessage: (text) => this.handleStatelessMessage(text),
         onPeers: (peers) => this.showPeers(peers),
       });
+      this.updateState({ providerGeneration: this.generation });
       return true;
     } catch (error) {
       log.error("the connection could not be built:", error);
@@ -442,9 +478,13 @@ export class CollabProvider {
     return true;
   }
 
+  private createDocument(): LocalDocument {
+    return new LocalDocument(() => this.followEdits());
+  }
+
   private openNewDocument(): void {
-    this.document = new LocalDocument();
-    this.publish(initialState(this.document.ydoc, this.generation));
+    this.document = this.createDocument();
+    this.publish(initialState(this.document.ydoc, this.state.providerGeneration));
   }
 
   private setupIndexedDB(): void {
@@ -509,6 +549,7 @@ export class CollabProvider {
     this.credentials.clearRefusal();
     clearTimeout(this.shutdownNotice);
     clearTimeout(this.delayedReload);
+    clearTimeout(this.editTimer);
   }
 
   private logRetry(reason: string, extra: object = {}): void {

@@ -26,7 +26,7 @@ export interface CollabProviderState {
   lastError: string | null;
   /** Another one after a reload: whoever shows the document follows it here. */
   ydoc: Doc;
-  /** Counts the connections that were built anew. */
+  /** Counts the connections that were built anew, each with its own presence of the others. */
   providerGeneration: number;
   /** The local copy has loaded, or there is none to wait for. */
   isCacheReady: boolean;
@@ -35,6 +35,8 @@ export interface CollabProviderState {
   /** The server said within the last seconds that it stops. */
   serverShutdown: boolean;
   readOnly: boolean;
+  /** For "saving…" and "saved": changes made here wait for the server, or did a moment ago. */
+  hasUnsyncedEdits: boolean;
   storeFailed: boolean;
   forceCloseMessage?: ForceCloseMessage | undefined;
   /** How often in a row the connection was found stuck. */
@@ -56,6 +58,7 @@ export function initialState(ydoc: Doc, providerGeneration: number): CollabProvi
     hasCachedContent: false,
     serverShutdown: false,
     readOnly: false,
+    hasUnsyncedEdits: false,
     storeFailed: false,
     watchdogTriggerCount: 0,
     longOfflineDetected: false,

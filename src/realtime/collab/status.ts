@@ -4,7 +4,10 @@ export const CollabStatus = {
   INITIAL: "initial",
   CONNECTING: "connecting",
   SYNCING: "syncing",
+  /** Nothing waits to be sent or confirmed, but for what was typed a moment ago. */
   SYNCED: "synced",
+  /** In sync, except for edits made here that the server doesn't take, because this person may only read. */
+  EDITS_REFUSED: "edits-refused",
   DISCONNECTED: "disconnected",
   /** Closed by the server; only reloading the document leads out of it. */
   FORCE_CLOSED: "force-closed",
@@ -21,8 +24,13 @@ export const CollabConnectionStatus = {
 } as const;
 export type CollabConnectionStatus = (typeof CollabConnectionStatus)[keyof typeof CollabConnectionStatus];
 
-export const isOnline = (status: CollabStatus): boolean =>
-  status === CollabStatus.SYNCING || status === CollabStatus.SYNCED;
+const ONLINE: readonly CollabStatus[] = [
+  CollabStatus.SYNCING,
+  CollabStatus.SYNCED,
+  CollabStatus.EDITS_REFUSED,
+];
+
+export const isOnline = (status: CollabStatus): boolean => ONLINE.includes(status);
 
 /** Whether it makes sense to offer the user another attempt at once. */
 export function canManualReconnect(status: CollabStatus, connection?: CollabConnectionStatus): boolean {
