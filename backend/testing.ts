@@ -12,7 +12,8 @@ import {
 } from "#protocol/api/notice.ts";
 import {
   ORGANIZATION,
-  ORGANIZATION_MEMBER,
+  ORGANIZATION_INVITATION,
+  type InvitationRecord,
   type OrganizationRecord,
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
@@ -130,8 +131,13 @@ export async function startTestBackend() {
         /** Takes in this person, or somebody new. */
         async add(role: OrganizationRole, newcomer?: TestPerson): Promise<TestPerson> {
           const member = newcomer ?? (await signUp());
-          const body = { user_id: member.id, role };
-          await request("POST", ORGANIZATION_MEMBER.ADD(data.id), { token: owner.token, body });
+          const invite = ORGANIZATION_INVITATION.CREATE_DIRECT(data.id);
+          const invitation = await request<InvitationRecord>("POST", invite, {
+            token: owner.token,
+            body: { user_id: member.id, role },
+          });
+          const respond = ORGANIZATION_INVITATION.RESPOND(invitation.data!.id);
+          await request("POST", respond, { token: member.token, body: { accept: true } });
           return member;
         },
       };

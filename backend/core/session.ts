@@ -76,6 +76,7 @@ interface RefreshTokenRow {
 /** Sessions, their tokens, and where their people belong. */
 export function createSessions(db: Database, secrets: Secrets, now: () => number) {
   const revokedListeners = new Set<(identity: Identity) => void>();
+  const expulsionListeners = new Set<(userId: string) => void>();
 
   db.migrate("sessions", MIGRATIONS);
 
@@ -151,16 +152,25 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       if (changed && session) for (const listener of revokedListeners) listener(identityOf(session));
     },
 
+    /** Puts out everybody who got into this account. */
     revokeAll(userId: string) {
-      const open = db.all<{ id: string }>`SELECT id FROM sessions
-        WHERE user_id = ${userId} AND revoked_at IS NULL`;
-      for (const { id } of open) sessions.revoke(id);
+      revokeEach(db.all`SELECT id FROM sessions WHERE user_id = ${userId} AND revoked_at IS NULL`);
+      for (const listener of expulsionListeners) listener(userId);
+    },
+
+    revokeOnDevice(deviceId: string) {
+      revokeEach(db.all`SELECT id FROM sessions WHERE device_id = ${deviceId} AND revoked_at IS NULL`);
     },
 
     /** For connections that must end together with their session. */
     onRevoked(listener: (identity: Identity) => void): () => void {
       revokedListeners.add(listener);
       return () => revokedListeners.delete(listener);
+    },
+
+    /** For whatever else could open a session of this account. */
+    onRevokedAll(listener: (userId: string) => void) {
+      expulsionListeners.add(listener);
     },
 
     bindDevice(sessionId: string, deviceId: string) {
@@ -187,6 +197,10 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       return member?.role ?? null;
     },
   };
+
+  function revokeEach(open: { id: string }[]) {
+    for (const { id } of open) sessions.revoke(id);
+  }
 
   const find = (sessionId: string) => db.get<SessionRow>`SELECT * FROM sessions WHERE id = ${sessionId}`;
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, test } from "vitest";
-import { AUTH, type AccountUser } from "#protocol/api/auth.ts";
+import { AUTH, type AccountUser, type LoginResult } from "#protocol/api/auth.ts";
 import {
   DEVICE,
   DEVICE_CONTROL_LIST,
@@ -105,6 +105,41 @@ describe("devices", () => {
     backend.skip(HOUR);
     expect((await install(late)).code).toBe("INSTALL_TOKEN_INVALID");
   });
+});
+
+describe("whoever is put out", () => {
+  it("stays out with the tokens that a device still has", async () => {
+    const ada = await backend.signUp();
+    const elsewhere = await signInAgain(ada);
+    const { id } = await register(elsewhere);
+    await as(ada, "DELETE", DEVICE.DELETE(id));
+    const body = { refresh_token: elsewhere.refresh_token };
+    expect((await backend.request("POST", AUTH.REFRESH, { body })).code).toBe("SESSION_REVOKED");
+    expect((await as(ada, "GET", AUTH.PROFILE)).status).toBe(200);
+  });
+
+  it("finds no install token that opens an account whose password was reset", async () => {
+    const ada = await backend.signUp();
+    const { data } = await as<InstallToken>(ada, "POST", DEVICE.INSTALL_TOKEN, {
+      organization_id: await defaultOrganization(ada),
+      device_name: "Server",
+      expires_minutes: 60,
+    });
+    const username = ada.phone;
+    const verification_code = await backend.codeAfter(
+      backend.request("POST", AUTH.FORGOT_PASSWORD, { body: { username } }),
+    );
+    const reset = { username, verification_code, new_password: "Another-horse-2" };
+    expect((await backend.request("POST", AUTH.RESET_PASSWORD, { body: reset })).status).toBe(200);
+    const body = { ...laptop, install_token: data!.token };
+    expect((await backend.request("POST", DEVICE.REGISTER, { body })).code).toBe("INSTALL_TOKEN_INVALID");
+  });
+
+  async function signInAgain(person: TestPerson): Promise<TestPerson> {
+    const body = { username: person.phone, password: person.password, remember_me: true };
+    const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body });
+    return { ...person, ...data!, token: data!.access_token };
+  }
 });
 
 describe("home workspaces", () => {

@@ -122,6 +122,8 @@ export const devices: BackendPart = (backend) => {
   api.delete(route(DEVICE.DELETE, "id"), (c) => {
     const { id } = askedDevice(c);
     presence.set(id, "offline");
+    // first, as they are found by the device
+    sessions.revokeOnDevice(id);
     db.run`DELETE FROM devices WHERE id = ${id}`;
     return answer(c);
   });
@@ -137,6 +139,7 @@ export const devices: BackendPart = (backend) => {
     return answer(c, { token, organization_id, device_name, expires_at } satisfies InstallToken);
   });
 
+  sessions.onRevokedAll((userId) => void db.run`DELETE FROM install_tokens WHERE user_id = ${userId}`);
   const stopHearing = sessions.onRevoked(({ deviceId }) => deviceId && presence.set(deviceId, "offline"));
   const expiry = setInterval(presence.expire, DEVICE_HEARTBEAT_SECONDS * SECOND);
   return () => {

@@ -31,6 +31,11 @@ export const organizationFailure = failuresOf<Exclude<OrganizationErrorCode, Com
   },
   USER_NOT_FOUND: { status: 404, zh: "找不到该用户", en: "This user doesn’t exist." },
   MEMBER_NOT_FOUND: { status: 404, zh: "该用户不是组织成员", en: "This person is not a member." },
+  INVITE_INSTEAD: {
+    status: 403,
+    zh: "只能直接添加与你同在某个组织的人，请改为发送邀请",
+    en: "You can only add people who share an organization with you. Send an invitation instead.",
+  },
   ALREADY_MEMBER: {
     status: 409,
     zh: "对方已经是该组织的成员",

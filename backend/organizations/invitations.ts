@@ -169,9 +169,10 @@ export function invitations(backend: Backend) {
     events.publish({ type, payload, audience: { userId: user_id } });
   }
 
-  /** Links are for those who may hand them out. */
+  /** Links are for those who may hand them out. Who has a number or address, they learn when that person joins. */
   function managersRecordOf(row: InvitationRow): InvitationRecord {
-    return { ...recordOf(row), ...(row.invite_type === "link" && { token: store.tokenOf(row.id) }) };
+    if (row.invite_type === "link") return { ...recordOf(row), token: store.tokenOf(row.id) };
+    return recordOf(row.invite_type === "direct" ? row : { ...row, user_id: null, user_nickname: null });
   }
 }
 

@@ -8,7 +8,7 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { organizationFailure } from "./failures.ts";
-import { announceMembers, announceMembership, join, removeMember } from "./membership.ts";
+import { announceMembers, announceMembership, join, removeMember, requireTeam } from "./membership.ts";
 import { admit, requireAbove, role } from "./rights.ts";
 
 const requests = {
@@ -58,8 +58,11 @@ export function members(backend: Backend) {
 
   api.post(route(ORGANIZATION_MEMBER.ADD, "id"), async (c) => {
     const { user_id: newcomer, role } = await readBody(c, requests.add);
-    const { id, role: ownRole } = admit(backend, c, "admin");
+    const { id, userId, role: ownRole } = admit(backend, c, "admin");
     requireAbove(ownRole, role);
+    requireTeam(db, id);
+    // others decide for themselves, and nobody reads their name and number before
+    if (!isAcquainted(userId, newcomer)) throw organizationFailure("INVITE_INSTEAD");
     db.transaction(() => join(backend, id, { userId: newcomer, role }));
     announceMembership(backend, newcomer, { added: [id], reason: "added" });
     const added = findMembers(backend, id).find((member) => member.user_id === newcomer);
@@ -83,6 +86,12 @@ export function members(backend: Backend) {
     removeMember(backend, id, member, "removed");
     return answer(c);
   });
+
+  /** Whether both belong to one organisation, whichever it is. */
+  function isAcquainted(userId: string, otherId: string): boolean {
+    const others = sessions.organizationsOf(otherId);
+    return sessions.organizationsOf(userId).some((id) => others.includes(id));
+  }
 
   function roleOf(organizationId: string, userId: string): OrganizationRole {
     const role = sessions.roleIn(organizationId, userId);

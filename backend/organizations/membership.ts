@@ -17,7 +17,10 @@ interface NewMember {
   nickname?: string | undefined;
 }
 
-/** Takes somebody in. Run it in a transaction with whatever allows it, then `announceMembership`. */
+/**
+ * Takes somebody in. Run it in a transaction with whatever allows it, then `announceMembership`. Their other
+ * invitations there are settled: one of them could bring them back after they were put out.
+ */
 export function join(backend: Backend, organizationId: string, member: NewMember) {
   const { db, now } = backend;
   requireTeam(db, organizationId);
@@ -26,9 +29,10 @@ export function join(backend: Backend, organizationId: string, member: NewMember
     WHERE organization_id = ${organizationId}`!;
   if (count >= MAX_MEMBERS) throw organizationFailure("ORGANIZATION_FULL");
   insertMember({ db, now }, organizationId, member);
+  settleInvitationsOf(db, organizationId, member.userId, "accepted");
 }
 
-/** Ends a membership. The name stays known, for what the person wrote there. */
+/** Ends a membership, and what could begin it anew. The name stays known, for what the person wrote there. */
 export function removeMember(backend: Backend, organizationId: string, userId: string, reason: string) {
   const { db } = backend;
   db.transaction(() => {
@@ -36,8 +40,23 @@ export function removeMember(backend: Backend, organizationId: string, userId: s
       SELECT organization_id, user_id, nickname FROM members
       WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
     db.run`DELETE FROM members WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+    settleInvitationsOf(db, organizationId, userId, "cancelled");
+    db.run`UPDATE invitations SET status = 'cancelled'
+      WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;
   });
   announceMembership(backend, userId, { removed: [organizationId], reason });
+}
+
+/** Also those that were sent to their address or number. */
+function settleInvitationsOf(
+  db: Backend["db"],
+  organizationId: string,
+  userId: string,
+  status: "accepted" | "cancelled",
+) {
+  db.run`UPDATE invitations SET status = ${status} WHERE organization_id = ${organizationId} AND status = 'pending'
+    AND EXISTS (SELECT 1 FROM users WHERE users.id = ${userId} AND
+      (users.id = invitations.user_id OR users.email = invitations.email OR users.phone = invitations.phone))`;
 }
 
 /** Tells somebody's windows where they belong now. */

@@ -222,6 +222,49 @@ describe("invitations", () => {
     expect((await membersOf(id, owner)).total).toBe(5);
   });
 
+  it("bring nobody back who was put out", async () => {
+    const { id, owner, add } = await team();
+    const guest = await backend.signUp();
+    const toNumber = ORGANIZATION_INVITATION.CREATE_PHONE(id);
+    const { data: older } = await as<InvitationRecord>(owner, "POST", toNumber, {
+      phone: guest.phone,
+      role: "admin",
+    });
+    const pending = async (person: TestPerson, path: string) =>
+      (await as<{ invitations: InvitationRecord[] }>(person, "GET", path)).data!.invitations;
+    const { token } = await linkTo(id, owner, { role: "viewer" });
+    await as(guest, "POST", ORGANIZATION_INVITATION.ACCEPT(token!));
+    expect(await pending(owner, ORGANIZATION_INVITATION.LIST(id))).toMatchObject([{ invite_type: "link" }]);
+
+    await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, guest.id));
+    expect(await pending(guest, ORGANIZATION_INVITATION.MY_PENDING)).toEqual([]);
+    const respond = ORGANIZATION_INVITATION.RESPOND(older!.id);
+    expect((await as(guest, "POST", respond, { accept: true })).status).toBe(410);
+
+    // nor by a way that they left open for themselves
+    const admin = await add("admin");
+    const own = await linkTo(id, admin);
+    await as(owner, "DELETE", ORGANIZATION_MEMBER.REMOVE(id, admin.id));
+    expect((await as(admin, "POST", ORGANIZATION_INVITATION.ACCEPT(own.token!))).status).toBe(410);
+  });
+
+  it("say nothing of whom a number belongs to, and only acquaintances are added without one", async () => {
+    const { id, owner } = await team();
+    const stranger = await backend.signUp();
+    const { data } = await as<InvitationRecord>(owner, "POST", ORGANIZATION_INVITATION.CREATE_PHONE(id), {
+      phone: stranger.phone,
+    });
+    expect(data).toMatchObject({ invite_phone: stranger.phone });
+    expect(JSON.stringify(data)).not.toContain(stranger.id);
+    expect(JSON.stringify(data)).not.toContain(stranger.user.nickname);
+
+    const add = (person: TestPerson) =>
+      as(owner, "POST", ORGANIZATION_MEMBER.ADD(id), { user_id: person.id, role: "viewer" });
+    expect((await add(stranger)).code).toBe("INVITE_INSTEAD");
+    const colleague = await (await backend.createTeam(owner)).add("viewer");
+    expect((await add(colleague)).status).toBe(201);
+  });
+
   it("end when they expire or are withdrawn", async () => {
     const { id, owner } = await team();
     const [short, withdrawn] = [await linkTo(id, owner, { expires_hours: 1 }), await linkTo(id, owner)];

@@ -276,7 +276,9 @@ export type OrganizationErrorCode =
   | "PERMISSION_DENIED"
   | "USER_NOT_FOUND"
   | "MEMBER_NOT_FOUND"
-  | "ALREADY_MEMBER";
+  | "ALREADY_MEMBER"
+  /** People who share no organisation with the caller can't be added directly. */
+  | "INVITE_INSTEAD";
 
 export type InvitationErrorCode =
   | "INVITATION_NOT_FOUND"

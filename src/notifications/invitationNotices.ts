@@ -7,7 +7,9 @@ import { registerNotificationTarget } from "./useNotificationStore.ts";
 /** Tells the window of invitations that the server announces, for as long as it lives. */
 export function followInvitationNotices(): void {
   getGateway().addListener(({ type, payload }: GatewayMessage) => {
-    const isSync = type === ORGANIZATION_EVENT.INVITATION_SYNC;
+    // whoever joins or leaves an organisation has fewer invitations than before
+    const isSync =
+      type === ORGANIZATION_EVENT.INVITATION_SYNC || type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED;
     if (!isSync && type !== ORGANIZATION_EVENT.INVITATION) return;
     const { invitation_id: invitationId } = (payload ?? {}) as Partial<InvitationPayload>;
     const detail = { invitationId, isSync } satisfies InvitationReceived;
