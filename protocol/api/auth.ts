@@ -6,9 +6,9 @@ import { get, patch, post, put } from "./path.ts";
 export const AUTH = {
   LOGIN: post<LoginResult, LoginRequest>`/auth/login`,
   LOGIN_WITH_CODE: post<LoginResult, CodeLoginRequest>`/auth/login/code`,
-  SEND_CODE: post<null, SendCodeRequest>`/auth/code`,
+  SEND_CODE: post<CodeAnswer | null, SendCodeRequest>`/auth/code`,
   REGISTER: post<LoginResult, RegisterRequest>`/auth/register`,
-  FORGOT_PASSWORD: post<null, ForgotPasswordRequest>`/auth/password/forgot`,
+  FORGOT_PASSWORD: post<CodeAnswer | null, ForgotPasswordRequest>`/auth/password/forgot`,
   RESET_PASSWORD: post<LoginResult, ResetPasswordRequest>`/auth/password/reset`,
   REFRESH: post<LoginResult, RefreshRequest>`/auth/refresh`,
   LOGOUT: post`/auth/logout`,
@@ -61,6 +61,11 @@ export interface SendCodeRequest {
   username: string;
   code_type: "login" | "register";
   challenge_key?: string;
+}
+
+/** A server may have something to say about the code it has sent. */
+export interface CodeAnswer {
+  message?: string;
 }
 
 export type RegisterRequest = { password: string; verification_code: string } & (

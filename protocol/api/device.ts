@@ -75,8 +75,8 @@ export interface DeviceList {
 
 export interface HeartbeatRequest {
   fingerprint: string;
-  capabilities?: string[];
-  system_info?: Record<string, unknown>;
+  capabilities?: string[] | undefined;
+  system_info?: Record<string, unknown> | undefined;
 }
 
 export interface OfflineRequest {

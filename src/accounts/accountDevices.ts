@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { type AccountDeviceRecord, DEVICE_CONTROL_LIST } from "#protocol/api/device.ts";
-import { DAEMON_CONTROL_API_BASE_URL, joinApiUrl } from "#src/services/apiConfig.ts";
-import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
+import { apiService } from "#src/services/api.ts";
+import { DAEMON_CONTROL_API_BASE_URL } from "#src/services/apiConfig.ts";
 import { createLogger } from "#src/services/log.ts";
 
 /** An installation on which the account is signed in. Older ones leave out what they don't know. */
@@ -19,12 +19,9 @@ export async function listAccountDevices(): Promise<AccountDevice[]> {
   const elapsedMs = () => Math.round(performance.now() - startedAt);
   log.debug("账号设备列表请求开始");
   try {
-    const url = joinApiUrl(DAEMON_CONTROL_API_BASE_URL, DEVICE_CONTROL_LIST);
-    const answer = await authenticatedRequest({ url, method: "GET" });
-    const data = unwrapApiResponse<{ items?: unknown } | null>(answer, "Failed to load account devices");
-    if (!Array.isArray(data?.items)) throw new Error("Daemon Control returned an invalid device list");
-    log.debug("账号设备列表请求成功", { count: data.items.length, elapsedMs: elapsedMs() });
-    return data.items;
+    const { items } = await apiService.call(DEVICE_CONTROL_LIST, { baseUrl: DAEMON_CONTROL_API_BASE_URL });
+    log.debug("账号设备列表请求成功", { count: items.length, elapsedMs: elapsedMs() });
+    return items;
   } catch (error) {
     log.warn("账号设备列表请求失败", { elapsedMs: elapsedMs(), error: (error as Error).message });
     throw error;

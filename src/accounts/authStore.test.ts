@@ -49,12 +49,20 @@ const auth = {
   },
 };
 
+/** What a window has planned would otherwise happen in the next test. */
+const endings: (() => Promise<void>)[] = [];
+
 /** A window as it starts: every module anew, and the storage as the last one left it. */
 async function openWindow() {
   vi.resetModules();
   const { useAuthStore } = await import("./authStore.ts");
   const { startAccounts } = await import("./startAccounts.ts");
-  const { registerResetAction } = await import("#src/services/resets.ts");
+  const { registerResetAction, runAllResetActions } = await import("#src/services/resets.ts");
+  const { apiService } = await import("#src/services/api.ts");
+  endings.push(async () => {
+    apiService.clearAuth();
+    await runAllResetActions("logout");
+  });
   const reset = vi.fn();
   registerResetAction("test", "reset", reset);
   return { reset, registerResetAction, start: startAccounts, state: () => useAuthStore.getState() };
@@ -82,7 +90,9 @@ beforeEach(() => {
     },
   };
 });
-afterEach(() => {
+afterEach(async () => {
+  vi.useRealTimers();
+  await Promise.all(endings.splice(0).map((end) => end()));
   delete window.Norvane;
 });
 

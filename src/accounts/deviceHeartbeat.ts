@@ -1,7 +1,7 @@
 import { DEVICE_HEARTBEAT_SECONDS } from "#protocol/api/device.ts";
+import { ApiError } from "#src/services/api.ts";
 import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { getDeviceFingerprint } from "#src/services/deviceIdentity.ts";
-import type { JsonRequestError } from "#src/services/jsonRequest.ts";
 import { sendBeat } from "./devices/beat.ts";
 import { log } from "./devices/log.ts";
 import { greetOtherWindows, leaveOtherWindows } from "./devices/otherWindows.ts";
@@ -48,7 +48,7 @@ async function beat(own: typeof timer): Promise<void> {
   } catch (error) {
     log.warn("Heartbeat failed:", (error as Error).message);
     // somebody has removed this device from the account, though the account is still signed in here
-    if (own === timer && (error as JsonRequestError).status === 404)
+    if (own === timer && error instanceof ApiError && error.status === 404)
       await useDeviceStore.getState().registerDevice();
   }
   await rememberToken(own);

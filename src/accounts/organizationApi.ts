@@ -6,58 +6,45 @@ import {
   type ProfileRecord,
   type UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
-import { withQuery } from "#protocol/api/path.ts";
 import { apiService } from "#src/services/api.ts";
 
-export type OrganizationListParameters = Record<string, string>;
-
-/** The organisations on the server. Every operation fails with the server's own words. */
+/** The organisations on the server. */
 export const OrganizationApiService = {
-  getOrganizations: (
-    parameters: OrganizationListParameters = {},
-  ): Promise<{ organizations: OrganizationRecord[]; total: number }> =>
-    apiService.request({ url: withQuery(ORGANIZATION.LIST, parameters) }),
+  getOrganizations: (): Promise<{ organizations: OrganizationRecord[]; total: number }> =>
+    apiService.call(ORGANIZATION.LIST),
 
   getOrganization: (organizationId: string): Promise<OrganizationRecord> =>
-    apiService.request({ url: ORGANIZATION.DETAIL(organizationId) }),
+    apiService.call(ORGANIZATION.DETAIL(organizationId)),
 
-  createOrganization: (data: CreateOrganizationRequest): Promise<OrganizationRecord> =>
-    apiService.request({ url: ORGANIZATION.CREATE, method: "POST", data }),
+  createOrganization: (body: CreateOrganizationRequest): Promise<OrganizationRecord> =>
+    apiService.call(ORGANIZATION.CREATE, { body }),
 
   updateOrganization: (
     organizationId: string,
-    data: UpdateOrganizationRequest,
+    body: UpdateOrganizationRequest,
   ): Promise<OrganizationRecord> =>
-    apiService.request({ url: ORGANIZATION.UPDATE(organizationId), method: "PATCH", data }),
+    apiService.call(ORGANIZATION.UPDATE(organizationId), { method: "PATCH", body }),
 
   async deleteOrganization(organizationId: string): Promise<void> {
-    await apiService.request({ url: ORGANIZATION.DELETE(organizationId), method: "DELETE" });
+    await apiService.call(ORGANIZATION.DELETE(organizationId), { method: "DELETE" });
   },
 
   async leaveOrganization(organizationId: string): Promise<void> {
-    await apiService.request({ url: ORGANIZATION.LEAVE(organizationId), method: "POST" });
+    await apiService.call(ORGANIZATION.LEAVE(organizationId), { method: "POST" });
   },
 
   async transferOwnership(organizationId: string, newOwnerId: string): Promise<void> {
-    const data = { user_id: newOwnerId };
-    await apiService.request({ url: ORGANIZATION.TRANSFER(organizationId), method: "POST", data });
+    await apiService.call(ORGANIZATION.TRANSFER(organizationId), { body: { user_id: newOwnerId } });
   },
 
-  getDefaultOrganization: (): Promise<OrganizationRecord> =>
-    apiService.request({ url: ORGANIZATION.DEFAULT }),
+  getDefaultOrganization: (): Promise<OrganizationRecord> => apiService.call(ORGANIZATION.DEFAULT),
 
-  checkHealth: (): Promise<unknown> => apiService.request({ url: ORGANIZATION.HEALTH }),
+  checkHealth: (): Promise<unknown> => apiService.call(ORGANIZATION.HEALTH),
 
   getOrganizationCreatePolicy: (): Promise<OrganizationCreatePolicy> =>
-    apiService.request({ url: ORGANIZATION.CREATE_POLICY }),
+    apiService.call(ORGANIZATION.CREATE_POLICY),
 
   /** How people show in the organisation; those it doesn't know are missing. */
-  async getProfiles(organizationId: string, userIds: string[]): Promise<ProfileRecord[]> {
-    const { profiles } = await apiService.request<{ profiles: ProfileRecord[] }>({
-      url: ORGANIZATION.PROFILES(organizationId),
-      method: "POST",
-      data: { user_ids: userIds },
-    });
-    return profiles;
-  },
+  getProfiles: async (organizationId: string, user_ids: string[]): Promise<ProfileRecord[]> =>
+    (await apiService.call(ORGANIZATION.PROFILES(organizationId), { body: { user_ids } })).profiles,
 };

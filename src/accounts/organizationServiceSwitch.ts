@@ -1,7 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { ORGANIZATION, type OrganizationServices } from "#protocol/api/organization.ts";
-import { requestTo } from "#src/services/apiAdapter.ts";
-import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
+import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 
@@ -53,9 +52,7 @@ function useServices(organizationId: OrganizationId) {
 
 async function readServices(organizationId: string): Promise<OrganizationServices["services"]> {
   try {
-    const answer = await authenticatedRequest(requestTo(ORGANIZATION.SERVICES(organizationId)));
-    const data = unwrapApiResponse<OrganizationServices | null>(answer, "Failed to load the services");
-    return data?.services ?? {};
+    return (await apiService.call(ORGANIZATION.SERVICES(organizationId))).services;
   } catch (error) {
     log.warn("the service status could not be read:", (error as Error).message);
     throw error;

@@ -170,7 +170,7 @@ test("nothing that was asked for the last user arrives at the next", async () =>
   answers["GET /a"] = () => detail.promise;
   answers["GET /home/members"] = () => members.promise;
   const running = [state().loadOrganizations(), state().loadMembers("home"), select("a")];
-  state().clearAll();
+  await runAllResetActions("logout");
   list.resolve({ organizations: [organization("a")], total: 1 });
   detail.resolve(organization("a"));
   members.resolve({ members: [member("me", "admin")], total: 1 });

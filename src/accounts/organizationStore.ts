@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { accountRuns, log } from "./organization/account.ts";
+import { log } from "./organization/account.ts";
 import { type PolicyAgent, summarizeAgentPolicy } from "./organization/agentPolicy.ts";
 import { changeActions } from "./organization/changeActions.ts";
 import { forgetListLoads, listActions } from "./organization/listActions.ts";
@@ -44,7 +44,6 @@ export const useOrganizationStore = create<OrganizationState>()(
       ...queries(get),
 
       clearAll() {
-        accountRuns.cancel();
         forgetListLoads();
         forgetMemberLoads();
         forgetSelections();

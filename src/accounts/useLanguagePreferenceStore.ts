@@ -1,8 +1,7 @@
 import { create } from "zustand";
-import { AUTH, type LanguagePreference } from "#protocol/api/auth.ts";
+import { AUTH } from "#protocol/api/auth.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { requestTo } from "#src/services/apiAdapter.ts";
-import { authenticatedRequest, unwrapApiResponse } from "#src/services/authenticatedRequest.ts";
+import { apiService } from "#src/services/api.ts";
 import i18n, { changeUiLanguage, getCurrentLanguage } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
@@ -32,10 +31,12 @@ export const useLanguagePreferenceStore = create<LanguagePreferenceState>()((set
     set({ preference });
     await changeUiLanguage(preference);
     if (accounts().userId())
-      await request("PUT", { language: preference }).catch((error) => log.warn("not saved:", error));
+      await apiService
+        .call(AUTH.SET_LANGUAGE, { method: "PUT", body: { language: preference } })
+        .catch((error) => log.warn("not saved:", error));
   },
   async syncFromServer() {
-    const { language } = await request("GET");
+    const { language } = await apiService.call(AUTH.LANGUAGE);
     const preference = asPreference(language);
     if (!preference) return;
     set({ preference });
@@ -57,9 +58,4 @@ function followOtherWindows(event: StorageEvent): void {
 
 function asPreference(value: string | null): UiLanguagePreference | undefined {
   return value === "system" ? value : normalizeUiLanguage(value);
-}
-
-async function request(method: "GET" | "PUT", body?: LanguagePreference): Promise<LanguagePreference> {
-  const response = await authenticatedRequest(requestTo(AUTH.LANGUAGE, { method, body }));
-  return unwrapApiResponse<LanguagePreference>(response, "Language preference failed");
 }

@@ -12,6 +12,7 @@ test.each([
     'body: "{\\"new_password\\":\\"<redacted>\\",\\"a\\":1}"',
   ],
   ["GET /files?api-key=12345678&page=2", "GET /files?api-key=<redacted>&page=2"],
+  ["POST /api/invitations/link/Ab-_12345678/accept", "POST /api/invitations/link/<redacted>/accept"],
   ["Set-Cookie: sid=1; csrf=2\nnext line", "Set-Cookie: <redacted>\nnext line"],
   ["eyJhbGciOi.eyJzdWIi.c2lnbmF0dXJl in the text", "<redacted-jwt> in the text"],
   ["anna.berg@mail.example.com wrote", "a***@mail.example.com wrote"],

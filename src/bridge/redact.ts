@@ -19,6 +19,8 @@ const RULES: [RegExp, string][] = [
   [secretPattern(String.raw`(?:(?:bearer|basic)\s+)?[^\s"',;&\\)}\]]{4,}`, SECRET_NAME), "$1<redacted>"],
   // a cookie header holds several pairs and ends with its line
   [secretPattern(String.raw`[^\n"'\\]{4,}`, "cookie"), "$1<redacted>"],
+  // whoever has an invitation's link may join by it
+  [/(\/(?:invite|invitations\/link)\/)[\w-]{8,}/g, "$1<redacted>"],
   [/(?<![\w+/-])eyJ[\w+/=-]*\.[\w+/=-]+\.[\w+/=-]+/g, "<redacted-jwt>"],
   [/(?<![\w.%+-])([\w.%+-])[\w.%+-]*@([a-z0-9-]+(?:\.[a-z0-9-]+)+)/gi, "$1***@$2"],
   [/(?<!\d)(1[3-9]\d)\d{4}(\d{4})(?!\d)/g, "$1****$2"],

@@ -28,7 +28,7 @@ export function useVersionInfo(enabled: boolean): VersionInfo {
       setHasAnswered(true);
     };
     // without an answer there is no version to show, and the indicator tells of the connection anyway
-    apiService.request<HealthAnswer>({ url: SYSTEM.HEALTH }).then(finish, () => finish());
+    apiService.call(SYSTEM.HEALTH).then(finish, () => finish());
     return () => {
       isOver = true;
       setHasAnswered(false);

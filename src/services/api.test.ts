@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import { DEVICE } from "#protocol/api/device.ts";
 import type { ApiProxyRequest, ApiProxyResponse } from "#protocol/host/http.ts";
 import {
   ApiService,
@@ -7,6 +8,7 @@ import {
   isPermissionError,
   setForcedLogoutHandler,
 } from "./api.ts";
+import { failureText } from "./failureText.ts";
 
 const sent: ApiProxyRequest[] = [];
 const signOut = vi.fn();
@@ -127,6 +129,56 @@ describe("what comes back", () => {
       code: "NET",
       reason: "dns",
     });
+  });
+});
+
+describe("a call", () => {
+  const service = new ApiService();
+  const refusal = { success: false, message: "taken", error_code: "already_member" };
+
+  test("sends what its endpoint takes, and gives the data alone", async () => {
+    answer = () => ({ data: { success: true, data: null } });
+    const query = { organization_id: "a b", search: undefined };
+    expect(await service.call(DEVICE.LIST, { query })).toBeNull();
+    await service.call(DEVICE.HEARTBEAT, { body: { fingerprint: "f" } });
+    await service.call(DEVICE.DELETE("a/b"), { method: "DELETE" });
+    expect(sent.map(({ method, url, body }) => [method, url.replace(/^.*\/api/, ""), body])).toEqual([
+      ["GET", "/devices?organization_id=a+b", undefined],
+      ["POST", "/devices/heartbeat", '{"fingerprint":"f"}'],
+      ["DELETE", "/devices/a%2Fb", undefined],
+    ]);
+  });
+
+  test.each([
+    [
+      { status: 409, data: refusal },
+      { status: 409, code: "ALREADY_MEMBER", message: "taken" },
+      "你已经是该组织的成员",
+    ],
+    [{ status: 500, data: "" }, { status: 500, code: "" }, "Could not do it"],
+    [
+      { status: 403, data: { code: "SERVICE_DISABLED", data: { service_key: "x" } } },
+      {},
+      "「该服务」服务已被组织管理员禁用",
+    ],
+    [
+      new Error("Network error: other side closed (UND_ERR_SOCKET)"),
+      { status: 0 },
+      "网络异常，请检查网络后重试",
+    ],
+    [
+      { code: "IPC_REJECT", message: "The host is gone" },
+      { status: 0, code: "IPC_REJECT" },
+      "网络异常，请检查网络后重试",
+    ],
+  ])("that ends in %j is one kind of error, worded for the reader", async (outcome, fields, text) => {
+    answer = () => {
+      if ("status" in outcome) return outcome;
+      throw outcome;
+    };
+    const error = await service.call(DEVICE.LIST).catch((reason: unknown) => reason);
+    expect(error).toMatchObject({ name: "ApiError", ...fields });
+    expect(failureText(error, "Could not do it")).toBe(text);
   });
 });
 

@@ -263,11 +263,11 @@ export class ApiService {
   }
 
   getProfile(): Promise<AccountUser> {
-    return this.request({ url: AUTH.PROFILE });
+    return this.call(AUTH.PROFILE);
   }
 
   updateProfile(fields: UpdateProfileRequest): Promise<AccountUser> {
-    return this.request({ url: AUTH.PROFILE, method: "PATCH", data: fields });
+    return this.call(AUTH.UPDATE_PROFILE, { method: "PATCH", body: fields });
   }
 
   /**

@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ApiProxyRequest, ApiProxyResponse } from "#protocol/host/http.ts";
 import { apiService } from "./api.ts";
-import { apiAdapterRequest, initializeDesktopApiAdapter } from "./apiAdapter.ts";
-import { authenticatedRequest, ServiceDisabledError, unwrapApiResponse } from "./authenticatedRequest.ts";
+import { initializeDesktopApiAdapter } from "./apiAdapter.ts";
 import { saveBlobWithDialog } from "./saveBlob.ts";
 import {
   configureTableCorePorts,
@@ -34,64 +33,18 @@ beforeEach(() => {
   vi.spyOn(console, "info").mockImplementation(() => {});
 });
 
-test("an expired session is renewed once, and the second answer counts whatever it is", async () => {
-  vi.spyOn(apiService, "tryRefreshTokens").mockResolvedValue("new");
+test("the tables' requests renew an expired session once, and the second answer counts whatever it is", async () => {
+  const refresh = vi.spyOn(apiService, "tryRefreshTokens").mockResolvedValue("new");
   answerWith({ status: 401 }, { status: 401, data: "still" });
-  await expect(apiAdapterRequest(request)).resolves.toEqual({ status: 401, data: "still", headers: {} });
+  initializeDesktopApiAdapter();
+  await expect(requireTableApiPort().request(request)).resolves.toMatchObject({ status: 401, data: "still" });
   expect(sent.map((record) => record.headers)).toEqual([
     { authorization: "Bearer old" },
     { Authorization: "Bearer new" },
   ]);
-});
-
-test("a session that cannot be renewed is an error to the pages and an answer to the tables", async () => {
-  vi.spyOn(apiService, "tryRefreshTokens").mockResolvedValue(null);
-  answerWith({ status: 401 }, { status: 401 });
-  await expect(apiAdapterRequest(request)).rejects.toMatchObject({ name: "ApiError", status: 401 });
-
-  initializeDesktopApiAdapter();
+  refresh.mockResolvedValue(null);
+  answerWith({ status: 401 });
   await expect(requireTableApiPort().request(request)).resolves.toMatchObject({ status: 401 });
-});
-
-test("too many requests name the time to wait", async () => {
-  answerWith({ status: 429, data: { message: "slowly" }, headers: { "Retry-After": "30" } });
-  await expect(apiAdapterRequest(request)).rejects.toMatchObject({
-    message: "slowly",
-    status: 429,
-    retryAfter: 30,
-  });
-});
-
-test("the signed-in user's token goes along unless the caller brings another", async () => {
-  answerWith({}, {});
-  await authenticatedRequest({ url: request.url, method: "GET" });
-  await authenticatedRequest(request);
-  expect(sent.map(({ headers }) => headers)).toEqual([
-    { "Accept-Language": "zh-CN", Authorization: "Bearer stored" },
-    { "Accept-Language": "zh-CN", authorization: "Bearer old" },
-  ]);
-});
-
-test.each([
-  [{ status: 200, data: { success: true, data: null } }, null],
-  [{ status: 200, data: { success: true } }, new Error("fallback")],
-  [{ status: 201, data: { success: true, data: 1, message: "odd" } }, new Error("odd")],
-  [{ status: 500, data: { detail: "why", message: "what" } }, new Error("why")],
-  [undefined, new Error("fallback")],
-])("unwraps %j", (answer, result) => {
-  const unwrap = () => unwrapApiResponse(answer && { headers: {}, ...answer }, "fallback");
-  if (result instanceof Error) expect(unwrap).toThrow(result);
-  else expect(unwrap()).toBe(result);
-});
-
-test("a service that the organisation switched off is told apart", () => {
-  const data = {
-    code: "SERVICE_DISABLED",
-    message: "off",
-    data: { service_key: "im", organization_id: "o1" },
-  };
-  const error = new ServiceDisabledError("off", "im", "o1");
-  expect(() => unwrapApiResponse({ status: 403, headers: {}, data }, "fallback")).toThrow(error);
 });
 
 test("a port given again is laid over the one that stands", () => {

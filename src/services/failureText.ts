@@ -1,3 +1,4 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { ApiError, ApiService } from "./api.ts";
 import i18n, { getCurrentLanguage } from "./i18n.ts";
 
@@ -12,10 +13,28 @@ export function failureText(error: unknown, whatFailed: string): string {
   const code = errorCodeOf(error);
   // a server that only calls the request wrong helps nobody
   if (!code || code === "VALIDATION_ERROR") return whatFailed;
+  if (code === "SERVICE_DISABLED") return disabledServiceText(error);
   const wait = waitOf(error);
   if (code === "RATE_LIMITED" && wait)
     return i18n.t("common:apiErrors.RATE_LIMITED_FOR", "操作过于频繁，请在{{wait}}后再试", { wait });
   return i18n.t(`common:apiErrors.${code}`, { defaultValue: (error as Error).message || whatFailed, wait });
+}
+
+/** An administrator has switched the service off; one that the texts have no name for is just "this service". */
+function disabledServiceText(error: unknown): string {
+  const { data } = ((error as ApiError).data ?? {}) as ApiEnvelope<{ service_key?: string }>;
+  const serviceName = i18n.t(
+    [
+      `settings:organizationServices.serviceNames.${data?.service_key}`,
+      "settings:organizationServices.serviceNames.default",
+    ],
+    "该服务",
+  );
+  return i18n.t(
+    "settings:organizationServices.serviceDisabled",
+    "「{{serviceName}}」服务已被组织管理员禁用",
+    { serviceName },
+  );
 }
 
 /** How long the backend asks to wait, in words: "45 seconds", "15 minutes". */

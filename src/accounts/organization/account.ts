@@ -3,9 +3,6 @@ import { createLogger } from "#src/services/log.ts";
 
 export const log = createLogger("Organization");
 
-/** Whose organisations these are. What was asked for one user must not arrive at the next. */
-export const accountRuns = latestOnly();
-
 /** Counts selections: only the newest may write its outcome. */
 export const selections = latestOnly();
 

@@ -1,6 +1,7 @@
 import { accounts } from "#src/services/accountsPort.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { OrganizationApiService } from "../organizationApi.ts";
-import { accountRuns, log, messageOf } from "./account.ts";
+import { log, messageOf } from "./account.ts";
 import { withRole } from "./memberActions.ts";
 import { normalizeOrganization, type Organization } from "./normalize.ts";
 import { enteredAhead, findOrganization, homeOrganization, replaced, withOrganization } from "./rules.ts";
@@ -91,7 +92,7 @@ async function mutate<Result>(
   failure: string,
   { work, apply }: Mutation<Result>,
 ): Promise<Result> {
-  const isSameAccount = accountRuns.watch();
+  const isSameAccount = watchAccount();
   change({ isMutating: true, error: null });
   try {
     const result = await work();

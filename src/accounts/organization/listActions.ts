@@ -1,6 +1,7 @@
 import { singleFlight } from "#src/services/flow.ts";
-import { type OrganizationListParameters, OrganizationApiService } from "../organizationApi.ts";
-import { accountRuns, log, messageOf } from "./account.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { OrganizationApiService } from "../organizationApi.ts";
+import { log, messageOf } from "./account.ts";
 import { FIRST_LIST_RETRY_MS, LAST_LIST_RETRY_MS, MAX_LIST_RETRIES } from "./constants.ts";
 import { normalizeOrganizationList } from "./normalize.ts";
 import type { ListActions, OrganizationStore } from "./state.ts";
@@ -10,8 +11,7 @@ let retry: ReturnType<typeof setTimeout> | undefined;
 
 export function listActions(store: OrganizationStore): ListActions {
   return {
-    loadOrganizations: (parameters = {}) =>
-      loads.run(JSON.stringify(parameters), () => load(store, parameters)),
+    loadOrganizations: () => loads.run("", () => load(store)),
   };
 }
 
@@ -20,11 +20,11 @@ export function forgetListLoads(): void {
   clearTimeout(retry);
 }
 
-async function load(store: OrganizationStore, parameters: OrganizationListParameters): Promise<void> {
-  const isSameAccount = accountRuns.watch();
+async function load(store: OrganizationStore): Promise<void> {
+  const isSameAccount = watchAccount();
   store.change({ isLoadingList: true, error: null });
   try {
-    const { organizations, total } = await OrganizationApiService.getOrganizations(parameters);
+    const { organizations, total } = await OrganizationApiService.getOrganizations();
     if (!isSameAccount()) return;
     clearTimeout(retry);
     store.change({
@@ -46,18 +46,14 @@ async function load(store: OrganizationStore, parameters: OrganizationListParame
       isLoadingList: false,
       loadRetryCount: failures,
     });
-    retryLater(store, parameters, failures);
+    retryLater(store, failures);
   }
 }
 
-function retryLater(
-  store: OrganizationStore,
-  parameters: OrganizationListParameters,
-  failures: number,
-): void {
+function retryLater(store: OrganizationStore, failures: number): void {
   clearTimeout(retry);
   if (failures > MAX_LIST_RETRIES) return;
   const delay = Math.min(FIRST_LIST_RETRY_MS * 2 ** (failures - 1), LAST_LIST_RETRY_MS);
   log.info("Will retry loadOrganizations in %dms (attempt %d/%d)", delay, failures, MAX_LIST_RETRIES);
-  retry = setTimeout(() => void store.get().loadOrganizations(parameters), delay);
+  retry = setTimeout(() => void store.get().loadOrganizations(), delay);
 }

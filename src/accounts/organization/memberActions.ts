@@ -1,7 +1,8 @@
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { singleFlight } from "#src/services/flow.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { MemberApiService, type OrganizationMember } from "../memberApi.ts";
-import { accountRuns, log, messageOf, selections } from "./account.ts";
+import { log, messageOf, selections } from "./account.ts";
 import type { MemberActions, OrganizationStore } from "./state.ts";
 
 const loads = singleFlight<void>();
@@ -78,7 +79,7 @@ export function memberActions(store: OrganizationStore): MemberActions {
 }
 
 async function load({ get, change }: OrganizationStore, organizationId: string): Promise<void> {
-  const isSameAccount = accountRuns.watch();
+  const isSameAccount = watchAccount();
   change({ isLoadingMembers: true, error: null });
   try {
     const { members, total } = await MemberApiService.getMembers(organizationId);

@@ -1,8 +1,9 @@
 import { accounts } from "#src/services/accountsPort.ts";
 import { appShell } from "#src/services/appShell.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { MemberApiService, type OrganizationMember } from "../memberApi.ts";
 import { OrganizationApiService } from "../organizationApi.ts";
-import { accountRuns, log, messageOf, selections } from "./account.ts";
+import { log, messageOf, selections } from "./account.ts";
 import { RECENT_SELECTION_TTL_MS } from "./constants.ts";
 import { normalizeOrganization, type Organization } from "./normalize.ts";
 import { tellOtherWindows } from "./otherWindows.ts";
@@ -162,7 +163,7 @@ function tellHost(organizationId: string): void {
 }
 
 async function refreshListed({ change }: OrganizationStore, organizationId: string): Promise<void> {
-  const isSameAccount = accountRuns.watch();
+  const isSameAccount = watchAccount();
   const fresh = normalizeOrganization(await OrganizationApiService.getOrganization(organizationId));
   if (fresh && isSameAccount()) change(replaced(fresh));
 }

@@ -5,7 +5,6 @@ import type {
   UpdateOrganizationRequest,
 } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "../memberApi.ts";
-import type { OrganizationListParameters } from "../organizationApi.ts";
 import type { Organization } from "./normalize.ts";
 
 export interface OrganizationValues {
@@ -40,7 +39,7 @@ export type OrganizationProfilePatch = { id: string } & Partial<
 
 export interface ListActions {
   /** Never fails: a failure stands in `lastLoadError` and is tried again a few times. */
-  loadOrganizations(parameters?: OrganizationListParameters): Promise<void>;
+  loadOrganizations(): Promise<void>;
 }
 
 export interface SelectionActions {

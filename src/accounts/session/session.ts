@@ -1,11 +1,12 @@
 import type { AccountUser } from "#protocol/api/auth.ts";
-import { STORAGE, type UploadConfig } from "#protocol/api/storage.ts";
+import { STORAGE } from "#protocol/api/storage.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService, type RenewedSession } from "#src/services/api.ts";
 import { latestOnly, withTimeout } from "#src/services/flow.ts";
 import { loadWorkbenchTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { setUploadPresets } from "#src/services/uploadRules.ts";
+import { useLanguagePreferenceStore } from "../useLanguagePreferenceStore.ts";
 import { useUserProfileCache } from "../userProfileCache.ts";
 import { LANGUAGE_PATIENCE_MS } from "./constants.ts";
 import type { AuthStore } from "./state.ts";
@@ -95,7 +96,6 @@ async function restoreReadSessions(userId: string | undefined): Promise<void> {
 /** Takes over what the user has chosen on another machine. */
 export async function syncLanguage(): Promise<void> {
   try {
-    const { useLanguagePreferenceStore } = await import("../useLanguagePreferenceStore.ts");
     await useLanguagePreferenceStore.getState().syncFromServer();
   } catch (error) {
     log.warn("i18n sync failed:", error);
@@ -105,7 +105,7 @@ export async function syncLanguage(): Promise<void> {
 /** Without an answer the rules of the last one, or our own, go on. */
 async function loadUploadConfigPresets(): Promise<void> {
   try {
-    const { presets } = await apiService.request<UploadConfig>({ url: STORAGE.UPLOAD_CONFIG });
+    const { presets } = await apiService.call(STORAGE.UPLOAD_CONFIG);
     if (presets) setUploadPresets(presets);
   } catch (error) {
     log.warn("upload presets not loaded:", error);

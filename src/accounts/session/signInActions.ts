@@ -8,29 +8,39 @@ import { failureText } from "#src/services/failureText.ts";
 import { log, speakUsersLanguage, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { whenSignedOut } from "./signOut.ts";
-import { type AuthStore, type CodeAnswer, SIGNED_OUT, type SignInActions } from "./state.ts";
+import { type AuthStore, SIGNED_OUT, type SignInActions } from "./state.ts";
 
 export function signInActions(store: AuthStore): SignInActions {
   i18n.on("languageChanged", () => retellFailure(store));
-  const signIn = async (path: string, request: object) =>
-    applyLoginResult(store, await post<LoginResult>(path, request));
+  const signIn = async (answer: Promise<LoginResult>) => applyLoginResult(store, await answer);
 
   return {
-    login: (request) => attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN, request)),
+    login: (request) =>
+      attempt(store, texts.loginFailed, () => signIn(apiService.call(AUTH.LOGIN, { body: request }))),
     loginWithVerificationCode: (request) =>
-      attempt(store, texts.loginFailed, () => signIn(AUTH.LOGIN_WITH_CODE, request)),
+      attempt(store, texts.loginFailed, () =>
+        signIn(apiService.call(AUTH.LOGIN_WITH_CODE, { body: request })),
+      ),
     register: (request) =>
       attempt(store, texts.registerFailed, async () => {
-        await signIn(AUTH.REGISTER, request);
+        await signIn(apiService.call(AUTH.REGISTER, { body: request }));
         useNewUserOrganizationOnboardingStore.getState().startForUser(store.getState().user?.id);
       }),
     sendVerificationCode: (request) =>
-      attempt(store, texts.sendCodeFailed, () => post<CodeAnswer>(AUTH.SEND_CODE, request)),
+      attempt(
+        store,
+        texts.sendCodeFailed,
+        async () => (await apiService.call(AUTH.SEND_CODE, { body: request })) ?? {},
+      ),
     forgotPassword: (request) =>
-      attempt(store, texts.sendCodeFailed, () => post<CodeAnswer>(AUTH.FORGOT_PASSWORD, request)),
+      attempt(
+        store,
+        texts.sendCodeFailed,
+        async () => (await apiService.call(AUTH.FORGOT_PASSWORD, { body: request })) ?? {},
+      ),
     resetPassword: (request) =>
       attempt(store, texts.resetFailed, async () => {
-        const { access_token } = await post<LoginResult>(AUTH.RESET_PASSWORD, request);
+        const { access_token } = await apiService.call(AUTH.RESET_PASSWORD, { body: request });
         // the user signs in with the new password: nobody will use the session that came with it
         apiService.logout(access_token).catch((error) => log.warn("unused session not ended:", error));
       }),
@@ -90,9 +100,6 @@ function tellFailure(store: AuthStore, tell: () => string): void {
 function retellFailure(store: AuthStore): void {
   if (told && store.getState().error === told.text) tellFailure(store, told.tell);
 }
-
-const post = <Answer>(url: string, data: object): Promise<Answer> =>
-  apiService.request({ url, method: "POST", data });
 
 const texts = {
   loginFailed: () => i18n.t("auth:errors.loginFailed", "登录失败，请重试"),

@@ -1,6 +1,7 @@
 import type { StoreApi } from "zustand";
 import type {
   AccountUser,
+  CodeAnswer,
   CodeLoginRequest,
   ForgotPasswordRequest,
   LoginRequest,
@@ -26,11 +27,6 @@ export interface AuthValues {
   error: string | null;
   /** Why the last session ended; nothing after a sign-in. */
   logoutReason: LogoutReason | null;
-}
-
-/** The server may have something to say about the code it has sent. */
-export interface CodeAnswer {
-  message?: string;
 }
 
 /** Each records its failure in `error` and fails with it. */

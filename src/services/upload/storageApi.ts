@@ -1,6 +1,4 @@
 import {
-  type ConfirmUploadRequest,
-  type PresignAnswer,
   type PresignRequest,
   STORAGE,
   type StorageErrorCode,
@@ -55,7 +53,7 @@ export interface PresignResult {
 /** The backend's side of an upload: an address before the transfer, the stored file's record after it. */
 export const directUploadApi = {
   async presign(target: UploadTarget, signal?: AbortSignal): Promise<PresignResult> {
-    const answer = await post<PresignAnswer>(STORAGE.PRESIGN, toRequest(target), signal);
+    const answer = await reach(apiService.call(STORAGE.PRESIGN, { body: toRequest(target) }), signal);
     return {
       presignedUrl: answer.presigned_url,
       objectKey: answer.object_key,
@@ -67,14 +65,14 @@ export const directUploadApi = {
   },
 
   async confirm(objectKey: string, target: UploadTarget, signal?: AbortSignal): Promise<UploadedFile> {
-    const request: ConfirmUploadRequest = { ...toRequest(target), object_key: objectKey };
-    return toUploadedFile(await post<StoredFileRecord>(STORAGE.CONFIRM, request, signal));
+    const body = { ...toRequest(target), object_key: objectKey };
+    return toUploadedFile(await reach(apiService.call(STORAGE.CONFIRM, { body }), signal));
   },
 };
 
-async function post<Answer>(url: string, data: object, signal?: AbortSignal): Promise<Answer> {
+async function reach<Answer>(answer: Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
   try {
-    return await untilAborted(apiService.request<Answer>({ url, method: "POST", data }), signal);
+    return await untilAborted(answer, signal);
   } catch (error) {
     throw asUploadError(error);
   }
@@ -82,7 +80,7 @@ async function post<Answer>(url: string, data: object, signal?: AbortSignal): Pr
 
 function asUploadError(error: unknown): unknown {
   if (!(error instanceof ApiError)) return error;
-  const { code } = (error.data ?? {}) as { code?: StorageErrorCode };
+  const code = error.code as StorageErrorCode;
   if (code === "STORAGE_QUOTA_EXCEEDED")
     return new StorageQuotaExceededError(error.message, { cause: error });
   if (code === "BILLING_BLOCKED") return new BillingBlockedError(error.message, { cause: error });

@@ -67,7 +67,7 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
       toast.success(t("create.created", { name: name.trim(), defaultValue: "工作空间「{{name}}」已创建" }));
       close();
     } catch (failure) {
-      setError((failure as Error).message || t("create.failed", "工作空间创建失败，请稍后重试"));
+      setError((failure as Error).message);
     } finally {
       onBusyChange(false);
     }
