@@ -15,7 +15,14 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import { invitationFailure } from "./failures.ts";
 import { invitationPage } from "./invitationPage.ts";
 import { createInvitationStore, type InvitationRow, type NewInvitation } from "./invitationStore.ts";
-import { announceMembers, announceMembership, join, requireStranger, requireTeam } from "./membership.ts";
+import {
+  announceMembers,
+  announceMembership,
+  join,
+  requireStranger,
+  requireTeam,
+  wasPutOutSince,
+} from "./membership.ts";
 import { admit, requireAbove, role } from "./rights.ts";
 
 const newRole = role.default("editor");
@@ -111,6 +118,8 @@ export function invitations(backend: Backend) {
       const token = pathId(c, "token");
       requireStranger(backend, store.find({ token }).organization_id, userId);
       const invitation = store.findOpen({ token });
+      if (wasPutOutSince(backend, invitation.organization_id, userId, invitation.created_at))
+        throw invitationFailure("INVITATION_CANCELLED");
       join(backend, invitation.organization_id, { userId, role: invitation.role, nickname });
       store.countUse(invitation);
       return invitation;

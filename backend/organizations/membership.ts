@@ -5,6 +5,7 @@ import {
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
 import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
 import { insertMember } from "./create.ts";
 import { organizationFailure } from "./failures.ts";
 import { readOrganization } from "./records.ts";
@@ -33,11 +34,17 @@ export function join(backend: Backend, organizationId: string, member: NewMember
 }
 
 /** Ends a membership, and what could begin it anew. The name stays known, for what the person wrote there. */
-export function removeMember(backend: Backend, organizationId: string, userId: string, reason: string) {
-  const { db } = backend;
+export function removeMember(
+  backend: Backend,
+  organizationId: string,
+  userId: string,
+  reason: "left" | "removed",
+) {
+  const { db, now } = backend;
+  const putOutAt = reason === "removed" ? isoTime(now()) : null;
   db.transaction(() => {
-    db.run`INSERT OR REPLACE INTO former_members (organization_id, user_id, nickname)
-      SELECT organization_id, user_id, nickname FROM members
+    db.run`INSERT OR REPLACE INTO former_members (organization_id, user_id, nickname, put_out_at)
+      SELECT organization_id, user_id, nickname, ${putOutAt} FROM members
       WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
     db.run`DELETE FROM members WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
     settleInvitationsOf(db, organizationId, userId, "cancelled");
@@ -45,6 +52,19 @@ export function removeMember(backend: Backend, organizationId: string, userId: s
       WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;
   });
   announceMembership(backend, userId, { removed: [organizationId], reason });
+}
+
+/** Links are known to everybody who was there: one that is older doesn't undo that somebody was put out. */
+export function wasPutOutSince(
+  { db }: Backend,
+  organizationId: string,
+  userId: string,
+  time: string,
+): boolean {
+  return (
+    db.get`SELECT 1 FROM former_members WHERE organization_id = ${organizationId} AND user_id = ${userId}
+      AND put_out_at > ${time}` !== undefined
+  );
 }
 
 /** Also those that were sent to their address or number. */

@@ -241,6 +241,10 @@ describe("invitations", () => {
     const respond = ORGANIZATION_INVITATION.RESPOND(older!.id);
     expect((await as(guest, "POST", respond, { accept: true })).status).toBe(410);
 
+    expect((await as(guest, "POST", ORGANIZATION_INVITATION.ACCEPT(token!))).status).toBe(410);
+    const { token: newer } = await linkTo(id, owner);
+    expect((await as(guest, "POST", ORGANIZATION_INVITATION.ACCEPT(newer!))).status).toBe(200);
+
     // nor by a way that they left open for themselves
     const admin = await add("admin");
     const own = await linkTo(id, admin);

@@ -54,4 +54,6 @@ export const ORGANIZATION_MIGRATIONS = [
     LEFT JOIN users AS invited ON invited.id = user_id;`,
   `UPDATE organizations SET settings = json_insert(settings, '$.allow_member_yolo', json('true'))
     WHERE type = 'personal';`,
+  // nothing for those who left by themselves
+  `ALTER TABLE former_members ADD COLUMN put_out_at TEXT;`,
 ];
