@@ -259,6 +259,13 @@ export interface MembersChangedPayload {
   organization_id: string;
 }
 
+/** Absent fields are as they were. */
+export interface OrganizationUpdatedPayload extends Partial<
+  Pick<OrganizationRecord, "name" | "description" | "icon" | "settings" | "updated_at">
+> {
+  organization_id: string;
+}
+
 export interface InvitationPayload {
   invitation_id: string;
   organization_id: string;

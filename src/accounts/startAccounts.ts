@@ -1,5 +1,4 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
-import { GATEWAY_MESSAGE } from "#protocol/gateway.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { configureGateway, getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
 import { accounts, announceOrganizationChange } from "#src/services/accountsPort.ts";
@@ -62,14 +61,16 @@ function followGateway(): void {
   useAuthStore.subscribe(({ accessToken }, before) => {
     if (accessToken && before.accessToken && accessToken !== before.accessToken) reconnectGateway();
   });
-  getGateway().addListener(async ({ type, payload }) => {
-    if (type === GATEWAY_MESSAGE.MEMBERSHIP_CHANGED)
-      await (await membershipChanges()).handleMembershipChangedEnvelope(payload);
-    if (type === GATEWAY_MESSAGE.ORGANIZATION_UPDATED)
-      (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload);
-    if (type === ORGANIZATION_EVENT.MEMBERS_CHANGED)
-      await useOrganizationStore.getState().refreshOrganizationAccess(String(payload?.["organization_id"]));
-  });
+  const gateway = getGateway();
+  gateway.on(ORGANIZATION_EVENT.MEMBERSHIP_CHANGED, async (payload) =>
+    (await membershipChanges()).handleMembershipChangedEnvelope(payload),
+  );
+  gateway.on(ORGANIZATION_EVENT.UPDATED, async (payload) =>
+    (await import("./organizationProfileEvents.ts")).handleOrganizationUpdatedEnvelope(payload),
+  );
+  gateway.on(ORGANIZATION_EVENT.MEMBERS_CHANGED, ({ organization_id }) =>
+    useOrganizationStore.getState().refreshOrganizationAccess(organization_id),
+  );
 }
 
 /** The user has found the way out of an organisation that refuses them. */

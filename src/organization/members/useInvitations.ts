@@ -1,7 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
-import type { GatewayMessage } from "#protocol/gateway.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
@@ -20,11 +19,7 @@ export function useInvitations(organizationId: string, mayManage: boolean) {
 
   useEffect(() => {
     if (!mayManage) return;
-    const follow = ({ type }: GatewayMessage) => {
-      if (type === ORGANIZATION_EVENT.MEMBERS_CHANGED) void refetch();
-    };
-    getGateway().addListener(follow);
-    return () => getGateway().removeListener(follow);
+    return getGateway().on(ORGANIZATION_EVENT.MEMBERS_CHANGED, () => void refetch());
   }, [mayManage, refetch]);
 
   return {

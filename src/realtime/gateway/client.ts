@@ -1,4 +1,6 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
+import type { GatewayEvents } from "#protocol/gatewayEvents.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { createLogger } from "#src/services/log.ts";
 import { CLIENT_DEFAULTS } from "./constants.ts";
 import type { GatewayEngine } from "./engine.ts";
@@ -21,7 +23,9 @@ type GivenOptions = Omit<GatewayClientOptions, Defaulted> & Partial<Pick<Gateway
  */
 export class WsGatewayClient {
   private readonly options: GatewayClientOptions;
+  /** Of everything, and of single topics. */
   private readonly listeners = new ListenerList();
+  private readonly listenersByType = new ListenerList();
   private readonly reconnectedHandlers = new Set<() => void>();
   private engine: GatewayEngine | undefined;
   private loading: Promise<GatewayEngine | undefined> | undefined;
@@ -118,6 +122,17 @@ export class WsGatewayClient {
 
   // ---- Listeners
 
+  /** `gateway.on(ORGANIZATION_EVENT.UPDATED, (payload) => …)`; returns the function that ends it. */
+  on<Type extends keyof GatewayEvents>(
+    type: Type,
+    listener: (payload: GatewayEvents[Type], message: GatewayMessage) => void,
+  ): Unsubscribe {
+    const hear = (message: GatewayMessage) =>
+      listener((message.payload ?? {}) as unknown as GatewayEvents[Type], message);
+    this.listenersByType.add(hear, type);
+    return () => this.listenersByType.remove(hear, type);
+  }
+
   /** With a topic, the listener hears that topic alone. */
   addListener(listener: GatewayListener, topic?: string): void {
     this.listeners.add(listener, topic);
@@ -138,6 +153,8 @@ export class WsGatewayClient {
 
   private tell(message: GatewayMessage): void {
     this.listeners.notify(message);
+    if (message._topic !== undefined) this.listeners.notify(message, message._topic);
+    this.listenersByType.notify(message, message.type);
   }
 
   private tellReconnected(): void {

@@ -4,29 +4,25 @@ import type { GatewayListener } from "./types.ts";
 
 const log = createLogger("WsGatewayClient");
 
-/** Listeners of everything and of single topics, so that a thousand quiet topics cost a busy one nothing. */
+/** Listeners by what they hear, so that a thousand quiet topics cost a busy one nothing. */
 export class ListenerList {
-  private readonly byTopic = new Map<string | undefined, Set<GatewayListener>>();
+  private readonly byKey = new Map<string | undefined, Set<GatewayListener>>();
 
-  add(listener: GatewayListener, topic?: string): void {
-    const listeners = this.byTopic.get(topic);
+  add(listener: GatewayListener, key?: string): void {
+    const listeners = this.byKey.get(key);
     if (listeners) listeners.add(listener);
-    else this.byTopic.set(topic, new Set([listener]));
+    else this.byKey.set(key, new Set([listener]));
   }
 
-  remove(listener: GatewayListener, topic?: string): void {
-    const listeners = this.byTopic.get(topic);
+  remove(listener: GatewayListener, key?: string): void {
+    const listeners = this.byKey.get(key);
     listeners?.delete(listener);
-    if (listeners?.size === 0) this.byTopic.delete(topic);
-  }
-
-  notify(message: GatewayMessage): void {
-    this.tell(this.byTopic.get(undefined), message);
-    if (message._topic !== undefined) this.tell(this.byTopic.get(message._topic), message);
+    if (listeners?.size === 0) this.byKey.delete(key);
   }
 
   /** One listener's fault is not the next one's. */
-  private tell(listeners: Set<GatewayListener> | undefined, message: GatewayMessage): void {
+  notify(message: GatewayMessage, key?: string): void {
+    const listeners = this.byKey.get(key);
     if (!listeners) return;
     for (const listener of listeners) {
       try {

@@ -1,0 +1,19 @@
+import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
+import type {
+  InvitationPayload,
+  MembersChangedPayload,
+  MembershipChangedPayload,
+  ORGANIZATION_EVENT,
+  OrganizationUpdatedPayload,
+} from "./api/organization.ts";
+
+/** What the backend tells the windows over the gateway: the payload by the type of the message. */
+export interface GatewayEvents {
+  [DEVICE_EVENT.DEVICE_STATUS]: DeviceStatusPayload;
+  [DEVICE_EVENT.DEVICE_UNBOUND]: DeviceUnboundPayload;
+  [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED]: MembershipChangedPayload;
+  [ORGANIZATION_EVENT.UPDATED]: OrganizationUpdatedPayload;
+  [ORGANIZATION_EVENT.MEMBERS_CHANGED]: MembersChangedPayload;
+  [ORGANIZATION_EVENT.INVITATION]: InvitationPayload;
+  [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
+}
