@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -118,6 +118,31 @@ test("tokens lie on disk for their user alone and outlast the host", async () =>
   await twoWindows().one.save("a1", "r1", user("Ada"));
   expect(statSync(file()).mode & 0o777).toBe(0o600);
   expect(await twoWindows().one.get()).toEqual({ refreshToken: "r1", userInfo: user("Ada") });
+});
+
+test("a session that isn't to be remembered never lies on disk, and comes back from its window after a crash", async () => {
+  const { one, refreshes, answer } = twoWindows();
+  await one.save("a1", "r1", user("Ada"), { remember: false });
+  await one.save("a1", "r1", user("Ada, renamed"));
+  const refresh = one.refreshAccessToken();
+  await vi.waitFor(() => expect(refreshes).toHaveLength(1));
+  answer(renewed);
+  await refresh;
+  expect(existsSync(file())).toBe(false);
+
+  const afterCrash = twoWindows();
+  expect(await afterCrash.one.load()).toBeNull();
+  await Promise.all(
+    [afterCrash.one, afterCrash.other].map((window) => window.giveBack("a2", "r2", user("Ada"))),
+  );
+  expect(await afterCrash.other.load()).toEqual({ accessToken: "a2", refreshToken: "r2", user: user("Ada") });
+  expect(existsSync(file())).toBe(false);
+
+  await one.clear();
+  await one.save("b1", "s1", user("Bob"));
+  const other = twoWindows().other;
+  expect(await other.giveBack("a2", "r2", user("Ada"))).toEqual({ success: false });
+  expect(await other.load()).toMatchObject({ accessToken: "b1" });
 });
 
 test.each([

@@ -34,10 +34,20 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
         };
       },
 
-      save: (accessToken, refreshToken, user) =>
+      save: (accessToken, refreshToken, user, options) =>
         store.exclusively(() =>
-          save(store, { accessToken, refreshToken, user }, (change) => emit(change, page)),
+          save(store, { accessToken, refreshToken, user }, options?.remember, (change) => emit(change, page)),
         ),
+
+      giveBack: (accessToken, refreshToken, user) =>
+        store.exclusively(async () => {
+          const isMissing = !(await store.read()) && !store.whyRetired(accessToken);
+          if (isMissing) {
+            await store.persist({ accessToken, refreshToken, user }, false);
+            await store.hold({ accessToken, refreshToken, user });
+          }
+          return { success: isMissing };
+        }),
 
       clear: (endedAccessToken) =>
         store.exclusively(async () => {
@@ -63,7 +73,12 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
   };
 }
 
-async function save(store: CredentialStore, given: Credentials, emit: Emit): Promise<SaveResult> {
+async function save(
+  store: CredentialStore,
+  given: Credentials,
+  remember: boolean | undefined,
+  emit: Emit,
+): Promise<SaveResult> {
   const before = await store.read();
   const retired = store.whyRetired(given.accessToken);
   if (retired === "signed-out") return { success: false, error: "This account was signed out meanwhile." };
@@ -71,7 +86,7 @@ async function save(store: CredentialStore, given: Credentials, emit: Emit): Pro
   // a window that wrote its user's new profile may not know yet that the tokens were refreshed
   const next = retired === "replaced" && before ? { ...before, user: given.user } : given;
   try {
-    await store.persist(next);
+    await store.persist(next, remember);
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }

@@ -13,13 +13,14 @@ type Retirement = "replaced" | "signed-out";
 const MAX_RETIRED = 50;
 
 /**
- * The account's tokens, on disk for this user alone. It remembers which access tokens no longer count: several
- * windows write here, each from what it read some time ago.
+ * The account's tokens, on disk for this user alone, or in memory when the session is not to be remembered. It
+ * knows which access tokens no longer count: several windows write here, each from what it read some time ago.
  */
 export function createCredentials(file: string) {
   let held: Promise<Credentials | null> | undefined;
   const enqueue = createQueues();
   const retired = new Map<string, Retirement>();
+  let isRemembered = true;
 
   const read = () => (held ??= readJson<Credentials>(file));
 
@@ -38,9 +39,10 @@ export function createCredentials(file: string) {
       if (!next) for (const token of retired.keys()) retire(token, "signed-out");
     },
 
-    /** What the next start finds. */
-    async persist(next: Credentials | null) {
-      await (next ? writePrivately(file, next) : rm(file, { force: true }));
+    /** What the next start finds. Whether the session is remembered holds until it ends, or a new one says. */
+    async persist(next: Credentials | null, remember = isRemembered) {
+      await (next && remember ? writePrivately(file, next) : rm(file, { force: true }));
+      isRemembered = next === null || remember;
     },
   };
 

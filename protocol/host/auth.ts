@@ -29,7 +29,18 @@ export type AuthChange =
   | { kind: "signed-out" };
 
 export interface AuthOperations {
-  save(accessToken: string, refreshToken: string, user: StoredUser | null): Promise<SaveResult>;
+  /**
+   * Without `remember` the session stays as it was begun. One that isn't remembered is kept in memory, and ends with
+   * the host.
+   */
+  save(
+    accessToken: string,
+    refreshToken: string,
+    user: StoredUser | null,
+    options?: { remember: boolean },
+  ): Promise<SaveResult>;
+  /** After the host was started anew: the window's session counts again where none was kept on disk. */
+  giveBack(accessToken: string, refreshToken: string, user: StoredUser | null): Promise<{ success: boolean }>;
   load(): Promise<{ accessToken: string; refreshToken: string; user: StoredUser | null } | null>;
   get(): Promise<{ refreshToken: string; userInfo: StoredUser | null }>;
   getAccessToken(): Promise<{ success: boolean; token: string | null }>;

@@ -35,6 +35,7 @@ export const OPERATIONS = {
   },
   auth: {
     save: "secret",
+    giveBack: "secret",
     load: "secret",
     get: "secret",
     getAccessToken: "secret",

@@ -1,7 +1,7 @@
 import type { AccountUser } from "#protocol/api/auth.ts";
 import type { AuthChange } from "#protocol/host/auth.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { loadWorkbenchTexts } from "#src/services/i18n.ts";
 import { continueSession, log, startSession } from "./session.ts";
@@ -9,9 +9,21 @@ import { followSignOut } from "./signOut.ts";
 import type { AuthStore } from "./state.ts";
 
 /** All windows of this installation share one account: what one does with it, the host tells the others. */
-export function followOtherWindows(store: AuthStore): Unsubscribe | undefined {
+export function followOtherWindows(store: AuthStore): Unsubscribe {
   const inOrder = keyedQueue();
-  return norvane()?.auth?.onChanged?.((change) => void inOrder("", () => follow(store, change)));
+  const endings = [
+    norvane()?.auth?.onChanged?.((change) => void inOrder("", () => follow(store, change))),
+    onHostBack(({ isNew }) => isNew && giveSessionBack(store)),
+  ];
+  return () => endings.forEach((end) => end?.());
+}
+
+/** A session that isn't remembered lies in the host's memory alone: one that was started anew gets it back. */
+function giveSessionBack({ getState }: AuthStore): void {
+  const { accessToken, refreshToken, user } = getState();
+  if (!accessToken || !refreshToken) return;
+  const given = norvane()?.auth?.giveBack?.(accessToken, refreshToken, user && { ...user });
+  given?.catch((error: unknown) => log.warn("the host did not take the session back:", error));
 }
 
 async function follow(store: AuthStore, change: AuthChange): Promise<void> {

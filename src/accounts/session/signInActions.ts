@@ -12,14 +12,17 @@ import { type AuthStore, SIGNED_OUT, type SignInActions } from "./state.ts";
 
 export function signInActions(store: AuthStore): SignInActions {
   i18n.on("languageChanged", () => retellFailure(store));
-  const signIn = async (answer: Promise<LoginResult>) => applyLoginResult(store, await answer);
+  const signIn = async (answer: Promise<LoginResult>, remember = true) =>
+    applyLoginResult(store, await answer, remember);
 
   return {
     login: (request) =>
-      attempt(store, texts.loginFailed, () => signIn(apiService.call(AUTH.LOGIN, { body: request }))),
+      attempt(store, texts.loginFailed, () =>
+        signIn(apiService.call(AUTH.LOGIN, { body: request }), request.remember_me),
+      ),
     loginWithVerificationCode: (request) =>
       attempt(store, texts.loginFailed, () =>
-        signIn(apiService.call(AUTH.LOGIN_WITH_CODE, { body: request })),
+        signIn(apiService.call(AUTH.LOGIN_WITH_CODE, { body: request }), request.remember_me),
       ),
     register: (request) =>
       attempt(store, texts.registerFailed, async () => {
@@ -48,10 +51,10 @@ export function signInActions(store: AuthStore): SignInActions {
   };
 }
 
-async function applyLoginResult(store: AuthStore, result: LoginResult): Promise<void> {
+async function applyLoginResult(store: AuthStore, result: LoginResult, remember: boolean): Promise<void> {
   const { access_token: accessToken, refresh_token: refreshToken, user } = result;
   await whenSignedOut();
-  const saved = await norvane()?.auth?.save?.(accessToken, refreshToken, { ...user });
+  const saved = await norvane()?.auth?.save?.(accessToken, refreshToken, { ...user }, { remember });
   if (saved?.success === false) throw new Error(saved.error || texts.saveFailed());
   if (saved?.redirected) return leaveToTestWindow(store);
   signedOutMark.remove();
