@@ -224,6 +224,7 @@ export function ContextMenuItem({
   };
 
   return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- it always has one of three roles
     <div
       role={selected === undefined ? "menuitem" : exclusive ? "menuitemradio" : "menuitemcheckbox"}
       tabIndex={disabled ? -1 : 0}

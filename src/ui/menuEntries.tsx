@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { ContextMenuItem, ContextMenuLabel, ContextMenuSeparator, ContextMenuSub } from "./contextMenu.tsx";
 import {
   MenuCheckboxItem,
@@ -43,71 +43,59 @@ export interface MenuEntriesProps {
 
 /** Inside a `MenuContent`. */
 export function MenuEntries({ entries }: MenuEntriesProps) {
-  return inOrder(entries, {
-    line: <MenuSeparator />,
-    heading: (text) => <MenuLabel>{text}</MenuLabel>,
-    action: ({ label, checked, exclusive, onSelect, entries: inner, testId, danger, ...rest }) => {
-      const own = { ...rest, onSelect, "data-testid": testId };
-      if (inner)
-        return (
-          <MenuSub>
-            <MenuSubTrigger icon={rest.icon} disabled={rest.disabled} data-testid={testId}>
-              {label}
-            </MenuSubTrigger>
-            <MenuSubContent>
-              <MenuEntries entries={inner} />
-            </MenuSubContent>
-          </MenuSub>
-        );
-      if (checked === undefined)
-        return (
-          <MenuItem {...own} danger={danger}>
-            {label}
-          </MenuItem>
-        );
-      return (
-        <MenuCheckboxItem {...own} checked={checked} role={exclusive ? "menuitemradio" : undefined}>
+  return withoutIdleLines(entries).map((entry, index) => <Entry key={index} entry={entry} />);
+}
+
+function Entry({ entry }: { entry: ShownEntry }) {
+  if (entry === "separator") return <MenuSeparator />;
+  if ("heading" in entry) return <MenuLabel>{entry.heading}</MenuLabel>;
+  const { label, checked, exclusive, danger, entries, testId, ...rest } = entry;
+  const own = { ...rest, "data-testid": testId };
+  if (entries)
+    return (
+      <MenuSub>
+        <MenuSubTrigger icon={rest.icon} disabled={rest.disabled} data-testid={testId}>
           {label}
-        </MenuCheckboxItem>
-      );
-    },
-  });
+        </MenuSubTrigger>
+        <MenuSubContent>
+          <MenuEntries entries={entries} />
+        </MenuSubContent>
+      </MenuSub>
+    );
+  if (checked === undefined)
+    return (
+      <MenuItem {...own} danger={danger}>
+        {label}
+      </MenuItem>
+    );
+  return (
+    <MenuCheckboxItem {...own} checked={checked} role={exclusive ? "menuitemradio" : undefined}>
+      {label}
+    </MenuCheckboxItem>
+  );
 }
 
 /** Inside a `ContextMenu`. */
 export function ContextMenuEntries({ entries }: MenuEntriesProps) {
-  return inOrder(entries, {
-    line: <ContextMenuSeparator />,
-    heading: (text) => <ContextMenuLabel>{text}</ContextMenuLabel>,
-    action: ({ checked, onSelect, entries: inner, ...rest }) =>
-      inner ? (
-        <ContextMenuSub {...rest}>
-          <ContextMenuEntries entries={inner} />
-        </ContextMenuSub>
-      ) : (
-        <ContextMenuItem {...rest} selected={checked} onClick={onSelect} />
-      ),
-  });
+  return withoutIdleLines(entries).map((entry, index) => <ContextEntry key={index} entry={entry} />);
 }
 
-interface Drawing {
-  line: ReactNode;
-  heading: (text: string) => ReactNode;
-  action: (action: MenuAction) => ReactNode;
+function ContextEntry({ entry }: { entry: ShownEntry }) {
+  if (entry === "separator") return <ContextMenuSeparator />;
+  if ("heading" in entry) return <ContextMenuLabel>{entry.heading}</ContextMenuLabel>;
+  const { checked, onSelect, entries, ...rest } = entry;
+  if (!entries) return <ContextMenuItem {...rest} selected={checked} onClick={onSelect} />;
+  return (
+    <ContextMenuSub {...rest}>
+      <ContextMenuEntries entries={entries} />
+    </ContextMenuSub>
+  );
 }
 
-function inOrder(entries: readonly MenuEntry[], { line, heading, action }: Drawing) {
-  return withoutIdleLines(entries).map((entry, index) => (
-    <Fragment key={index}>
-      {entry === "separator" ? line : "heading" in entry ? heading(entry.heading) : action(entry)}
-    </Fragment>
-  ));
-}
+type ShownEntry = Exclude<MenuEntry, false | null | undefined>;
 
 /** What callers leave out would else leave lines at the ends, or two in a row. */
-export function withoutIdleLines(
-  entries: readonly MenuEntry[],
-): Exclude<MenuEntry, false | null | undefined>[] {
+function withoutIdleLines(entries: readonly MenuEntry[]): ShownEntry[] {
   const shown = entries.filter((entry) => entry !== false && entry != null);
   return shown.filter(
     (entry, at) =>

@@ -53,7 +53,7 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
     0,
   );
   if (count < SEARCHED_FROM) return <ShortSelect {...props} />;
-  const { onValueChange, quiet, align, listClassName, ...rest } = props;
+  const { onValueChange, quiet, align, ...rest } = props;
   return (
     <ComboboxSelect
       {...rest}

@@ -61,6 +61,7 @@ export function VirtualList<Item>({
   const list = useRef<HTMLDivElement>(null);
   const [above, setAbove] = useState(0);
   const isWhole = items.length <= wholeUpTo;
+  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const rows = useVirtualizer({
     count: isWhole ? 0 : items.length,
     getScrollElement: () => scroller.current,

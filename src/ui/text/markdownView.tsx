@@ -15,11 +15,6 @@ export default function MarkdownView({
   remarkPlugins = [],
   rehypePlugins = [],
 }: MarkdownProps) {
-  const follow = (event: MouseEvent<HTMLAnchorElement>) => {
-    const address = event.currentTarget.getAttribute("href");
-    event.preventDefault();
-    if (address) onLink(address);
-  };
   return (
     <ReactMarkdown
       remarkPlugins={[remarkGfm, ...remarkPlugins]}
@@ -27,18 +22,33 @@ export default function MarkdownView({
       rehypePlugins={[rehypeSanitize, ...rehypePlugins]}
       components={{
         ...LOOK,
-        a: ({ node: _, ...rest }) => (
-          <a
-            {...rest}
-            onClick={follow}
-            className="underline decoration-mark underline-offset-2 hover:decoration-2"
-          />
-        ),
+        a: (props) => <FollowedLink {...attributesOf(props)} onFollow={onLink} />,
         ...components,
       }}
     >
       {text}
     </ReactMarkdown>
+  );
+}
+
+interface FollowedLinkProps extends ComponentProps<"a"> {
+  onFollow: (address: string) => void;
+}
+
+function FollowedLink({ onFollow, children, ...rest }: FollowedLinkProps) {
+  const follow = (event: MouseEvent) => {
+    event.preventDefault();
+    if (rest.href) onFollow(rest.href);
+  };
+  return (
+    <a
+      {...rest}
+      href={rest.href}
+      onClick={follow}
+      className="underline decoration-mark underline-offset-2 hover:decoration-2"
+    >
+      {children}
+    </a>
   );
 }
 
@@ -57,32 +67,41 @@ const LOOK: Components = {
   h4: titled("h4", "mt-2 font-semibold"),
   h5: titled("h5", "mt-2 font-semibold text-muted"),
   h6: titled("h6", "mt-2 font-semibold text-muted"),
-  ul: ({ node: _, className, ...rest }) => (
-    <ul {...rest} className={cx(LIST, className?.includes("task-list") ? "pl-0" : "list-disc")} />
+  ul: ({ className, ...props }) => (
+    <ul
+      {...attributesOf(props)}
+      className={cx(LIST, className?.includes("task-list") ? "pl-0" : "list-disc")}
+    />
   ),
-  ol: ({ node: _, ...rest }) => <ol {...rest} className={cx(LIST, "list-decimal")} />,
-  li: ({ node: _, className, ...rest }) => (
-    <li {...rest} className={cx("space-y-2", className?.includes("task-list") && "list-none")} />
+  ol: (props) => <ol {...attributesOf(props)} className={cx(LIST, "list-decimal")} />,
+  li: ({ className, ...props }) => (
+    <li
+      {...attributesOf(props)}
+      className={cx("space-y-2", className?.includes("task-list") && "list-none")}
+    />
   ),
-  input: ({ node: _, ...rest }) => (
-    <input {...rest} className="mr-2 size-3.5 align-[-2px] accent-(--accent-fill)" />
+  input: (props) => (
+    <input {...attributesOf(props)} className="mr-2 size-3.5 align-[-2px] accent-(--accent-fill)" />
   ),
-  blockquote: ({ node: _, ...rest }) => (
-    <blockquote {...rest} className="space-y-2 border-l-2 border-line-strong pl-3 text-muted" />
+  blockquote: (props) => (
+    <blockquote
+      {...attributesOf(props)}
+      className="space-y-2 border-l-2 border-line-strong pl-3 text-muted"
+    />
   ),
   hr: () => <hr className="border-line" />,
-  img: ({ node: _, alt = "", ...rest }) => (
-    <img {...rest} alt={alt} loading="lazy" className="max-w-full rounded-card" />
+  img: ({ alt = "", ...props }) => (
+    <img {...attributesOf(props)} alt={alt} loading="lazy" className="max-w-full rounded-card" />
   ),
-  table: ({ node: _, ...rest }) => (
+  table: (props) => (
     <div className="overflow-x-auto">
-      <table {...rest} className="border-collapse" />
+      <table {...attributesOf(props)} className="border-collapse" />
     </div>
   ),
-  th: ({ node: _, ...rest }) => <th {...rest} className={cx(CELL, "font-semibold")} />,
-  td: ({ node: _, ...rest }) => <td {...rest} className={CELL} />,
-  code: ({ node: _, ...rest }) => (
-    <code {...rest} className="rounded-[4px] bg-hover px-1 py-px font-mono text-sm" />
+  th: (props) => <th {...attributesOf(props)} className={cx(CELL, "font-semibold")} />,
+  td: (props) => <td {...attributesOf(props)} className={CELL} />,
+  code: (props) => (
+    <code {...attributesOf(props)} className="rounded-[4px] bg-hover px-1 py-px font-mono text-sm" />
   ),
   pre: ({ node }) => {
     const code = node?.children[0];
@@ -97,7 +116,14 @@ const LIST = "space-y-1 pl-4.5 marker:text-faint";
 const CELL = "border-b border-line py-1 pr-3 text-left align-top";
 
 function titled(Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6", className: string) {
-  return ({ node: _, ...rest }: ComponentProps<"h1"> & { node?: unknown }) => (
-    <Tag {...rest} className={cx(className, "text-balance first:mt-0")} />
+  return (props: ComponentProps<"h1"> & { node?: unknown }) => (
+    <Tag {...attributesOf(props)} className={cx(className, "text-balance first:mt-0")} />
   );
+}
+
+/** The parsed node comes along with the attributes, and is none. */
+function attributesOf<Props extends { node?: unknown }>(props: Props): Omit<Props, "node"> {
+  const attributes = { ...props };
+  delete attributes.node;
+  return attributes;
 }
