@@ -16,6 +16,9 @@ if (!dataDir) {
   process.exit(1);
 }
 
+// Windows would look for git and other programs in the folder at hand first, and a cloned project could bring its own
+process.env.NoDefaultCurrentDirectoryInExePath = "1";
+
 const documents = userFolder("documents");
 const environment = readEnvironment(process.env, root);
 const launcher = process.send && ((message: HostRequest | "ready") => void process.send?.(message));
