@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEvent } from "react";
+import { type ComponentProps, createContext, type MouseEvent, use } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";
 import rehypeSanitize from "rehype-sanitize";
 import remarkGfm from "remark-gfm";
@@ -16,35 +16,35 @@ export default function MarkdownView({
   rehypePlugins = [],
 }: MarkdownProps) {
   return (
-    <ReactMarkdown
-      remarkPlugins={[remarkGfm, ...remarkPlugins]}
-      // whatever comes after the cleaning is the caller's own
-      rehypePlugins={[rehypeSanitize, ...rehypePlugins]}
-      components={{
-        ...LOOK,
-        a: (props) => <FollowedLink {...attributesOf(props)} onFollow={onLink} />,
-        ...components,
-      }}
-    >
-      {text}
-    </ReactMarkdown>
+    <LinkContext value={onLink}>
+      <ReactMarkdown
+        remarkPlugins={[remarkGfm, ...remarkPlugins]}
+        // whatever comes after the cleaning is the caller's own
+        rehypePlugins={[rehypeSanitize, ...rehypePlugins]}
+        components={{ ...LOOK, ...components }}
+      >
+        {text}
+      </ReactMarkdown>
+    </LinkContext>
   );
 }
 
-interface FollowedLinkProps extends ComponentProps<"a"> {
-  onFollow: (address: string) => void;
-}
+const LinkContext = createContext<(address: string) => void>(openOutside);
 
-function FollowedLink({ onFollow, children, ...rest }: FollowedLinkProps) {
+function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unknown }) {
+  const onLink = use(LinkContext);
+  const { href, ...rest } = attributesOf(props);
   const follow = (event: MouseEvent) => {
     event.preventDefault();
-    if (rest.href) onFollow(rest.href);
+    if (href) onLink(href);
   };
   return (
     <a
       {...rest}
-      href={rest.href}
+      href={href}
       onClick={follow}
+      // the wheel's button would open a bare window
+      onAuxClick={follow}
       className="underline decoration-mark underline-offset-2 hover:decoration-2"
     >
       {children}
@@ -61,6 +61,7 @@ function openOutside(address: string): void {
 }
 
 const LOOK: Components = {
+  a: FollowedLink,
   h1: titled("h1", "mt-3 text-xl font-semibold"),
   h2: titled("h2", "mt-3 text-lg font-semibold"),
   h3: titled("h3", "mt-2 font-semibold"),
