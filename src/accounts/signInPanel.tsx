@@ -27,7 +27,7 @@ export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
   };
   return (
     <section className="flex h-full flex-col overflow-y-auto bg-surface select-none [&_input]:select-text">
-      <div className="m-auto flex w-full max-w-90 flex-col gap-6 px-5 py-6">
+      <div className="mx-auto flex w-full max-w-90 flex-1 flex-col gap-6 px-5 pt-[clamp(24px,14vh,140px)] pb-6">
         <header className="flex items-center gap-3">
           <Logo size={36} />
           <div>
@@ -43,7 +43,7 @@ export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
         )}
         <AuthForms mode={mode} onModeChange={switchTo} onResetSuccess={() => switchTo("login")} />
       </div>
-      <footer className="flex h-11 shrink-0 items-center px-3">{footer}</footer>
+      <footer className="mx-auto flex h-11 w-full max-w-90 shrink-0 items-center px-5">{footer}</footer>
     </section>
   );
 }

@@ -94,6 +94,7 @@ export function AvatarCropUploader({
           seed={seed}
           avatarUrl={currentAvatar}
           size={previewSize}
+          decorative
           className={previewRounded ? undefined : "rounded-card"}
         />
       ) : (

@@ -7,6 +7,8 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { FIRST_SECTION, findSection, SETTINGS_GROUPS, type SettingsSection } from "./panels/sections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 
@@ -21,8 +23,8 @@ export default function SettingsPage() {
     <div className="flex h-full">
       <h1 className="sr-only">{t("title", "设置")}</h1>
       <Navigation current={current} />
-      <div className="min-w-0 flex-1 overflow-y-auto">
-        <div className="mx-auto max-w-160 px-6 py-8">
+      <div className="min-w-0 flex-1 overflow-y-auto rounded-tl-sheet bg-surface">
+        <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>
             <Suspense fallback={<Spinner className="text-muted" />}>
               <Panel />
@@ -37,18 +39,20 @@ export default function SettingsPage() {
 function Navigation({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  useShortcut({ id: "settings.close", keys: "Escape", run: closeSettings });
   return (
     <nav
       aria-label={t("title", "设置")}
-      className="flex w-60 shrink-0 flex-col gap-4 overflow-y-auto border-r border-line p-2 select-none"
+      className="flex w-70 shrink-0 flex-col overflow-y-auto p-2 pt-1 select-none"
     >
-      <button type="button" onClick={closeSettings} className={cx(ENTRY, "text-muted")}>
-        <ArrowLeft size={14} aria-hidden />
-        {t("navigation.back", "返回主界面")}
-      </button>
+      <SidebarRow
+        label={t("navigation.back", "返回主界面")}
+        leading={<ArrowLeft />}
+        onClick={closeSettings}
+      />
       {SETTINGS_GROUPS.map((group) => (
-        <div key={group.titleKey} className="flex flex-col gap-0.5">
-          <h2 className="px-2 pb-1 text-xs font-semibold text-muted">{t(group.titleKey)}</h2>
+        <div key={group.titleKey} className="flex flex-col">
+          <SidebarHeading>{t(group.titleKey)}</SidebarHeading>
           {group.sections.map((section) => (
             <Entry key={section.section} section={section} isCurrent={section === current} />
           ))}
@@ -67,19 +71,17 @@ function Entry({ section: entry, isCurrent }: { section: SettingsSection; isCurr
   const preload = () => void Panel.preload().catch(() => undefined);
   if (isOffered === false) return null;
   return (
-    <button
-      type="button"
-      aria-current={isCurrent ? "page" : undefined}
+    <SidebarRow
+      label={t(titleKey)}
+      leading={<Icon />}
+      active={isCurrent}
       data-onboarding-target={tourTarget}
       onPointerEnter={preload}
       onFocus={preload}
       onClick={() => setRoute({ category, section })}
       // keeps its place while nobody knows
-      className={cx(ENTRY, isOffered === undefined && "invisible")}
-    >
-      <Icon size={14} aria-hidden className="shrink-0 text-muted" />
-      <span className="truncate">{t(titleKey)}</span>
-    </button>
+      className={cx(isOffered === undefined && "invisible")}
+    />
   );
 }
 
@@ -99,18 +101,12 @@ function SignOutButton() {
     setIsLeaving(false);
   };
   return (
-    <button
-      type="button"
+    <SidebarRow
+      label={t("actions.logout", "退出登录")}
+      leading={isLeaving ? <Spinner /> : <LogOut />}
       disabled={isLeaving}
       onClick={() => void signOut()}
-      className={cx(ENTRY, "mt-auto")}
-    >
-      {isLeaving ? <Spinner size={14} /> : <LogOut size={14} aria-hidden className="text-muted" />}
-      {t("actions.logout", "退出登录")}
-    </button>
+      className="mt-auto"
+    />
   );
 }
-
-const ENTRY =
-  "flex h-7 w-full items-center gap-2 rounded-control px-2 text-left hover:bg-hover aria-[current=page]:bg-selected " +
-  "aria-[current=page]:font-semibold disabled:opacity-50";

@@ -28,22 +28,26 @@ export function Card({ className, children }: { className?: string; children: Re
 }
 
 export interface ListCardProps {
-  title: string;
+  /** Left out where the page's title says it already; then give an `aria-label`. */
+  title?: string;
+  "aria-label"?: string;
   /** Beside the title: a count, for example. */
   aside?: ReactNode;
   /** List items. */
   children: ReactNode;
 }
 
-/** A titled list. */
-export function ListCard({ title, aside, children }: ListCardProps) {
+/** A list in a frame. */
+export function ListCard({ title, aside, children, ...rest }: ListCardProps) {
   return (
-    <section aria-label={title}>
+    <section aria-label={title ?? rest["aria-label"]}>
       <Card>
-        <div className="flex gap-2 border-b border-line min-h-11 items-center px-4 py-2">
-          <h3 className="font-semibold">{title}</h3>
-          {aside && <p className="text-sm text-muted">{aside}</p>}
-        </div>
+        {title && (
+          <div className="flex min-h-11 items-center gap-2 border-b border-line px-4 py-2">
+            <h3 className="font-semibold">{title}</h3>
+            {aside && <p className="text-sm text-muted">{aside}</p>}
+          </div>
+        )}
         <ul className="divide-y divide-line">{children}</ul>
       </Card>
     </section>

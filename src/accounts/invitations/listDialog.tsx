@@ -38,7 +38,7 @@ export function InvitationListDialog({ invitations, onSelect, onClose }: Invitat
               className="flex items-center gap-3 rounded-card border border-line px-3 py-2 text-left transition-colors hover:border-line-strong hover:bg-hover"
             >
               <span className="flex min-w-0 flex-1 flex-col">
-                <span className="truncate font-medium">{invitation.organization_name}</span>
+                <span className="truncate font-semibold">{invitation.organization_name}</span>
                 <span className="truncate text-sm text-muted">
                   {invitation.invited_by_name && (
                     <>{t("invitationList.from", { name: invitation.invited_by_name })} · </>

@@ -65,7 +65,7 @@ export function InvitationNicknameInput({
   const [hintId, errorId] = [`${inputId}-hint`, `${inputId}-error`];
   return (
     <div className="flex flex-col gap-1">
-      <label htmlFor={inputId} className="text-sm font-medium">
+      <label htmlFor={inputId} className="text-sm font-semibold">
         {t("invitation.nickname.label")}
       </label>
       <Input

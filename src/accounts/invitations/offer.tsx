@@ -30,6 +30,7 @@ export function InvitationOffer({
         seed={organizationId}
         avatarUrl={organizationIcon}
         size={40}
+        decorative
         className="rounded-card"
       />
       <div className="flex min-w-0 flex-col gap-1">

@@ -21,7 +21,7 @@ export function FormLink({ onClick, children }: { onClick: () => void; children:
     <button
       type="button"
       onClick={onClick}
-      className="rounded-control font-medium whitespace-nowrap text-primary underline-offset-2 hover:underline"
+      className="rounded-control whitespace-nowrap underline decoration-mark underline-offset-2 hover:decoration-2"
     >
       {children}
     </button>

@@ -67,7 +67,7 @@ export function PasswordStrengthIndicator({ strength, checking }: PasswordStreng
     <div className="flex flex-col gap-1 text-sm">
       <div className="flex items-center gap-2">
         <ProgressBar value={score} tone={toneOf(score)} label={levelText} />
-        <span className="shrink-0 font-medium">{levelText}</span>
+        <span className="shrink-0 font-semibold">{levelText}</span>
       </div>
       <ul className="flex flex-col gap-1">
         {suggestions.map((suggestion) => {

@@ -63,6 +63,10 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
             aria-label={t("members.searchPlaceholder")}
             placeholder={t("members.searchPlaceholder")}
             onChange={({ target }) => setSearch(target.value)}
+            trailing={
+              found.length < members.length &&
+              t("members.filteredCount", { count: found.length, total: members.length })
+            }
           />
           <Select
             value={role}
@@ -77,11 +81,8 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
         </div>
       )}
       <ListCard
-        title={
-          found.length === members.length
-            ? t("members.memberSection", { count: members.length })
-            : t("members.filteredCount", { count: found.length, total: members.length })
-        }
+        // the page's own title names it already
+        aria-label={t("members.title")}
       >
         {found.map((member) => (
           <MemberRow

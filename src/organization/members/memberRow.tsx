@@ -1,13 +1,15 @@
-import { Check, ChevronDown } from "lucide-react";
+import { Ellipsis, UserMinus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
-import { Button } from "#src/ui/button.tsx";
+import { IconButton } from "#src/ui/button.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#src/ui/menu.tsx";
+import { Select } from "#src/ui/select.tsx";
 import { formatDay } from "#src/ui/times.ts";
-import { ROLE_ICONS, Row } from "./parts.tsx";
+import { Row } from "./parts.tsx";
 import { mayActOn, rolesToGive } from "./rights.ts";
 
 export interface MemberRowProps {
@@ -23,18 +25,14 @@ export interface MemberRowProps {
 
 export function MemberRow({ member, isSelf, ownRole, isBusy, onChangeRole, onRemove }: MemberRowProps) {
   const { t, i18n } = useTranslation("organization");
+  const kitTexts = useKitTexts();
   const { user_id, user, role, joined_at } = member;
   const name = nameOfMember(member);
   return (
     <Row
-      picture={<UserAvatar name={name} avatarUrl={user.avatar} seed={user_id} size={32} />}
+      picture={<UserAvatar name={name} avatarUrl={user.avatar} seed={user_id} size={32} decorative />}
       title={name}
-      badges={
-        <>
-          {isSelf && <Badge tone="accent">{t("members.you")}</Badge>}
-          <Badge>{t(`members.roles.${role}`)}</Badge>
-        </>
-      }
+      badges={isSelf && <Badge>{t("members.you")}</Badge>}
       detail={
         <>
           <span className="truncate">{user.email || user.phone || user_id}</span>
@@ -43,25 +41,38 @@ export function MemberRow({ member, isSelf, ownRole, isBusy, onChangeRole, onRem
         </>
       }
       actions={
-        !isSelf &&
-        mayActOn(ownRole, role) && (
+        !isSelf && mayActOn(ownRole, role) ? (
           <>
-            <RoleMenu
-              role={role}
-              roles={rolesToGive(ownRole)}
+            <Select
+              quiet
+              align="end"
+              aria-label={`${name}: ${t("members.fields.role")}`}
+              value={role}
+              onValueChange={(next) => onChangeRole(member, next)}
               disabled={isBusy}
-              onChange={(next) => onChangeRole(member, next)}
+              options={rolesToGive(ownRole).map((value) => ({
+                value,
+                label: t(`members.roles.${value}`),
+                description: t(`members.roleDescriptions.${value}`),
+              }))}
+              className="text-muted"
             />
-            <Button
-              size="small"
-              variant="ghost"
-              disabled={isBusy}
-              onClick={() => onRemove(member)}
-              className="text-danger"
-            >
-              {t("members.actions.remove")}
-            </Button>
+            <Menu>
+              <MenuTrigger>
+                <IconButton label={`${name}: ${kitTexts("common.more")}`} disabled={isBusy}>
+                  <Ellipsis size={16} />
+                </IconButton>
+              </MenuTrigger>
+              <MenuContent align="end">
+                <MenuItem icon={<UserMinus />} danger onSelect={() => onRemove(member)}>
+                  {t("members.actions.remove")}
+                </MenuItem>
+              </MenuContent>
+            </Menu>
           </>
+        ) : (
+          // in line with the roles that can be changed
+          <span className="mr-15 text-muted">{t(`members.roles.${role}`)}</span>
         )
       }
     />
@@ -70,43 +81,3 @@ export function MemberRow({ member, isSelf, ownRole, isBusy, onChangeRole, onRem
 
 export const nameOfMember = ({ user, user_id }: OrganizationMember): string =>
   user.nickname || user.username || user_id;
-
-interface RoleMenuProps {
-  role: OrganizationRole;
-  roles: OrganizationRole[];
-  disabled: boolean;
-  onChange: (role: OrganizationRole) => void;
-}
-
-function RoleMenu({ role: current, roles, disabled, onChange }: RoleMenuProps) {
-  const { t } = useTranslation("organization");
-  return (
-    <Menu>
-      <MenuTrigger>
-        <Button size="small" variant="ghost" disabled={disabled}>
-          {t("members.actions.changeRole")}
-          <ChevronDown size={12} className="text-faint" />
-        </Button>
-      </MenuTrigger>
-      <MenuContent align="end">
-        {roles.map((role) => {
-          const Icon = ROLE_ICONS[role];
-          return (
-            <MenuItem
-              key={role}
-              icon={<Icon />}
-              disabled={role === current}
-              onSelect={() => onChange(role)}
-              title={t(`members.roleDescriptions.${role}`)}
-            >
-              <span className="flex items-center gap-3">
-                {t(`members.roles.${role}`)}
-                {role === current && <Check size={13} className="ml-auto text-primary" />}
-              </span>
-            </MenuItem>
-          );
-        })}
-      </MenuContent>
-    </Menu>
-  );
-}

@@ -35,14 +35,14 @@ export function Membership({ organization, members, ownRole }: MembershipProps) 
   return (
     <Card className="flex items-center gap-4 px-4 py-3">
       <div className="min-w-0 flex-1">
-        <h3 className="font-medium">
+        <h3 className="font-semibold">
           {isOwner ? t("settings.danger.transferTitle") : t("settings.danger.leaveTitle")}
         </h3>
         <p className="text-sm text-muted">
           {isOwner ? t("settings.danger.transferDesc") : t("settings.danger.leaveDesc")}
         </p>
       </div>
-      <Button onClick={() => setIsOpen(true)} className="text-danger">
+      <Button variant={isOwner ? "secondary" : "danger"} onClick={() => setIsOpen(true)}>
         {isOwner ? t("settings.actions.transfer") : t("settings.actions.leave")}
       </Button>
       {isOwner && isOpen && (

@@ -27,7 +27,7 @@ export function Row({ picture, title, badges, detail, actions }: RowProps) {
       {picture}
       <div className="min-w-0 flex-1">
         <div className="flex min-w-0 items-center gap-1.5">
-          <span className="truncate font-medium">{title}</span>
+          <span className="truncate font-semibold">{title}</span>
           {badges}
         </div>
         <div className="flex min-w-0 flex-wrap items-center gap-x-1 text-sm text-muted">{detail}</div>

@@ -3,6 +3,7 @@ import { useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { OnboardingStep } from "#src/accounts/onboardingStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 
 /** The steps that the card counts. */
 const NUMBERED: readonly OnboardingStep[] = [
@@ -24,6 +25,7 @@ export interface OnboardingStepCardProps {
 export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepCardProps) {
   const { t } = useTranslation("organization");
   const titleId = useId();
+  useShortcut({ id: "tour.skip", keys: "Escape", run: onSkip, evenInDialogs: true });
   const number = NUMBERED.indexOf(step) + 1;
   return (
     <section
@@ -32,7 +34,7 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
       className="flex flex-col gap-3 rounded-dialog border border-line bg-raised p-4 shadow-floating"
     >
       <div className="flex items-baseline justify-between gap-3 text-sm">
-        <span className="font-medium text-primary">{t(`onboarding.${step}.eyebrow`)}</span>
+        <span className="text-muted">{t(`onboarding.${step}.eyebrow`)}</span>
         {number > 0 && (
           <span className="text-faint tabular-nums">
             {number}/{NUMBERED.length}

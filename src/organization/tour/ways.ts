@@ -25,7 +25,7 @@ export function openOrganizationSwitcher(): void {
 }
 
 export function closeOrganizationSwitcher(): void {
-  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
 }
 
 export const MEMBERS_SECTION = "teamMembers";

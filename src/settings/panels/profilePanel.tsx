@@ -66,7 +66,7 @@ function ProfileForm({ user }: { user: AccountUser }) {
     setIsSaving(false);
   };
   return (
-    <form noValidate onSubmit={(event) => void save(event)} className="flex max-w-90 flex-col gap-4">
+    <form noValidate onSubmit={(event) => void save(event)} className="flex flex-col gap-4 [&>div]:max-w-90">
       <Field label={t("labels.nickname", "昵称")} error={problems.nickname}>
         <Input
           value={nickname}

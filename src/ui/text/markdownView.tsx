@@ -44,7 +44,7 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
       href={href}
       onClick={follow}
       // the wheel's button would open a bare window
-      onAuxClick={follow}
+      onAuxClick={(event) => event.button === 1 && follow(event)}
       className="underline decoration-mark underline-offset-2 hover:decoration-2"
     >
       {children}

@@ -23,7 +23,7 @@ export default function AuthPreferenceSwitch() {
     { id: "system", name: t("sidebar.theme.system", "自动"), icon: <Monitor size={14} /> },
   ] as const;
   return (
-    <div className="flex items-center gap-3">
+    <div className="-mx-2 flex flex-1 items-center justify-between gap-3">
       <div role="group" aria-label={t("sidebar.languageSwitch", "切换语言")} className="flex">
         {languages.map((id) => (
           <Toggle key={id} isPressed={id === language} onClick={() => void setPreference(id)}>

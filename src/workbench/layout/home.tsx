@@ -15,7 +15,7 @@ export function Home() {
   const isTeam = organization?.type === "team";
   const hasDevices = useIsServiceOffered("daemon_control", organization?.id);
   return (
-    <div className="flex h-full overflow-y-auto px-6">
+    <div className="flex h-full overflow-y-auto rounded-tl-sheet bg-surface px-6">
       <div className="m-auto flex w-full max-w-120 flex-col gap-6 py-10">
         <h1 className="text-2xl font-semibold text-balance">
           {t("home.greeting", "你好，{{name}}", { name: user?.nickname || user?.username })}
@@ -51,8 +51,8 @@ export function Home() {
 function Workspace() {
   const workspace = useSpaceStore((state) => state.selectedSpace);
   return (
-    <section className="flex items-center gap-3 rounded-card border border-line bg-surface p-4">
-      <Folder size={20} strokeWidth={1.5} aria-hidden className="shrink-0 text-primary" />
+    <section className="flex items-center gap-3 rounded-sheet border border-line p-4">
+      <Folder size={20} strokeWidth={1.5} aria-hidden className="shrink-0 text-muted" />
       {workspace ? (
         <div className="min-w-0">
           <h2 className="truncate font-semibold">{workspace.name}</h2>

@@ -22,7 +22,7 @@ export function InvitationsButton() {
       <Mail size={16} />
       <span
         aria-hidden
-        className="absolute -top-0.5 -right-0.5 min-w-3.5 rounded-full bg-primary px-1 text-2xs text-on-primary tabular-nums"
+        className="absolute -top-0.5 -right-0.5 min-w-3.5 rounded-full bg-primary px-1 text-2xs font-semibold text-on-primary tabular-nums"
       >
         {pending.length}
       </span>

@@ -13,9 +13,9 @@ export function OrganizationBadge({ organization }: { organization: Organization
   return (
     <span className="flex min-w-0 items-center gap-1.5">
       {isPersonal ? (
-        <UserRound size={14} aria-hidden className="shrink-0 text-muted" />
+        <UserRound size={16} aria-hidden className="shrink-0 text-muted" />
       ) : (
-        <UserAvatar name={name} avatarUrl={logo} seed={id} size={18} className="rounded-sm text-2xs" />
+        <UserAvatar name={name} avatarUrl={logo} seed={id} size={16} decorative className="rounded-[4px]" />
       )}
       <span className="truncate">{shownNameOf(t, organization)}</span>
     </span>

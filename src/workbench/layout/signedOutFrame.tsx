@@ -12,7 +12,7 @@ export function SignedOutFrame() {
   );
   return (
     <main className="flex h-full">
-      <div className="w-full shrink-0 border-line md:w-100 md:border-r">
+      <div className="w-full shrink-0 md:w-100">
         <SidebarAuthInline footer={preferences} />
       </div>
       <Introduction className="hidden flex-1 md:flex" />

@@ -9,7 +9,7 @@ import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
 export function TopBar() {
   return (
-    <header className="flex h-11 shrink-0 items-center gap-1 border-b border-line bg-background px-2 select-none">
+    <header className="flex h-(--bar-height) shrink-0 items-center gap-1 px-2 select-none">
       <AccountButton />
       <OrganizationSwitcher />
       <div className="ml-auto flex min-w-0 items-center gap-1">
@@ -42,6 +42,7 @@ function AccountButton() {
           avatarUrl={user?.avatar}
           seed={user?.id}
           size={24}
+          decorative
         />
       </button>
     </Tooltip>
