@@ -1,8 +1,10 @@
 import { EventEmitter } from "node:events";
+import { Readable } from "node:stream";
 import { expect, test } from "vitest";
 import type { WebSocket } from "ws";
 import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { HostMessage, PageMessage } from "#protocol/host/messages.ts";
+import { UnreadJson } from "../core/unreadJson.ts";
 import { createConnectedPages, type Page } from "./connectedPages.ts";
 
 /** A page whose messages the test writes and reads. */
@@ -38,31 +40,30 @@ test("an event for one page reaches no other, and shows when the page falls behi
   expect(watching.received).toHaveLength(2);
 });
 
-test("a large answer waits for its page, and an event does not wait for the answer", async () => {
+test.each([
+  ["as it is", (records: object[]) => records],
+  ["unread", (records: object[]) => new UnreadJson(Buffer.from(JSON.stringify(records)))],
+])("a large answer that comes %s goes a road of its own, in steps, and only once", async (_how, given) => {
   const records = Array.from({ length: 5_000 }, (_, id) => ({ id, name: "record ".repeat(40) }));
   const film = Buffer.alloc(3 * 1024 * 1024, 7);
   const pages = createConnectedPages();
-  const { received, say } = connect(pages, { ok: true, data: { records, film } });
-  say({ type: "listen", channel: "system:onResume" });
+  const { received, say } = connect(pages, { ok: true, data: { records: given(records), film } });
   say({ type: "call", id: 1, channel: "a", args: [] });
   await new Promise(setImmediate);
 
-  const first = received.length;
-  pages.emit("system:onResume", "meanwhile");
-  expect(received.at(-1)).toMatchObject({ type: "event" });
-  for (let read = 0; read < received.length && received.at(-1)?.type !== "reply"; read++) {
-    say({ type: "more", id: 1 });
-  }
+  const told = received.at(-1);
+  if (told?.type !== "large-reply") throw new Error(`came as "${told?.type}"`);
+  const written = (await Readable.from(pages.takeLargeReply(told.key) ?? []).toArray()) as Uint8Array[];
+  expect(pages.takeLargeReply(told.key)).toBeUndefined();
 
-  expect(first).toBeLessThan(10);
-  const slices = received.filter((message) => message.type === "slice");
-  const sliced = (of: number) => slices.flatMap((message) => (message.of === of ? [message.slice] : []));
+  const frames = written.filter((_, index) => index % 2 === 1);
+  const parts = frames.map((frame) => fromFrame(frame) as { of: number; slice: unknown[] | Uint8Array });
+  const sliced = (wanted: number) => parts.flatMap(({ of, slice }) => (of === wanted ? [slice] : []));
+  expect(sliced(0).length).toBeGreaterThan(5);
   expect(sliced(0).flat()).toEqual(records);
   expect(Buffer.concat(sliced(1) as Uint8Array[]).equals(film)).toBe(true);
-  expect(received.at(-1)).toEqual({
-    type: "reply",
-    id: 1,
-    reply: { ok: true, data: { records: null, film: null } },
+  expect(parts.at(-1)).toEqual({
+    reply: { reply: { ok: true, data: { records: null, film: null } } },
     slicedAt: [
       ["reply", "data", "records"],
       ["reply", "data", "film"],

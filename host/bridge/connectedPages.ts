@@ -4,7 +4,7 @@ import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { BridgeEvents, HostMessage, PageMessage } from "#protocol/host/messages.ts";
 import type { Channel } from "#protocol/host/operations.ts";
 import { messageOf } from "../core/failure.ts";
-import { sliceReply } from "./slices.ts";
+import { asLargeReply, type LargeReply } from "./largeReply.ts";
 
 type EventChannel = Extract<Channel, `${string}:on${string}`> | keyof BridgeEvents;
 
@@ -28,12 +28,9 @@ export class NoHandlerError extends Error {
 interface ConnectedPage extends Page {
   socket: WebSocket;
   channels: Set<string>;
-  /** What is left of large replies that the page is reading, by the id of the call. */
-  sliced: Map<number, Iterator<HostMessage>>;
+  /** Those that it has not fetched yet, by their keys. */
+  largeReplies: Map<string, LargeReply>;
 }
-
-/** So many slices are on their way at once, that a page never waits for the next one. */
-const SLICES_AHEAD = 4;
 
 /** The pages that are connected, and the events they listen to. */
 export function createConnectedPages() {
@@ -47,7 +44,7 @@ export function createConnectedPages() {
       const page: ConnectedPage = {
         socket,
         channels: new Set(),
-        sliced: new Map(),
+        largeReplies: new Map(),
         signal: gone.signal,
         get unsentBytes() {
           return socket.bufferedAmount;
@@ -81,6 +78,14 @@ export function createConnectedPages() {
       for (const page of listening) page.socket.send(frame);
     },
 
+    /** The bytes of a large reply, for the page that was told its key. */
+    takeLargeReply(key: string): LargeReply | undefined {
+      const page = [...pages].find(({ largeReplies }) => largeReplies.has(key));
+      const reply = page?.largeReplies.get(key);
+      page?.largeReplies.delete(key);
+      return reply;
+    },
+
     /** Tells one page, if it listens. Whoever has much to tell keeps an eye on its `unsentBytes`. */
     emitTo(page: Page, channel: EventChannel, payload?: unknown) {
       const connected = [...pages].find((candidate) => candidate === page);
@@ -108,28 +113,20 @@ function receive(page: ConnectedPage, answer: Answer, message: PageMessage) {
     case "call": {
       const { id } = message;
       answer(message.channel, message.args)
-        .then((reply) => sendReply(page, { type: "reply", id, reply }))
+        .then((reply) => sendReply(page, id, reply))
         .catch((error) => send(page, { type: "reject", id, message: messageOf(error) }));
-      return;
     }
-    case "more":
-      sendSlice(page, message.id);
   }
+}
+
+function sendReply(page: ConnectedPage, id: number, reply: unknown) {
+  const parts = asLargeReply(reply);
+  if (!parts) return send(page, { type: "reply", id, reply });
+  const key = randomUUID();
+  page.largeReplies.set(key, parts);
+  send(page, { type: "large-reply", id, key });
 }
 
 function send({ socket }: ConnectedPage, message: HostMessage) {
   socket.send(toFrame(message));
-}
-
-function sendReply(page: ConnectedPage, reply: Extract<HostMessage, { type: "reply" }>) {
-  const slices = sliceReply(reply);
-  if (!slices) return send(page, reply);
-  page.sliced.set(reply.id, slices);
-  for (let ahead = 0; ahead < SLICES_AHEAD; ahead++) sendSlice(page, reply.id);
-}
-
-function sendSlice(page: ConnectedPage, id: number) {
-  const next = page.sliced.get(id)?.next();
-  if (next?.done) page.sliced.delete(id);
-  else if (next) send(page, next.value);
 }

@@ -45,7 +45,9 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
         body: writeBody(request),
         signal,
       });
-      const data = await readBody(answer).catch((error) => Promise.reject(networkFailure(error)));
+      const data = await readBody(answer, request.binaryAs).catch((error) =>
+        Promise.reject(networkFailure(error)),
+      );
       finish({ status: answer.status });
       return { status: answer.status, statusText: answer.statusText, headers: answer.headers, data };
     } catch (error) {

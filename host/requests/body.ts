@@ -3,7 +3,11 @@ import { promisify } from "node:util";
 import { brotliDecompress, gunzip } from "node:zlib";
 import { FormData } from "undici";
 import type { ApiProxyRequest, BinaryBody, MultipartEntry } from "#protocol/host/http.ts";
+import { parseJson, UnreadJson } from "../core/unreadJson.ts";
 import { type HttpAnswer, MAX_ANSWER_BYTES } from "./client.ts";
+
+/** More takes the host longer than a frame of its pages. */
+const LARGE_JSON_BYTES = 1024 * 1024;
 
 /** The bytes to send. Made anew for every attempt, because a form can be read only once. */
 export function writeBody({ body, bodyEncoding, multipartEntries }: ApiProxyRequest) {
@@ -21,14 +25,20 @@ function writeForm(entries: MultipartEntry[]): FormData {
   return form;
 }
 
-/** JSON parsed, text as text, anything else as marked base64; nothing for an empty answer. */
-export async function readBody({ headers, body }: Pick<HttpAnswer, "headers" | "body">): Promise<unknown> {
+/** JSON parsed, text as text, anything else as marked base64 or as bytes; nothing for an empty answer. */
+export async function readBody(
+  { headers, body }: Pick<HttpAnswer, "headers" | "body">,
+  binaryAs?: ApiProxyRequest["binaryAs"],
+): Promise<unknown> {
   const bytes = await unpack(Buffer.from(await body.arrayBuffer()), headers["content-encoding"]);
   if (bytes.length === 0) return null;
 
   const type = String(headers["content-type"] ?? "").toLowerCase();
-  if (/\bjson\b/.test(type) && !/ndjson|json-seq/.test(type)) return parseJson(bytes.toString("utf8"));
+  if (/\bjson\b/.test(type) && !/ndjson|json-seq/.test(type)) {
+    return bytes.length > LARGE_JSON_BYTES ? new UnreadJson(bytes) : parseJson(bytes.toString("utf8"));
+  }
   if (isText(type, bytes)) return new TextDecoder(charsetOf(type)).decode(bytes);
+  if (binaryAs === "bytes") return bytes;
   return { __isBinary: true, __buffer: bytes.toString("base64"), encoding: "base64" } satisfies BinaryBody;
 }
 
@@ -39,15 +49,6 @@ function unpack(bytes: Buffer, encoding: unknown): Promise<Buffer> | Buffer {
   const limit = { maxOutputLength: MAX_ANSWER_BYTES };
   if (encoding === "gzip") return promisify(gunzip)(bytes, limit);
   return encoding === "br" ? promisify(brotliDecompress)(bytes, limit) : bytes;
-}
-
-/** A broken body stays readable for whoever looks for the reason. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 const TEXT_TYPES =

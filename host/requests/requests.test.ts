@@ -63,6 +63,11 @@ test.each<[what: string, headers: Record<string, string>, body: string | Buffer,
   expect((await send()).data).toEqual(data);
 });
 
+test("whoever asks for bytes gets them as they are", async () => {
+  handle = (_request, response) => response.writeHead(200, { "content-type": "image/png" }).end("abc");
+  expect((await send({ binaryAs: "bytes" })).data).toEqual(Buffer.from("abc"));
+});
+
 test("a small answer that unpacks to more than the memory holds is refused", async () => {
   const megabyte = gzipSync(Buffer.alloc(1024 * 1024));
   const bomb = Buffer.concat(Array.from({ length: 300 }, () => megabyte));

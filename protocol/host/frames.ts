@@ -4,8 +4,15 @@
  */
 export function toFrame(message: object): string | Uint8Array<ArrayBuffer> {
   const { rest, taken } = takeOut(message, isBytes);
-  if (taken.length === 0) return JSON.stringify(message);
+  return taken.length > 0 ? writeBinary(rest, taken) : JSON.stringify(message);
+}
 
+export function toBinaryFrame(message: object): Uint8Array<ArrayBuffer> {
+  const { rest, taken } = takeOut(message, isBytes);
+  return writeBinary(rest, taken);
+}
+
+function writeBinary(rest: object, taken: Taken[]): Uint8Array<ArrayBuffer> {
   const contents = taken.map(({ value }) => viewBytes(value as ArrayBuffer | ArrayBufferView));
   const places = taken.map(({ at }, index): BytesPlace => ({ at, length: contents[index]!.length }));
   const json = new TextEncoder().encode(JSON.stringify({ message: rest, places }));
@@ -67,36 +74,54 @@ export function takeOut<Message extends object>(
   const at: Place = [];
   let total = 0;
 
-  const visit = (value: unknown): unknown => {
-    const before = total;
-    const rest = visitInside(value);
-    const weight = total - before;
-    if (!isTaken(rest, weight)) return rest;
-    taken.push({ at: [...at], value: rest, weight });
-    total = before;
-    return null;
-  };
+  const visit = (value: object): unknown => {
+    if (!Array.isArray(value) && !isRecord(value)) return visitOther(value);
+    const names = Array.isArray(value) ? null : Object.keys(value);
+    const members = value as Record<string | number, unknown>;
+    const count = names?.length ?? (value as unknown[]).length;
+    let copy: typeof members | undefined;
+    for (let index = 0; index < count; index++) {
+      const name = names ? names[index]! : index;
+      const member = members[name];
+      const before = total;
+      total += MEMBER_WEIGHT;
+      let rest = member;
+      if (typeof member === "string") total += member.length;
+      else if (typeof member === "object" && member !== null) {
+        at.push(name);
+        rest = visit(member);
+        at.pop();
+      } else continue;
 
-  const visitInside = (value: unknown): unknown => {
-    total += weigh(value);
-    if (typeof value !== "object" || value === null || isBytes(value) || "toJSON" in value) return value;
-    if (value instanceof Blob) throw new TypeError("A blob can't cross the bridge; send its bytes.");
-    let copy: Record<string | number, unknown> | undefined;
-    const visitMember = (name: string | number) => {
-      const member = (value as Record<string | number, unknown>)[name];
-      at.push(name);
-      const rest = visit(member);
-      at.pop();
-      if (rest === member) return;
-      copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string | number, unknown>;
+      if (isTaken(rest, total - before)) {
+        taken.push({ at: [...at, name], value: rest, weight: total - before });
+        total = before;
+        rest = null;
+      }
+      if (rest === member) continue;
+      copy ??= (names ? { ...value } : [...(value as unknown[])]) as typeof members;
       copy[name] = rest;
-    };
-    if (Array.isArray(value)) for (let index = 0; index < value.length; index++) visitMember(index);
-    else for (const name of Object.keys(value)) visitMember(name);
+    }
     return copy ?? value;
   };
 
-  return { rest: visitInside(message) as Message, taken };
+  const visitOther = (value: object): object => {
+    if (value instanceof Blob) throw new TypeError("A blob can't cross the bridge; send its bytes.");
+    if (isBytes(value)) total += value.byteLength;
+    return value;
+  };
+
+  return { rest: visit(message) as Message, taken };
+}
+
+/** What is written member by member; anything else, such as a date, writes itself. */
+function isRecord(value: object): boolean {
+  const kind: unknown = Object.getPrototypeOf(value);
+  return (
+    kind === Object.prototype ||
+    kind === null ||
+    !("toJSON" in value || isBytes(value) || value instanceof Blob)
+  );
 }
 
 /** Changes `message`. Only the places that `takeOut` left are filled, whatever the other side names. */
@@ -117,12 +142,8 @@ function ownMember(owner: unknown, name: string | number): unknown {
   return (owner as Record<string | number, unknown>)[name];
 }
 
+/** A name or a number, roughly. */
 const MEMBER_WEIGHT = 8;
-
-function weigh(value: unknown): number {
-  if (typeof value === "string") return value.length + MEMBER_WEIGHT;
-  return isBytes(value) ? value.byteLength : MEMBER_WEIGHT;
-}
 
 export const isBytes = (value: unknown): value is ArrayBuffer | ArrayBufferView =>
   typeof value === "object" && (ArrayBuffer.isView(value) || value instanceof ArrayBuffer);

@@ -7,20 +7,26 @@ export type PageMessage =
   /** One way: nothing comes back. */
   | { type: "send"; channel: string; args: unknown[] }
   | { type: "listen"; channel: string }
-  | { type: "unlisten"; channel: string }
-  /** A slice has been read; the next one may come. */
-  | { type: "more"; id: number };
+  | { type: "unlisten"; channel: string };
 
 export type HostMessage =
   /** The first message. Each start of the host has another name. */
   | { type: "hello"; host: string }
-  /** `slicedAt` names the places of the slices that came before it, as `of` counts them. */
-  | { type: "reply"; id: number; reply: unknown; slicedAt?: Place[] }
-  /** A part of a large reply. It comes when the page is ready for it, so that nothing else has to wait. */
-  | { type: "slice"; id: number; of: number; slice: Slice }
+  | { type: "reply"; id: number; reply: unknown }
+  /** The reply is large and waits under this key at `HOST_PATHS.REPLY`, so that it holds up nobody here. */
+  | { type: "large-reply"; id: number; key: string }
   /** The call failed before a handler could answer. */
   | { type: "reject"; id: number; message: string }
   | { type: "event"; channel: string; payload: unknown };
+
+/**
+ * A large reply is a row of binary frames, each after its length in four bytes, which a page reads one by one and
+ * misses no frame of its own. What makes the reply large comes ahead in slices; `slicedAt` names their places, as
+ * `of` counts them.
+ */
+export type LargeReplyPart =
+  | { of: number; slice: Slice; /** Of the whole. */ length: number }
+  | { reply: object; slicedAt: Place[] };
 
 export type Slice = string | unknown[] | Uint8Array;
 
@@ -38,6 +44,8 @@ export const HOST_PATHS = {
   LAUNCH: "/launch",
   BRIDGE: "/bridge",
   BRIDGE_SCRIPT: "/bridge.js",
+  /** POST: a large reply to a call. `X-Reply-Key` says which; each is handed out once. */
+  REPLY: "/bridge/reply",
   /**
    * POST: bytes for object storage, which are too many for the websocket. `X-Upload-To` says to which presigned
    * address, `X-Upload-Id` under which name to cancel; both encoded as parts of a URL.

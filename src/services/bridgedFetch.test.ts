@@ -34,7 +34,12 @@ test.each([
   ],
 ])("sends %s", async (_name, body, record) => {
   const { sent } = await exchange({ method: "PUT", headers: [["X-A", "1"]], body }, { status: 200 });
-  expect(sent).toEqual({ url: "https://a.example/x?y=1", method: "PUT", headers: { "X-A": "1" }, ...record });
+  expect(sent).toMatchObject({
+    url: "https://a.example/x?y=1",
+    method: "PUT",
+    headers: { "X-A": "1" },
+    ...record,
+  });
 });
 
 test("answers as the standard function does", async () => {
@@ -42,8 +47,10 @@ test("answers as the standard function does", async () => {
   expect([response.status, response.statusText, await response.text()]).toEqual([200, "OK", '{"ok":1}']);
   expect(response.headers.get("x-b")).toBe("1, 2");
 
-  const binary = await exchange({}, { status: 206, data: { __isBinary: true, __buffer: "Af8=" } });
-  expect([...new Uint8Array(await binary.response.arrayBuffer())]).toEqual([1, 255]);
+  for (const data of [{ __isBinary: true, __buffer: "Af8=" }, new Uint8Array([1, 255])]) {
+    const binary = await exchange({}, { status: 206, data });
+    expect([...new Uint8Array(await binary.response.arrayBuffer())]).toEqual([1, 255]);
+  }
 
   const empty = await exchange({ method: "DELETE" }, { status: 204, data: "" });
   expect([empty.response.status, empty.response.body]).toEqual([204, null]);

@@ -18,6 +18,7 @@ export async function bridgedFetch(
     url: input instanceof Request ? input.url : String(input),
     method,
     headers: Object.fromEntries(headers instanceof Headers ? headers : entriesOf(headers)),
+    binaryAs: "bytes",
     ...(await toRequestBody(body)),
   });
   return toResponse(answer);
@@ -48,7 +49,7 @@ function toResponse({ status = 200, statusText = "OK", headers, data }: ApiProxy
 
 function toResponseBody(data: unknown): BodyInit {
   if (data == null) return "";
-  if (typeof data === "string") return data;
+  if (typeof data === "string" || data instanceof Uint8Array) return data as string | Uint8Array<ArrayBuffer>;
   return isBinaryBody(data) ? fromBase64(data.__buffer) : JSON.stringify(data);
 }
 

@@ -95,41 +95,6 @@ test("what a caller leaves out at the end is not sent as null", () => {
   expect(latest().sent).toMatchObject([{ args: ["/work"] }, { args: [null, 1] }]);
 });
 
-test("a large answer comes in slices, and events between them", async () => {
-  latest().open();
-  const heard = vi.fn();
-  connection.listen("a", heard);
-  const call = connection.call("b", []);
-  const slices = [
-    [0, [{ at: 1 }]],
-    [0, [{ at: 2 }]],
-    [1, "a te"],
-    [1, "xt"],
-    [2, new Uint8Array([1])],
-    [2, new Uint8Array([2, 3])],
-  ] as const;
-  for (const [of, slice] of slices) latest().answer({ type: "slice", id: 2, of, slice });
-  latest().answer({ type: "event", channel: "a", payload: 1 });
-  expect(heard).toHaveBeenCalledOnce();
-  expect(latest().sent.filter(({ type }) => type === "more")).toHaveLength(slices.length);
-
-  latest().answer({
-    type: "reply",
-    id: 2,
-    reply: { list: null, text: null, bytes: null },
-    slicedAt: [
-      ["reply", "list"],
-      ["reply", "text"],
-      ["reply", "bytes"],
-    ],
-  });
-  expect(await call).toEqual({
-    list: [{ at: 1 }, { at: 2 }],
-    text: "a text",
-    bytes: new Uint8Array([1, 2, 3]),
-  });
-});
-
 test("a host that stays away is reported", async () => {
   latest().close();
   const call = expect(connection.call("a", [])).rejects.toThrow("can't be reached");

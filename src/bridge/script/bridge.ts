@@ -12,7 +12,7 @@ import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
 import { createOverlay } from "./overlay.ts";
 import { checkPayload } from "./payloadChecks.ts";
 import { bySpace } from "./spaceEvents.ts";
-import { createUpload } from "./upload.ts";
+import { createUploads } from "./upload.ts";
 
 export interface BridgeOptions {
   connection: HostConnection;
@@ -45,7 +45,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
       ...listenForDiagnosticsKeys(window),
       saveBundle: createSaveBundle(invoke, callLog),
     },
-    oss: { ...fromHost.oss, putPresignedObject: createUpload(connection) },
+    oss: createUploads(connection, fromHost.oss?.cancelPresignedObject),
     overlay: createOverlay(window),
     system: { ...fromHost.system, onHostBack: connection.onHostBack },
   };

@@ -1,8 +1,8 @@
 import type { HostBack } from "#protocol/host/desktop.ts";
 import { fromFrame, toFrame } from "#protocol/host/frames.ts";
 import type { HostMessage, PageMessage } from "#protocol/host/messages.ts";
+import { fetchLargeReply } from "./largeReply.ts";
 import { createListeners } from "./listeners.ts";
-import { createSliceReader } from "./sliceReader.ts";
 
 type Listener = (payload: unknown) => void;
 type Call = Extract<PageMessage, { type: "call" }>;
@@ -34,7 +34,6 @@ export function connectToHost(address: string, createSocket = (url: string) => n
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Map<number, Listener>>();
   const hostBack = createListeners<HostBack>("bridge");
-  const slices = createSliceReader();
 
   open();
 
@@ -77,7 +76,6 @@ export function connectToHost(address: string, createSocket = (url: string) => n
     current.addEventListener("message", ({ data }) => receive(fromFrame(data) as HostMessage));
     current.addEventListener("close", () => {
       isGreeted = false;
-      slices.clear();
       failCallsUnderWay();
       patience ??= setTimeout(giveUpWaiting, PATIENCE_MS);
       setTimeout(open, retryDelay);
@@ -118,11 +116,10 @@ export function connectToHost(address: string, createSocket = (url: string) => n
         for (const listener of listening) deliver(listener, message.payload);
         return;
       }
-      case "slice":
-        slices.add(message);
-        return write({ type: "more", id: message.id });
       case "reply":
-        return settle(message.id, ({ resolve }) => resolve(slices.complete(message)));
+        return settle(message.id, ({ resolve }) => resolve(message.reply));
+      case "large-reply":
+        return settle(message.id, ({ resolve }) => resolve(fetchLargeReply(message.key)));
       case "reject":
         return fail(message.id, message.message);
     }
