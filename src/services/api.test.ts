@@ -223,7 +223,7 @@ describe("an expired token", () => {
     ["came too often", { errorCode: "RATE_LIMITED" }, "slow down", false],
     ["looks like the network", undefined, "fetch failed", false],
     ["is a refusal, whatever it sounds like", { errorCode: "X", isTransient: false }, "fetch failed", true],
-    ["says nothing", undefined, "refused", true],
+    ["got lost with the host", undefined, "The desktop host went away before it answered.", false],
   ])("signs out when its failed renewal %s", async (_name, detail, message, endsSession) => {
     answer = onlyWith("new");
     auth.refreshAccessToken.mockRejectedValueOnce({ code: "REFRESH_FAILED", message, detail });

@@ -310,7 +310,8 @@ async function isAccessTokenExpiringSoon(): Promise<boolean> {
 /** Asks the host for a new access token; a refusal keeps its reason and whether trying again may help. */
 async function refreshInHost(failedToken: string | null): Promise<string> {
   const auth = norvane()?.auth;
-  if (!auth?.refreshAccessToken) throw new Error(apiTexts.hostUnavailable());
+  if (!auth?.refreshAccessToken)
+    throw Object.assign(new Error(apiTexts.hostUnavailable()), { isTransient: false });
   try {
     return (await auth.refreshAccessToken(failedToken)).accessToken;
   } catch (error) {

@@ -7,13 +7,15 @@ interface RefreshError {
   isTransient?: boolean;
 }
 
-/** Only a refused session ends it; everything that may pass keeps the credentials for the next try. */
+/**
+ * Only a clear refusal ends a session. Everything else keeps the credentials for the next try: also a host that went
+ * away before it answered, which says nothing about them.
+ */
 export function refreshFailureOutcome(error: unknown): RefreshOutcome {
   const { isTransient, authErrorCode } = (error ?? {}) as RefreshError;
   if (isTransient === true) return "transient";
   if (authErrorCode === "RATE_LIMITED") return "rate-limited";
-  if (isTransient === undefined && isNetworkError(error)) return "network";
-  return "rejected";
+  return isTransient === false ? "rejected" : "network";
 }
 
 export function describeRefreshFailure(outcome: RefreshOutcome, error: unknown): string {
