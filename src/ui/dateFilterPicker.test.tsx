@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { useState } from "react";
 import { expect, test } from "vitest";
 import { DateFilterPicker, type DateFilterValue } from "./dateFilterPicker.tsx";
+import { setKitLanguage } from "./kitTexts.ts";
 import { TimeSelect } from "./timeSelect.tsx";
 
 /** The last value sent. */
@@ -77,4 +78,49 @@ test.each([
   await user.keyboard("{Enter}");
   await user.click(screen.getByRole("option", { name: choice }));
   expect(changed).toBe(expected);
+});
+
+test("the days of a range are read and chosen in the person's language, the last never before the first", async () => {
+  const user = userEvent.setup();
+  setKitLanguage("ko-KR");
+  render(<Owner initial={{ mode: "dateRange", timeZone: "UTC", exactDate: "2024-03-15" }} />);
+  expect(screen.getByRole("button", { name: "시작일: 2024. 3. 15." })).toBeTruthy();
+  await user.click(screen.getByRole("button", { name: "종료일" }));
+  const day = (name: RegExp) => screen.getByRole<HTMLButtonElement>("button", { name });
+  expect([day(/3월 14일/).disabled, day(/3월 15일/).disabled]).toEqual([true, false]);
+  await user.click(day(/3월 20일/));
+  expect(current.exactDateEnd).toBe("2024-03-20");
+  setKitLanguage("zh-CN");
+});
+
+test("a clock of 12 hours offers no others, and keeps the hour when the half of the day changes", async () => {
+  const user = userEvent.setup();
+  const sent: string[] = [];
+  const { rerender } = render(<TimeSelect hour12 value="00:30" onChange={(time) => sent.push(time)} />);
+  const open = async (name: string) => {
+    screen.getByRole("combobox", { name }).focus();
+    await user.keyboard("{Enter}");
+  };
+  await open("时");
+  expect(screen.getAllByRole("option").map((option) => option.textContent)).toEqual([
+    "12",
+    "01",
+    "02",
+    "03",
+    "04",
+    "05",
+    "06",
+    "07",
+    "08",
+    "09",
+    "10",
+    "11",
+  ]);
+  await user.click(screen.getByRole("option", { name: "03" }));
+  rerender(<TimeSelect hour12 value="15:30" onChange={(time) => sent.push(time)} />);
+  await open("时");
+  await user.click(screen.getByRole("option", { name: "12" }));
+  await open("上午或下午");
+  await user.click(screen.getByRole("option", { name: "AM" }));
+  expect(sent).toEqual(["03:30", "12:30", "03:30"]);
 });

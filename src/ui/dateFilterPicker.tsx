@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { cx } from "./className.ts";
+import { DayField } from "./date/dayField.tsx";
 import { systemTimeZone } from "./dateFormats.ts";
 import { Input } from "./input.tsx";
 import { getSmartsheetUiLocale, useKitTexts } from "./kitTexts.ts";
@@ -62,17 +63,15 @@ export function DateFilterPicker({ value, onChange, disabled = false, className 
   const { mode } = current;
   const change = (part: Partial<DateFilterValue>) => onChange({ ...current, ...part });
 
-  const dateField = (name: "exactDate" | "exactDateEnd", label: string, min?: string) => (
-    <Input
-      type="date"
-      required
-      aria-label={label}
-      min={min || undefined}
-      value={current[name] ?? ""}
-      onChange={(event) => change({ [name]: event.target.value })}
+  const dateField = (name: "exactDate" | "exactDateEnd", label: string, earliest?: string) => (
+    <DayField
+      label={label}
+      value={current[name]}
+      onChange={(day) => change({ [name]: day })}
+      earliest={earliest}
+      range={mode === "dateRange" ? { from: current.exactDate, to: current.exactDateEnd } : undefined}
+      timeZone={current.timeZone}
       disabled={disabled}
-      boxClassName="w-36"
-      className="[&::-webkit-calendar-picker-indicator]:opacity-60"
     />
   );
 

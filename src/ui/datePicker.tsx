@@ -96,6 +96,7 @@ export function DatePicker({
               value={core.timeValue}
               onChange={core.handleTimeChange}
               showSeconds={hasSecondsInTimeFormat(formatting.time)}
+              hour12={formatting.time.endsWith("A")}
               disabled={!draftDate}
               className="justify-center"
             />

@@ -1,4 +1,4 @@
-import { ToggleGroup as Primitive } from "radix-ui";
+import { RadioGroup as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
@@ -26,14 +26,13 @@ export function SegmentedControl<Value extends string>({
   const { required, ...wiring } = useFieldControl({});
   return (
     <Primitive.Root
-      type="single"
       {...wiring}
-      aria-required={required}
+      required={required}
       aria-labelledby={rest["aria-label"] ? undefined : labelId}
       {...rest}
       value={value}
-      // a press on the chosen one would leave nothing chosen
-      onValueChange={(next) => next && onValueChange(next as Value)}
+      onValueChange={(next) => onValueChange(next as Value)}
+      orientation="horizontal"
       className={cx(SEGMENTS, className)}
     >
       {options.map((option) => (

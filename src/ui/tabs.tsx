@@ -79,10 +79,10 @@ export function TabPanel({ className, ...rest }: ComponentProps<typeof Primitive
 
 const CHOOSABLE =
   "inline-flex items-center gap-1.5 whitespace-nowrap text-muted transition-colors duration-(--motion-fast) select-none " +
-  "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground data-[state=on]:text-foreground";
+  "not-disabled:hover:text-foreground disabled:opacity-50 data-[state=active]:text-foreground data-[state=checked]:text-foreground";
 
 /** The look of a few choices side by side, as tabs and without panels. */
 export const SEGMENTS = "inline-flex w-fit shrink-0 items-center gap-0.5 rounded-control bg-hover p-0.5";
 export const SEGMENT =
   `${CHOOSABLE} h-6 min-w-7 justify-center rounded-[4px] px-2 text-sm ` +
-  "data-[state=active]:bg-raised data-[state=active]:shadow-raised data-[state=on]:bg-raised data-[state=on]:shadow-raised";
+  "data-[state=active]:bg-raised data-[state=active]:shadow-raised data-[state=checked]:bg-raised data-[state=checked]:shadow-raised";

@@ -10,6 +10,8 @@ export interface TimeSelectProps {
   onChange: (time: string) => void;
   disabled?: boolean;
   showSeconds?: boolean;
+  /** Hours from 1 to 12, and AM or PM. */
+  hour12?: boolean;
   className?: string;
   /** Where the lists open; without it in the overlay container, with nothing at document level. */
   portalContainer?: HTMLElement | null;
@@ -21,12 +23,22 @@ export function TimeSelect({
   onChange,
   disabled = false,
   showSeconds = false,
+  hour12 = false,
   className,
   portalContainer,
 }: TimeSelectProps) {
   const t = useKitTexts();
   const { hour, minute, second } = parseTime(value);
   const parts = [HOURS[hour]!, MINUTES[minute]!, ...(showSeconds ? [MINUTES[second]!] : [])];
+  const change = (index: number, part: string) => onChange(parts.with(index, part).join(":"));
+  const isAfternoon = hour >= HALF_DAY;
+  const hours = !hour12 ? HOUR_OPTIONS : isAfternoon ? AFTERNOON_OPTIONS : MORNING_OPTIONS;
+  const list = {
+    disabled,
+    portalContainer,
+    size: "small",
+    className: "gap-0.5 px-1.5 tabular-nums",
+  } as const;
   return (
     <div className={cx("flex items-center gap-1", className)}>
       {parts.map((part, index) => (
@@ -37,20 +49,32 @@ export function TimeSelect({
             </span>
           )}
           <Select
+            {...list}
             aria-label={t(LABELS[index]!)}
             value={part}
-            onValueChange={(next) => onChange(parts.with(index, next).join(":"))}
-            options={index === 0 ? HOUR_OPTIONS : MINUTE_OPTIONS}
-            disabled={disabled}
-            portalContainer={portalContainer}
-            size="small"
-            className="gap-0.5 px-1.5 tabular-nums"
+            onValueChange={(next) => change(index, next)}
+            options={index === 0 ? hours : MINUTE_OPTIONS}
           />
         </div>
       ))}
+      {hour12 && (
+        <Select
+          {...list}
+          aria-label={t("datePicker.halfOfDay")}
+          value={isAfternoon ? "PM" : "AM"}
+          onValueChange={(half) => change(0, HOURS[(hour % HALF_DAY) + (half === "PM" ? HALF_DAY : 0)]!)}
+          options={HALVES}
+        />
+      )}
     </div>
   );
 }
+
+const HALF_DAY = 12;
+const HALVES = [
+  { value: "AM", label: "AM" },
+  { value: "PM", label: "PM" },
+];
 
 const LABELS: KitTextKey[] = ["datePicker.hour", "datePicker.minute", "datePicker.second"];
 
@@ -59,3 +83,8 @@ const HOURS = upTo(24);
 const MINUTES = upTo(60);
 const HOUR_OPTIONS = HOURS.map((value) => ({ value, label: value }));
 const MINUTE_OPTIONS = MINUTES.map((value) => ({ value, label: value }));
+/** A clock's first hour is called 12. */
+const halfOptions = (hours: string[]) =>
+  hours.map((value, index) => ({ value, label: HOURS[index || HALF_DAY]! }));
+const MORNING_OPTIONS = halfOptions(HOURS.slice(0, HALF_DAY));
+const AFTERNOON_OPTIONS = halfOptions(HOURS.slice(HALF_DAY));

@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./button.tsx";
+import { cx } from "./className.ts";
 import type { MessageItem, MessageOptions, MessageType } from "./message/messageController.ts";
 import { showSystemNotice } from "./message/systemNotice.ts";
 import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
@@ -101,7 +102,15 @@ export interface ToastActionProps extends ComponentProps<"button"> {
 
 /** The one button of a toast; the toast closes after it. */
 export function ToastAction({ altText, ...rest }: ToastActionProps) {
-  return <Button size="small" aria-label={altText} {...rest} />;
+  return (
+    <Button
+      size="small"
+      variant="link"
+      aria-label={altText}
+      {...rest}
+      className={cx("px-0", rest.className)}
+    />
+  );
 }
 
 const TYPES = { default: "info", success: "success", warning: "warning", destructive: "error" } as const;

@@ -21,7 +21,10 @@ export function showAround({ top, right, bottom, left }: DOMRect): void {
 }
 
 function setRegion(pointerEvents: string, clipPath: string): void {
-  if (frame) Object.assign(frame.style, { pointerEvents, clipPath });
+  if (!frame) return;
+  Object.assign(frame.style, { pointerEvents, clipPath });
+  // the tab key passes by what nobody sees
+  frame.inert = pointerEvents === "none";
 }
 
 /** A frame is only transparent while it has the same colour scheme as its element. */

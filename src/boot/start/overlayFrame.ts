@@ -5,6 +5,7 @@ export function mountOverlay(): void {
   const frame = document.createElement("iframe");
   frame.src = PAGE;
   frame.title = "Norvane";
+  frame.inert = true;
   Object.assign(frame.style, {
     position: "fixed",
     inset: "0",

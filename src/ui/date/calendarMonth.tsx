@@ -11,6 +11,7 @@ import {
   type WallClock,
   wallClockAt,
 } from "../dateFormats.ts";
+import { useKitTexts } from "../kitTexts.ts";
 import { Select } from "../select.tsx";
 
 /** The years that a date with a four-digit year can have. */
@@ -34,6 +35,8 @@ export interface CalendarMonthProps {
   rangeModifiers?: Partial<Record<"range_start" | "range_end" | "range_middle", DaySet>>;
   /** Where the lists of months and years open. */
   portalContainer?: HTMLElement | null;
+  /** Days before it can't be chosen. */
+  earliest?: Date;
   /** Where the wall clock hangs in another zone than this machine stands in. */
   today?: Date;
 }
@@ -49,12 +52,19 @@ export function CalendarMonth({
   className,
   rangeModifiers = {},
   portalContainer,
+  earliest,
   today = getTodayInTimeZone(systemTimeZone()),
 }: CalendarMonthProps) {
+  const t = useKitTexts();
   const month = toWallClock(givenMonth);
   const [shownYear, shownMonth] = [month.getFullYear(), month.getMonth()];
   const show = (year: number, monthIndex: number) => onMonthChange(startOf(year, monthIndex));
   const dayFormat = new Intl.DateTimeFormat(locale.code, { dateStyle: "full", timeZone: "UTC" });
+  const monthFormat = new Intl.DateTimeFormat(locale.code, {
+    month: "long",
+    year: "numeric",
+    timeZone: "UTC",
+  });
   const list = { disabled, portalContainer, quiet: true, size: "small" } as const;
 
   return (
@@ -113,23 +123,22 @@ export function CalendarMonth({
         today={toWallClock(today)}
         startMonth={startOf(FIRST_YEAR, 0)}
         endMonth={startOf(LAST_YEAR, 11)}
-        disabled={disabled}
+        disabled={disabled || (earliest && { before: toWallClock(earliest) })}
         modifiers={Object.fromEntries(
           Object.entries(rangeModifiers).map(([name, days]) => [name, inWallClock(days)]),
         )}
         modifiersClassNames={RANGE_CLASSES}
         formatters={{
+          formatCaption: (day) => monthFormat.format(day),
           formatDay: (day) => String(day.getDate()),
           formatWeekdayName: (day) =>
             weekdayName(day, locale, locale.code.startsWith("zh") ? "narrow" : "short"),
         }}
         labels={{
-          labelDayButton: (day) => dayFormat.format(day),
+          labelDayButton: (day, { today }) =>
+            today ? `${dayFormat.format(day)} (${t("datePicker.today")})` : dayFormat.format(day),
           labelWeekday: (day) => weekdayName(day, locale, "long"),
-          labelGrid: (day) =>
-            new Intl.DateTimeFormat(locale.code, { month: "long", year: "numeric", timeZone: "UTC" }).format(
-              day,
-            ),
+          labelGrid: (day) => monthFormat.format(day),
         }}
         classNames={DAY_CLASSES}
       />

@@ -71,11 +71,16 @@ function ToastCard({ item, overlay }: { item: MessageItem; overlay: boolean }) {
       )}
     >
       <span className={cx("flex h-5 items-center", look.className)}>{look.icon}</span>
-      <div className="min-w-0 flex-1 [overflow-wrap:anywhere]">
-        {isShowable(item.content) && <div className="font-semibold">{item.content}</div>}
-        {isShowable(item.description) && <div className="text-sm text-muted">{item.description}</div>}
+      {/* a text that needs the whole width has its action below it */}
+      <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-1.5">
+        <div className="min-w-0 flex-auto [overflow-wrap:anywhere]">
+          {isShowable(item.content) && (
+            <div className={cx(isShowable(item.description) && "font-semibold")}>{item.content}</div>
+          )}
+          {isShowable(item.description) && <div className="text-sm text-muted">{item.description}</div>}
+        </div>
+        <ToastActionSlot action={item.action} close={close} />
       </div>
-      <ToastActionSlot action={item.action} close={close} />
       <button
         type="button"
         aria-label={t("toast.close")}
@@ -96,7 +101,13 @@ function ToastActionSlot({ action, close }: { action: MessageItem["action"]; clo
   const { label, altText, onClick } = action;
   if (typeof label !== "string" || typeof onClick !== "function") return null;
   return (
-    <Button size="small" aria-label={altText ?? label} onClick={() => thenClose(onClick, close)}>
+    <Button
+      size="small"
+      variant="link"
+      className="px-0"
+      aria-label={altText ?? label}
+      onClick={() => thenClose(onClick, close)}
+    >
       {label}
     </Button>
   );

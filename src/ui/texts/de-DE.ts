@@ -31,6 +31,7 @@ const deDE: Record<KitTextKey, string> = {
   "datePicker.hour": "Stunde",
   "datePicker.minute": "Minute",
   "datePicker.second": "Sekunde",
+  "datePicker.halfOfDay": "Vormittag oder Nachmittag",
   "datePicker.clear": "Leeren",
   "datePicker.now": "Jetzt",
   "datePicker.today": "Heute",

@@ -31,6 +31,7 @@ const enUS: Record<KitTextKey, string> = {
   "datePicker.hour": "Hour",
   "datePicker.minute": "Minute",
   "datePicker.second": "Second",
+  "datePicker.halfOfDay": "AM or PM",
   "datePicker.clear": "Clear",
   "datePicker.now": "Now",
   "datePicker.today": "Today",

@@ -31,6 +31,7 @@ const esES: Record<KitTextKey, string> = {
   "datePicker.hour": "Hora",
   "datePicker.minute": "Minuto",
   "datePicker.second": "Segundo",
+  "datePicker.halfOfDay": "Mañana o tarde",
   "datePicker.clear": "Borrar",
   "datePicker.now": "Ahora",
   "datePicker.today": "Hoy",

@@ -31,6 +31,7 @@ const frFR: Record<KitTextKey, string> = {
   "datePicker.hour": "Heure",
   "datePicker.minute": "Minute",
   "datePicker.second": "Seconde",
+  "datePicker.halfOfDay": "Matin ou après-midi",
   "datePicker.clear": "Effacer",
   "datePicker.now": "Maintenant",
   "datePicker.today": "Aujourd’hui",

@@ -31,6 +31,7 @@ const jaJP: Record<KitTextKey, string> = {
   "datePicker.hour": "時",
   "datePicker.minute": "分",
   "datePicker.second": "秒",
+  "datePicker.halfOfDay": "午前・午後",
   "datePicker.clear": "クリア",
   "datePicker.now": "現在",
   "datePicker.today": "今日",

@@ -31,6 +31,7 @@ const koKR: Record<KitTextKey, string> = {
   "datePicker.hour": "시",
   "datePicker.minute": "분",
   "datePicker.second": "초",
+  "datePicker.halfOfDay": "오전/오후",
   "datePicker.clear": "지우기",
   "datePicker.now": "지금",
   "datePicker.today": "오늘",

@@ -30,6 +30,7 @@ const zhCN = {
   "datePicker.hour": "时",
   "datePicker.minute": "分",
   "datePicker.second": "秒",
+  "datePicker.halfOfDay": "上午或下午",
   "datePicker.clear": "清除",
   "datePicker.now": "现在",
   "datePicker.today": "今天",

@@ -31,6 +31,7 @@ const zhTW: Record<KitTextKey, string> = {
   "datePicker.hour": "時",
   "datePicker.minute": "分",
   "datePicker.second": "秒",
+  "datePicker.halfOfDay": "上午或下午",
   "datePicker.clear": "清除",
   "datePicker.now": "現在",
   "datePicker.today": "今天",
