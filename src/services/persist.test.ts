@@ -1,7 +1,12 @@
 import { describe, expect, test, vi } from "vitest";
 import { create } from "zustand";
 import { createJSONStorage, persist, type StateStorage } from "zustand/middleware";
-import { createMigratingStorage, type PersistSafetyEvent, withPersistSafety } from "./persist.ts";
+import {
+  createMigratingStorage,
+  type PersistSafetyEvent,
+  setFullStorageNotice,
+  withPersistSafety,
+} from "./persist.ts";
 
 interface Settings {
   size: number;
@@ -43,6 +48,7 @@ describe("a store starts whatever its record holds", () => {
       ["migrate_failed"],
       true,
     ],
+    ["another version", { version: 2 }, { size: 5, tags: ["default"], name: "none" }, [], true],
     [
       "a failing hook",
       { onRehydrateStorage: broken },
@@ -60,6 +66,30 @@ describe("a store starts whatever its record holds", () => {
   ])("%s", (_name, options, state, events, keptAside) => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     expect(start(options, { size: 5 })).toEqual({ state, events, keptAside });
+  });
+
+  test("a record that nobody can read goes aside before the store writes its own", () => {
+    const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+    localStorage.setItem("settings", '{"state":{"size":');
+    const store = create(persist(() => defaults, withPersistSafety<Settings>({ name: "settings" })));
+    store.setState({ size: 2 });
+    expect(localStorage.getItem("norvane:unreadable:settings")).toBe('{"state":{"size":');
+    expect(logged).toHaveBeenCalledOnce();
+  });
+
+  test("a full storage stops no store, and the user hears of it once", () => {
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const store = create(persist(() => defaults, withPersistSafety<Settings>({ name: "settings" })));
+    const heard = vi.fn();
+    store.subscribe(heard);
+    const tell = vi.fn();
+    setFullStorageNotice(tell);
+    vi.spyOn(localStorage, "setItem").mockImplementation(broken);
+
+    for (const size of [2, 3]) store.setState({ size });
+    expect(store.getState().size).toBe(3);
+    expect(heard).toHaveBeenCalledTimes(2);
+    expect(tell).toHaveBeenCalledOnce();
   });
 
   test("the store's callback is not called after a rehydration error", () => {

@@ -1,4 +1,9 @@
-import type { PersistOptions, StateStorage } from "zustand/middleware";
+import {
+  createJSONStorage,
+  type PersistOptions,
+  type PersistStorage,
+  type StateStorage,
+} from "zustand/middleware";
 import { createLogger } from "./log.ts";
 
 /** Keys of local storage that more than one module reads or must know of. */
@@ -57,8 +62,9 @@ type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
 };
 
 /**
- * Persistence options under which a damaged record, a failing migration or a failing hook can never keep the
- * store, and with it the page, from starting.
+ * Persistence options under which a damaged record, a failing migration, a failing hook or a full storage can never
+ * keep the store, and with it the page, from working. A record that the store can't read as it is goes aside before
+ * anything is written in its place.
  */
 export function withPersistSafety<State, Persisted = State>(
   options: SafetyOptions<State, Persisted>,
@@ -81,34 +87,35 @@ export function withPersistSafety<State, Persisted = State>(
     }
   };
 
-  if (migrate) {
-    const keepRaw = (persisted: unknown, error: unknown) => {
+  const keepRaw = (persisted: unknown, error: unknown) => {
+    keepRecordAside(name);
+    report("migrate_failed", "migrate failed, passing raw state to merge for best-effort recovery", error);
+    return (persisted ?? {}) as Persisted;
+  };
+  safe.migrate = (persisted, version) => {
+    if (!migrate) {
       keepRecordAside(name);
-      report("migrate_failed", "migrate failed, passing raw state to merge for best-effort recovery", error);
-      return (persisted ?? {}) as Persisted;
-    };
-    safe.migrate = (persisted, version) => {
-      try {
-        const migrated = migrate(persisted, version);
-        return isPromise(migrated)
-          ? migrated.then(undefined, (error: unknown) => keepRaw(persisted, error))
-          : migrated;
-      } catch (error) {
-        return keepRaw(persisted, error);
-      }
-    };
-  }
+      safetyLog(name).warn(`the record of version ${version} is read as it is`);
+      return persisted as Persisted;
+    }
+    try {
+      const migrated = migrate(persisted, version);
+      return isPromise(migrated)
+        ? migrated.then(undefined, (error: unknown) => keepRaw(persisted, error))
+        : migrated;
+    } catch (error) {
+      return keepRaw(persisted, error);
+    }
+  };
 
-  if (onRehydrateStorage) {
-    safe.onRehydrateStorage = (state) => {
-      try {
-        const callback = onRehydrateStorage(state);
-        return typeof callback === "function" ? guarded(callback) : undefined;
-      } catch (error) {
-        report("rehydrate_setup_failed", "onRehydrateStorage setup failed", error);
-      }
-    };
-  }
+  safe.onRehydrateStorage = (state) => {
+    try {
+      const callback = onRehydrateStorage?.(state);
+      return guarded(typeof callback === "function" ? callback : () => undefined);
+    } catch (error) {
+      report("rehydrate_setup_failed", "onRehydrateStorage setup failed", error);
+    }
+  };
 
   const guarded =
     (callback: (state?: State, error?: unknown) => void) =>
@@ -121,15 +128,55 @@ export function withPersistSafety<State, Persisted = State>(
       }
     };
 
+  const storage = options.storage ?? createJSONStorage<Persisted>(() => localStorage);
+  if (storage) safe.storage = forgiving(storage);
   return safe;
 }
+
+let isFull = false;
+let tellFull: (() => void) | undefined;
+
+/** Says to the user that what changes from now on is lost with the window; at most once a window. */
+export function setFullStorageNotice(tell: () => void): void {
+  tellFull = tell;
+  if (isFull) tell();
+}
+
+/** A store goes on from memory when its record can't be written. */
+function forgiving<Persisted>(storage: PersistStorage<Persisted>): PersistStorage<Persisted> {
+  return {
+    getItem(name) {
+      try {
+        return storage.getItem(name);
+      } catch (error) {
+        keepRecordAside(name);
+        throw error;
+      }
+    },
+    setItem(name, value) {
+      if (onlyCopies.has(name)) return;
+      try {
+        return storage.setItem(name, value);
+      } catch (error) {
+        safetyLog(name).error("the record could not be written:", error);
+        if (!isFull) tellFull?.();
+        isFull = true;
+      }
+    },
+    removeItem: (name) => storage.removeItem(name),
+  };
+}
+
+/** Records that found no room aside: what can't be read here may still be read by another version. */
+const onlyCopies = new Set<string>();
 
 function keepRecordAside(storeName: string): void {
   try {
     const record = localStorage.getItem(storeName);
     if (record != null) localStorage.setItem(`${UNREADABLE_RECORDS}:${storeName}`, record);
   } catch (error) {
-    safetyLog(storeName).error("the unreadable record could not be kept aside", error);
+    onlyCopies.add(storeName);
+    safetyLog(storeName).error("the unreadable record could not be kept aside and stays as it is", error);
   }
 }
 
