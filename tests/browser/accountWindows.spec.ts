@@ -1,7 +1,16 @@
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import { AUTH } from "#protocol/api/auth.ts";
-import { expect, hasStarted, saveSession, test } from "./norvane.ts";
+import {
+  expect,
+  hasStarted,
+  openAs,
+  organizationMenu,
+  press,
+  saveSession,
+  test,
+  tourTarget,
+} from "./norvane.ts";
 
 type Window = { Norvane: NorvaneBridge };
 
@@ -39,4 +48,42 @@ test("a session reaches every window, outlives a restart and ends everywhere", a
   await page.reload();
   await hasStarted(page);
   expect(await keptOrganizations(page)).toBe(0);
+});
+
+test("an owner may invite in every window, however often they switch, and leaving leads all home", async ({
+  norvane,
+  page,
+  context,
+}) => {
+  test.slow();
+  const { backend } = norvane;
+  const ada = await backend.signUp();
+  await backend.createTeam(ada);
+  await backend.createTeam(ada);
+  await (await backend.createTeam()).add("editor", ada);
+  await openAs(ada, norvane, page);
+  const other = await context.newPage();
+  await other.goto(new URL("/", page.url()).href);
+  const windows = [page, other];
+  const enter = async (window: Page, organization: string) => {
+    await organizationMenu(window).click();
+    await window.getByRole("menuitemradio", { name: organization }).click();
+    for (const one of windows) await expect(organizationMenu(one)).toContainText(organization);
+  };
+
+  await enter(page, "Team 1");
+  for (const window of windows) {
+    await tourTarget(window, "me-entry").click();
+    await tourTarget(window, "members-entry").click();
+  }
+  for (const [round, window] of [page, page, other, page, other, other].entries()) {
+    await enter(window, `Team ${2 - (round % 2)}`);
+    for (const one of windows) await expect(tourTarget(one, "invite-button")).toBeVisible();
+  }
+
+  await enter(other, "Team 3");
+  await press(page, "退出组织");
+  await page.getByRole("dialog").getByRole("button", { name: "退出组织" }).click();
+  for (const window of windows) await expect(organizationMenu(window)).toContainText("个人账号");
+  await expect(other.getByText("已被移出")).toHaveCount(0);
 });
