@@ -86,6 +86,11 @@ describe("verification codes", () => {
     const signedIn = await loginWithCode("grace@example.com", code, "mine");
     expect(signedIn.data?.user).toMatchObject({ email: "grace@example.com", nickname: "grace" });
     expect(signedIn.data?.is_new_account).toBe(true);
+
+    // the same window again, whose answer got lost
+    expect((await loginWithCode("grace@example.com", code, "mine")).status).toBe(200);
+    expect((await loginWithCode("grace@example.com", code, "another")).code).toBe("INVALID_CODE");
+    backend.skip(MINUTE);
     expect((await loginWithCode("grace@example.com", code, "mine")).code).toBe("INVALID_CODE");
   });
 

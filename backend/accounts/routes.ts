@@ -78,7 +78,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const { username, remember_me } = request;
       codes.check("login", username, request.verification_code, request.challenge_key);
       const result = db.transaction((): LoginResult => {
-        codes.spend("login", username);
+        codes.spend("login", username, request.challenge_key);
         const known = users.findByIdentifier(username);
         if (known) return signIn(known, remember_me);
         return { ...signIn(register(c, username), remember_me), is_new_account: true };

@@ -20,4 +20,5 @@ export const ACCOUNT_MIGRATIONS = [
     sent_at TEXT NOT NULL,
     PRIMARY KEY (purpose, identifier)
   ) STRICT, WITHOUT ROWID;`,
+  `ALTER TABLE verification_codes ADD COLUMN spent_at TEXT;`,
 ];
