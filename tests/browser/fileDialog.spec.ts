@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { expect, test } from "./norvane.ts";
+import { expect, screenSays, test } from "./norvane.ts";
 
 interface Bridge {
   showSaveDialog(request: { defaultPath: string; filters: object[] }): Promise<string | null>;
@@ -55,15 +55,4 @@ function save(page: Page, defaultPath: string) {
     const path = await Norvane.showSaveDialog({ defaultPath: suggested, filters });
     return path && (await Norvane.fileSystem.writeBinaryFile(path, btoa("new"))).success;
   }, defaultPath);
-}
-
-/** What a screen reader finds: the dialog is closed to the page's own scripts, and to the usual locators. */
-async function screenSays(page: Page, text: string) {
-  const devtools = await page.context().newCDPSession(page);
-  const names = async () => {
-    const { nodes } = await devtools.send("Accessibility.getFullAXTree");
-    return nodes.map(({ name }) => String(name?.value)).join("\n");
-  };
-  await expect.poll(names).toContain(text);
-  await devtools.detach();
 }

@@ -1,9 +1,9 @@
-import { type Page, test as base } from "@playwright/test";
+import { expect, type Page, test as base } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import type { TestPerson } from "../../backend/testing.ts";
 import { type Norvane, startNorvane } from "../startNorvane.ts";
 
-export { expect } from "@playwright/test";
+export { expect };
 
 /** Tests with a host and a backend of their own, as real as in daily use. */
 export const test = base.extend<{ norvane: Norvane }>({
@@ -39,4 +39,15 @@ export async function openAs(person: TestPerson, norvane: Norvane, page: Page): 
   await hasStarted(page);
   await saveSession(page, person);
   await page.reload();
+}
+
+/** What a screen reader finds: the dialogs of the bridge are closed to the page's own scripts, and to the usual locators. */
+export async function screenSays(page: Page, text: string) {
+  const devtools = await page.context().newCDPSession(page);
+  const names = async () => {
+    const { nodes } = await devtools.send("Accessibility.getFullAXTree");
+    return nodes.map(({ name }) => String(name?.value)).join("\n");
+  };
+  await expect.poll(names).toContain(text);
+  await devtools.detach();
 }

@@ -1,0 +1,54 @@
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import type { NorvaneBridge } from "#protocol/host/bridge.ts";
+import { expect, openAs, organizationMenu, press, screenSays, test } from "./norvane.ts";
+
+test.use({ locale: "zh-CN" });
+
+test("a workspace's folder opens only when its person says so, until they take it back", async ({
+  norvane,
+  page,
+}) => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-project-"));
+  const file = join(folder, "a.txt");
+  await openAs(await norvane.backend.signUp(), norvane, page);
+  await expect(organizationMenu(page)).toBeVisible();
+
+  await nameFolder(page, folder);
+  await screenSays(page, folder);
+  expect(await write(page, file)).toBe(false);
+  // whoever was typing allows nothing by their next Enter
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => write(page, file)).toBe(true);
+  expect(existsSync(file)).toBe(true);
+
+  await press(page, "外观与语言");
+  await press(page, "本机文件夹");
+  await expect(page.getByText(folder)).toBeVisible();
+  await press(page, "移除");
+  await expect(page.getByText("还没有文件夹")).toBeVisible();
+  expect(await write(page, file)).toBe(false);
+  rmSync(folder, { recursive: true });
+});
+
+type Window = { Norvane: NorvaneBridge };
+
+const nameFolder = (page: Page, folder: string) =>
+  page.evaluate(
+    (workingDir) =>
+      (window as unknown as Window).Norvane.workspace.notifyPathsChanged({ spaceId: "s", workingDir }),
+    folder,
+  );
+
+const write = async (page: Page, path: string) =>
+  (
+    await page.evaluate(
+      (to) => (window as unknown as Window).Norvane.fileSystem.writeBinaryFile(to, "YQ=="),
+      path,
+    )
+  ).success;
