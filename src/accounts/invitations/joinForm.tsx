@@ -1,10 +1,12 @@
 import { type FormEvent, useEffect, useId, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { JoinRequest } from "#protocol/api/organization.ts";
+import { errorCodeOf } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import type { InvitationAnswer } from "../invitationApi.ts";
+import { openOrganization } from "../openOrganization.ts";
 import { type AnswerRun, InvitationFailure, isInvitationOver } from "./answering.tsx";
 import { joinOrganization } from "./joining.ts";
 import { InvitationNicknameInput, useInvitationNickname } from "./nickname.tsx";
@@ -50,7 +52,20 @@ export function JoinForm({ organizationId, answer, accept, refusal, onDone }: Jo
       )}
       <DialogFooter>
         {isOver ? (
-          <Button onClick={onDone}>{kitTexts("common.close")}</Button>
+          <>
+            <Button onClick={onDone}>{kitTexts("common.close")}</Button>
+            {errorCodeOf(error) === "ALREADY_MEMBER" && (
+              <Button
+                variant="primary"
+                onClick={() => {
+                  onDone();
+                  void openOrganization(organizationId);
+                }}
+              >
+                {t("invitation.accept.goToOrganization")}
+              </Button>
+            )}
+          </>
         ) : (
           <>
             <Button
