@@ -10,10 +10,11 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
+import { SUPPORTED_LANGUAGES, type UiLanguage } from "../../src/locales/languages.ts";
 
-export const LANGUAGES = ["zh-CN", "zh-TW", "en-US", "ja-JP", "ko-KR", "de-DE", "fr-FR", "es-ES"] as const;
+export const LANGUAGES = SUPPORTED_LANGUAGES;
 
-export type Language = (typeof LANGUAGES)[number];
+export type Language = UiLanguage;
 
 /** A key's texts, with what a writer must know; a language without its line is still to be written. */
 export type Entry = { note?: string; placeholders?: string[] } & Partial<Record<Language, string>>;

@@ -1,14 +1,16 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type HtmlTagDescriptor, minifySync, type Plugin } from "vite";
-import { applyStoredLook } from "../../src/boot/preboot.ts";
+import { applyStoredLanguage, applyStoredLook } from "../../src/boot/preboot.ts";
+import { DEFAULT_LANGUAGE, LANGUAGE_TAGS, SUPPORTED_LANGUAGES } from "../../src/locales/languages.ts";
+import { readCatalog } from "../texts/catalogs.ts";
 import { COLOR_SCHEMES, DEFAULT_COLOR_SCHEME } from "../../src/ui/colorSchemes.ts";
 
 const TOKENS = join(import.meta.dirname, "../../src/ui/tokens.css");
 
 /**
  * Gives every page the same head: the bridge to the host, then the stored look, then the colours, so that the
- * window shows itself in the right colours before any module has loaded.
+ * window shows itself in the right colours and the right language before any module has loaded.
  */
 export function pageHead(): Plugin {
   return {
@@ -16,7 +18,7 @@ export function pageHead(): Plugin {
     transformIndexHtml: {
       // last, so that the bundler leaves the bridge's script alone and nothing comes before it
       order: "post",
-      handler: () => headTags(),
+      handler: (html) => [...headTags(), ...(html.includes("boot-screen") ? [bootLanguageTag()] : [])],
     },
     configureServer(server) {
       server.watcher.on("change", (file) => {
@@ -36,6 +38,16 @@ function headTags(): HtmlTagDescriptor[] {
     { tag: "script", children: prebootScript(), injectTo: "head-prepend" },
     { tag: "style", children: readFileSync(TOKENS, "utf8") + accentRules(), injectTo: "head-prepend" },
   ];
+}
+
+/** Stands after the boot screen, whose words it sets. */
+function bootLanguageTag(): HtmlTagDescriptor {
+  const texts = SUPPORTED_LANGUAGES.map((language) => [language, readCatalog(language, "common")["boot"]]);
+  const values = [Object.fromEntries(texts), LANGUAGE_TAGS, DEFAULT_LANGUAGE].map((value) =>
+    JSON.stringify(value),
+  );
+  const { code } = minifySync("bootLanguage.js", `(${applyStoredLanguage})(${values.join()})`);
+  return { tag: "script", children: code, injectTo: "body" };
 }
 
 function prebootScript(): string {

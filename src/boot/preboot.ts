@@ -33,3 +33,49 @@ export function applyStoredLook(accents: AccentTable, defaultScheme: string): vo
     return {};
   }
 }
+
+/** What the boot screen says, and the name of the window. */
+export interface BootTexts {
+  title: string;
+  starting: string;
+  failed: string;
+  reload: string;
+}
+
+declare global {
+  interface Window {
+    /** In the language in which this page starts. */
+    __norvaneBootTexts?: BootTexts;
+  }
+}
+
+/**
+ * Lets the boot screen speak the user's language before any module has loaded. As above, this function's own text
+ * is written into the page, after the boot screen.
+ */
+export function applyStoredLanguage(
+  texts: Record<string, BootTexts>,
+  tags: readonly (readonly [start: string, language: string])[],
+  defaultLanguage: string,
+): void {
+  const wanted = window.__norvaneEnvironment?.BUILD_UI_LANGUAGE || readPreference();
+  const offered = wanted === "system" ? navigator.languages : [wanted];
+  const found = offered
+    .map((tag) => tags.find(([start]) => tag.toLowerCase().startsWith(start))?.[1])
+    .find(Boolean);
+  const language = found ?? defaultLanguage;
+  const own = texts[language]!;
+
+  window.__norvaneBootTexts = own;
+  document.documentElement.lang = language;
+  document.title = own.title;
+  document.querySelector(".boot-screen h1")!.textContent = own.starting;
+
+  function readPreference(): string {
+    try {
+      return localStorage.getItem("norvane-prefs-language") ?? "system";
+    } catch {
+      return "system";
+    }
+  }
+}

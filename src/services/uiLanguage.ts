@@ -1,24 +1,14 @@
+import { DEFAULT_LANGUAGE, LANGUAGE_TAGS, type UiLanguage } from "#src/locales/languages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import { createLogger } from "./log.ts";
 import { PERSIST_KEYS } from "./persist.ts";
 
-/** The languages of the interface, and which of them a page starts in. */
+export { DEFAULT_LANGUAGE, SUPPORTED_LANGUAGES, type UiLanguage } from "#src/locales/languages.ts";
+
+/** Which of the interface's languages a page starts in. */
 
 const log = createLogger("i18n");
-
-export const SUPPORTED_LANGUAGES = [
-  "zh-CN",
-  "zh-TW",
-  "en-US",
-  "ja-JP",
-  "ko-KR",
-  "de-DE",
-  "fr-FR",
-  "es-ES",
-] as const;
-
-export type UiLanguage = (typeof SUPPORTED_LANGUAGES)[number];
 
 /** Each by its own name. */
 export const LANGUAGE_NAMES: Record<UiLanguage, TextKey> = {
@@ -35,27 +25,10 @@ export const LANGUAGE_NAMES: Record<UiLanguage, TextKey> = {
 /** What a person chooses: a language, or whatever the computer speaks. */
 export type UiLanguagePreference = UiLanguage | "system";
 
-export const DEFAULT_LANGUAGE: UiLanguage = "zh-CN";
-
-/** By how a language tag begins, in lower case; the first match counts. */
-const TAGS: [start: string, language: UiLanguage][] = [
-  ["zh-tw", "zh-TW"],
-  ["zh-hant", "zh-TW"],
-  ["zh-hk", "zh-TW"],
-  ["zh-mo", "zh-TW"],
-  ["zh", "zh-CN"],
-  ["en", "en-US"],
-  ["ja", "ja-JP"],
-  ["ko", "ko-KR"],
-  ["de", "de-DE"],
-  ["fr", "fr-FR"],
-  ["es", "es-ES"],
-];
-
 /** The interface language for a language tag; nothing for "system" and languages that Norvane doesn't speak. */
 export function normalizeUiLanguage(value: string | null | undefined): UiLanguage | undefined {
   const tag = value?.toLowerCase() ?? "";
-  return TAGS.find(([start]) => tag.startsWith(start))?.[1];
+  return LANGUAGE_TAGS.find(([start]) => tag.startsWith(start))?.[1];
 }
 
 /** The language that a preference means on this computer. */

@@ -34,6 +34,18 @@ test("says so when a module of the first screen does not load, and starts again 
   await expect(application(page)).toBeVisible();
 });
 
+test.describe("for a French user", () => {
+  test.use({ locale: "fr-FR" });
+
+  test("a start that fails says so in French", async ({ norvane, page }) => {
+    await page.route("**/assets/app-*.js", (route) => route.abort());
+    await page.goto(norvane.address());
+    await expect(page.getByRole("alert")).toContainText("Norvane n’a pas pu démarrer.");
+    await expect(page.getByRole("button")).toHaveText("Recharger");
+    await expect(page).toHaveTitle("Norvane - Atelier IA");
+  });
+});
+
 test("opens without a backend", async ({ norvane, page }) => {
   await norvane.stopBackend();
   await page.goto(norvane.address());
