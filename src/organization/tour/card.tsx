@@ -17,7 +17,8 @@ const NUMBERED: readonly OnboardingStep[] = [
 ];
 
 export interface OnboardingStepCardProps {
-  step: OnboardingStep;
+  /** While the invitation's own dialog is open, there is no card. */
+  step: Exclude<OnboardingStep, "invite_dialog">;
   onContinue: () => void;
   onSkip: () => void;
 }
