@@ -3,7 +3,6 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
-import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { accounts } from "./accounts/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
@@ -39,8 +38,6 @@ export interface BackendOptions {
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
-
-const MAX_JSON_BYTES = 2 * 1024 * 1024;
 
 /** Starts the backend, for this machine alone, and resolves once it answers. */
 export async function createBackend(options: BackendOptions) {
@@ -149,8 +146,4 @@ function guard(app: Hono, admission: Admission, { sessions }: Backend) {
     }),
   );
   app.use(admission.needProof(sessions.isOurToken));
-  app.use(
-    "/api/*",
-    bodyLimit({ maxSize: MAX_JSON_BYTES, onError: () => Promise.reject(failure("PAYLOAD_TOO_LARGE")) }),
-  );
 }

@@ -1,4 +1,5 @@
 import type { Context } from "hono";
+import { bodyLimit } from "hono/body-limit";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
@@ -11,11 +12,15 @@ export function answer(c: Context, data: unknown = null, status: ContentfulStatu
   return c.json({ success: true, data } satisfies ApiEnvelope, status);
 }
 
-/** The JSON body, checked; an absent one reads as an empty object. */
+const MAX_JSON_BYTES = 2 * 1024 * 1024;
+
+/** The JSON body, checked; an absent one reads as an empty object. A route that takes much says how much. */
 export async function readBody<Schema extends z.ZodType>(
   c: Context,
   schema: Schema,
+  maxBytes = MAX_JSON_BYTES,
 ): Promise<z.infer<Schema>> {
+  await limitBody(c, maxBytes);
   const text = await c.req.text();
   let value: unknown = {};
   try {
@@ -24,6 +29,12 @@ export async function readBody<Schema extends z.ZodType>(
     throw failure("VALIDATION_ERROR", { data: { problem: "body is not JSON" } });
   }
   return check(schema, value);
+}
+
+/** Comes before a body is read in any other way, such as a form with files. */
+export async function limitBody(c: Context, maxBytes: number): Promise<void> {
+  const onError = () => Promise.reject(failure("PAYLOAD_TOO_LARGE"));
+  await bodyLimit({ maxSize: maxBytes, onError })(c, async () => undefined);
 }
 
 export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema): z.infer<Schema> {

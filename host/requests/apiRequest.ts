@@ -43,6 +43,7 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
         method: request.method.toUpperCase(),
         headers: { ...request.headers, ...headersFor(request.url) },
         body: writeBody(request),
+        timeoutMs: request.timeoutMs,
         signal,
       });
       const data = await readBody(answer, request.binaryAs).catch((error) =>

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { AddressInfo, Socket } from "node:net";
 import { gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
@@ -128,6 +128,49 @@ test("what is noted about a call holds no query", async () => {
   expect(onCall.mock.calls).toHaveLength(1);
   expect(JSON.stringify(onCall.mock.calls)).toContain(`${url}/files"`);
   expect(JSON.stringify(onCall.mock.calls)).not.toContain("secret");
+});
+
+test.each([
+  ["closed", (socket: Socket) => void socket.end()],
+  ["reset", (socket: Socket) => void socket.resetAndDestroy()],
+])(
+  "a request that finds its kept connection %s goes out once more, on a new one only once",
+  async (_how, end) => {
+    const seen: string[] = [];
+    const served = new Set<Socket>();
+    handle = ({ socket }, response, body) => {
+      const isUsed = served.has(socket);
+      served.add(socket);
+      seen.push(`${body} ${isUsed}`);
+      if (isUsed || body === "broken") end(socket);
+      else response.end();
+    };
+    for (const body of ["a", "b"]) {
+      expect((await send({ method: "POST", body })).status).toBe(200);
+      // by then the connection is free for the next request
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    http.dropConnections();
+    await expect(send({ method: "POST", body: "broken" })).rejects.toThrow("Network error");
+    expect(seen).toEqual(["a false", "b true", "b false", "broken false"]);
+  },
+);
+
+test("what is being saved when Norvane ends arrives whole", async () => {
+  const ending = createHttpClient("Norvane/test");
+  const arrived = Promise.withResolvers<number>();
+  handle = (_request, response, body) => {
+    arrived.resolve(body.length);
+    response.end();
+  };
+  const saved = ending.send({ url, method: "POST", headers: {}, body: "x".repeat(3_000_000) });
+  await Promise.all([ending.close(), saved]);
+  expect(await arrived.promise).toBe(3_000_000);
+});
+
+test("a server that is silent holds nobody longer than was asked for", async () => {
+  handle = () => undefined;
+  await expect(send({ timeoutMs: 500 })).rejects.toThrow("request timeout");
 });
 
 test("an unreachable server is told as network trouble", async () => {

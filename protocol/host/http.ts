@@ -25,6 +25,8 @@ export interface ApiProxyRequest {
   bodyEncoding?: "utf8" | "base64";
   multipartEntries?: MultipartEntry[];
   retryConfig?: RetryConfig;
+  /** How long the server may be silent; two minutes unless it says less. */
+  timeoutMs?: number;
   /** How a body that is neither JSON nor text comes back; as `BinaryBody` unless it says "bytes". */
   binaryAs?: "bytes";
 }

@@ -16,7 +16,7 @@ export const DAEMON_CONTROL_API_BASE_URL =
 
 export const API_CONFIG = {
   baseURL: API_BASE_URL,
-  /** Milliseconds. */
+  /** How long the server may be silent, in milliseconds. */
   timeout: 30_000,
   headers: { "Content-Type": "application/json" },
 } as const;

@@ -30,7 +30,8 @@ export async function sendRequest(
   retryConfig?: RetryConfig,
 ): Promise<ApiProxyResponse> {
   const headers = mergeHeaders(requestHeaders(own), token ? { Authorization: `Bearer ${token}` } : {});
-  const request = { url: joinApiUrl(baseUrl, url), method, headers, retryConfig };
+  const { timeout: timeoutMs } = API_CONFIG;
+  const request = { url: joinApiUrl(baseUrl, url), method, headers, retryConfig, timeoutMs };
   if (!(data instanceof FormData))
     return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
 
