@@ -1,8 +1,10 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
+import { once } from "node:events";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { WebSocketServer } from "ws";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type WebSocket, WebSocketServer } from "ws";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { createAnswer } from "./bridge/answer.ts";
 import { createConnectedPages } from "./bridge/connectedPages.ts";
@@ -11,6 +13,7 @@ import { createOperations } from "./operations.ts";
 import { createGuard, type Guard } from "./server/guard.ts";
 import { createPages } from "./server/pages.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
+import { sendRefusalPage } from "./server/refusalPage.ts";
 import { listenOnLoopback } from "./server/server.ts";
 import { watchPages } from "./server/watchPages.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
@@ -55,7 +58,7 @@ export async function startHost(options: HostOptions) {
           options.onSecondStart?.();
           return void response.writeHead(204).end();
         }
-        if (!guard.admits(request)) return void response.writeHead(403).end();
+        if (!guard.admits(request)) return refuse(guard, request, response);
         if (isReading) return servePage(request, response);
         if (path === HOST_PATHS.UPLOAD && guard.admitsPage(request)) {
           return services.uploads.answer(request, response);
@@ -84,12 +87,26 @@ export async function startHost(options: HostOptions) {
     port: server.port,
     async close() {
       if (stopWatching) stopWatching();
-      for (const socket of sockets.clients) socket.terminate();
-      await server.close();
+      const closed = server.close();
+      await sayGoodbye(sockets.clients);
+      await closed;
       await services.close();
       await log.flush();
     },
   };
+}
+
+/** What a page sent with its last breath is still on its way when its window has gone. */
+const LAST_WORDS_MS = 1_000;
+
+async function sayGoodbye(pages: Iterable<WebSocket>) {
+  const leaving = [...pages].map((page) => {
+    const gone = once(page, "close");
+    page.close(1001);
+    return gone;
+  });
+  await Promise.race([Promise.all(leaving), sleep(LAST_WORDS_MS, undefined, { ref: false })]);
+  for (const page of pages) page.terminate();
 }
 
 const BYTES_FOR_ONCE = { "Content-Type": "application/octet-stream", "Cache-Control": "no-store" };
@@ -105,6 +122,13 @@ function launch(guard: Guard, request: IncomingMessage, response: ServerResponse
   } else if (guard.admits(request)) {
     response.writeHead(303, { Location: "/" }).end();
   } else {
-    response.writeHead(403).end();
+    refuse(guard, request, response);
   }
+}
+
+/** People who know our name are told why they see nothing; everybody else gets the bare status. */
+function refuse(guard: Guard, request: IncomingMessage, response: ServerResponse) {
+  const isReader = guard.isAddressedToUs(request) && request.headers.accept?.includes("text/html");
+  if (isReader) sendRefusalPage(request, response);
+  else response.writeHead(403).end();
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { errorCode } from "../core/failure.ts";
+import { createLogFile, ERRORS_FILE } from "../core/log.ts";
 import { newSecret } from "../server/guard.ts";
 import { readPagesHost } from "../server/pagesHost.ts";
 import { supervise } from "./supervisor.ts";
@@ -45,6 +46,11 @@ export async function startPrograms(options: ProgramsOptions) {
   const pagesHost = readPagesHost(dataDir);
   const secret = newSecret();
   const settings = { ...environment, NORVANE_DATA_DIR: dataDir, NORVANE_PORT: String(port) };
+  const errors = createLogFile(join(dataDir, "host", ERRORS_FILE));
+  const onError = (text: string) => {
+    console.error(text.trimEnd());
+    errors.append(`${new Date().toISOString()} ${text}`);
+  };
   const hostReady = Promise.withResolvers<void>();
   const programs = [
     supervise({
@@ -56,6 +62,7 @@ export async function startPrograms(options: ProgramsOptions) {
         NORVANE_HAS_WINDOWS: hasWindows ? "yes" : "",
       },
       greeting: { secret } satisfies HostGreeting,
+      onError,
       onMessage(message) {
         if (message === "ready") hostReady.resolve();
         else onRequest(message as HostRequest);
@@ -68,10 +75,14 @@ export async function startPrograms(options: ProgramsOptions) {
         name: "backend",
         file: join(ROOT, "backend/main.ts"),
         environment: { ...settings, NORVANE_BACKEND_PORT: String(backendPort) },
+        onError,
       }),
     );
   }
-  const stop = async () => void (await Promise.all(programs.map((program) => program.stop())));
+  const stop = async () => {
+    // the host first: what the pages were saving still finds the backend
+    for (const program of programs) await program.stop();
+  };
   const failed = Promise.race(programs.map((program) => program.failed));
 
   const answering = Promise.all([hostReady.promise, backendPort !== null && backendAnswers(backendPort)]);
@@ -87,21 +98,26 @@ export async function startPrograms(options: ProgramsOptions) {
 export type Programs = Awaited<ReturnType<typeof startPrograms>>;
 
 async function needFreePort(port: number, setting: string) {
-  const probe = createServer();
-  try {
-    await new Promise<void>((resolve, reject) => {
-      probe.once("error", reject);
-      probe.listen({ port, host: "127.0.0.1", exclusive: true }, resolve);
-    });
-  } catch (error) {
-    if (errorCode(error) !== "EADDRINUSE") throw error;
-    throw new Error(
-      `Port ${port} is in use by another program. End that program, or choose another port with ${setting}.`,
-      { cause: error },
-    );
-  } finally {
-    probe.close();
+  if (!Number.isInteger(port) || port < 1 || port > 65_535)
+    throw new Error(`${setting} must be a number from 1 to 65535.`);
+  for (const address of ["127.0.0.1", "::1"]) {
+    const trouble = await tryPort(port, address);
+    if (trouble === "EADDRINUSE")
+      throw new Error(
+        `Port ${port} is in use by another program. End that program, or choose another port with ${setting}.`,
+      );
+    if (trouble === "EACCES")
+      throw new Error(`Port ${port} needs special rights. Choose another one with ${setting}.`);
   }
+}
+
+/** Answers the system's word for what is in the way. */
+function tryPort(port: number, host: string): Promise<string | undefined> {
+  return new Promise((resolve) => {
+    const probe = createServer();
+    probe.once("error", (error) => resolve(errorCode(error)));
+    probe.listen({ port, host, exclusive: true }, () => probe.close(() => resolve(undefined)));
+  });
 }
 
 async function backendAnswers(port: number) {
