@@ -2,11 +2,11 @@
 // the window is closed or Ctrl+C is pressed, and ends whatever it started.
 //
 //   --no-window   only prints the address, for tests and other browsers
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
+import { messageOf } from "../host/core/failure.ts";
 import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
-import { dataFolder } from "../host/launcher/dataFolder.ts";
+import { dataFolder, makeDataFolder } from "../host/launcher/dataFolder.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
 import { type HostRequest, type Programs, startPrograms } from "../host/launcher/programs.ts";
 import {
@@ -15,13 +15,12 @@ import {
   showStartingInstance,
 } from "../host/launcher/runningInstance.ts";
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
-import { messageOf } from "../host/core/failure.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
 /** How long another start may take to answer that was begun a moment before this one. */
 const OTHER_START_MS = 2_000;
 /** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
-const END_PATIENCE_MS = 10_000;
+const END_PATIENCE_MS = 15_000;
 
 const settings = process.env;
 const dataDir = dataFolder(settings);
@@ -30,14 +29,14 @@ let programs: Programs | null = null;
 let windows: Windows | null = null;
 
 try {
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  makeDataFolder(dataDir);
   const running = await showRunningInstance(dataDir);
   if (running) leaveTo(running);
   if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
   programs = await startProgramsOrLeave();
   await run(programs);
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(messageOf(error));
   process.exit(1);
 }
 
