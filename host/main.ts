@@ -21,7 +21,12 @@ process.env.NoDefaultCurrentDirectoryInExePath = "1";
 
 const documents = userFolder("documents");
 const environment = readEnvironment(process.env, root);
-const launcher = process.send && ((message: HostRequest | "ready") => void process.send?.(message));
+const launcher =
+  process.send &&
+  ((message: HostRequest | "ready") => {
+    // a launcher that has gone hears nothing, and takes us with it
+    process.send?.(message, undefined, undefined, () => undefined);
+  });
 const secret = launcher ? await hearSecret() : newSecret();
 const host = await startHost({
   port: Number(port),

@@ -16,20 +16,21 @@ export interface NoticeOptions {
 }
 
 const RETRY_MS = 1_000;
+/** As long as a backend may take to start. */
+const QUIET_ATTEMPTS = 10;
 
 /** Follows what the local backend would send by SMS or mail. It starts after us, and may start again. */
 export function followNotices({ send, backend, dataDir, hostId, onNotice, log }: NoticeOptions): () => void {
   const end = new AbortController();
+  let failures = 0;
   void follow();
   return () => end.abort();
 
   async function follow() {
-    let lastTrouble = "";
     while (!end.signal.aborted) {
       const trouble = await readStream().then(() => "", messageOf);
       // once, not with every attempt
-      if (trouble && trouble !== lastTrouble && !end.signal.aborted) log.write("warn", "notices", trouble);
-      lastTrouble = trouble;
+      if (trouble && ++failures === QUIET_ATTEMPTS) log.write("warn", "notices", trouble);
       await sleep(RETRY_MS, undefined, { signal: end.signal }).catch(() => undefined);
     }
   }
@@ -47,6 +48,7 @@ export function followNotices({ send, backend, dataDir, hostId, onNotice, log }:
       await body.dump();
       throw new Error(`The backend refuses its notices (HTTP ${status}).`);
     }
+    failures = 0;
     let unread = "";
     for await (const bytes of body.setEncoding("utf8")) {
       const events = (unread + bytes).split("\n\n");

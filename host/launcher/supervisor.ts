@@ -8,6 +8,8 @@ export interface Program {
   /** Told first, over a channel of their own: an environment can be read by every program of this user. */
   greeting?: object;
   onMessage?: (message: unknown) => void;
+  /** Hears what the program prints as errors, and how it ended. */
+  onError: (text: string) => void;
 }
 
 const END_WITH_PARENT = import.meta.resolve("./endWithParent.ts");
@@ -16,7 +18,7 @@ const HEALTHY_AFTER_MS = 3_000;
 const STOP_PATIENCE_MS = 5_000;
 
 /** Runs a program and starts it again when it crashes. */
-export function supervise({ name, file, environment, greeting, onMessage }: Program) {
+export function supervise({ name, file, environment, greeting, onMessage, onError }: Program) {
   const { promise: failed, reject: giveUp } = Promise.withResolvers<never>();
   let isStopping = false;
   let child = start();
@@ -34,10 +36,11 @@ export function supervise({ name, file, environment, greeting, onMessage }: Prog
     const startedAt = Date.now();
     const started = spawn(process.execPath, ["--import", END_WITH_PARENT, file], {
       env: environment,
-      stdio: ["ignore", "inherit", "inherit", "ipc"],
+      stdio: ["ignore", "inherit", "pipe", "ipc"],
       // out of reach of the terminal's Ctrl+C: the windows close first, and still find everybody there
       detached: process.platform !== "win32",
     });
+    started.stderr?.setEncoding("utf8").on("data", onError);
     // one that can't start says so by its end
     if (greeting) started.send(greeting, () => undefined);
     if (onMessage) started.on("message", onMessage);
@@ -45,7 +48,7 @@ export function supervise({ name, file, environment, greeting, onMessage }: Prog
       if (isStopping) return;
       const reason = `The ${name} ended unexpectedly (${signal ?? code}).`;
       if (Date.now() - startedAt < HEALTHY_AFTER_MS) return giveUp(new Error(reason));
-      console.error(`${reason} It is started again.`);
+      onError(`${reason} It is started again.\n`);
       child = start();
     });
     return started;

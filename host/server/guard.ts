@@ -28,6 +28,8 @@ export function createGuard({ pagesHost, port, secret }: Doorway) {
   return {
     origin,
 
+    isAddressedToUs,
+
     /** Whether a request may be answered. */
     admits(request: IncomingMessage): boolean {
       return isAddressedToUs(request) && isSame(readCookie(request, cookieName(port)), secret);
