@@ -3,11 +3,10 @@ import { followGatewayRecovery } from "./connectionRecovery/afterGateway.ts";
 import { followMembership } from "./connectionRecovery/membership.ts";
 import { followMessagesRecovery } from "./connectionRecovery/messages.ts";
 import { followNetwork } from "./connectionRecovery/network.ts";
-import { followGatewayOutages } from "./connectionRecovery/suspension.ts";
 import { followVisibility } from "./connectionRecovery/visibility.ts";
 
+export { onAttention } from "./connectionRecovery/attention.ts";
 export { ensureGatewayMembership } from "./connectionRecovery/membership.ts";
-export { recoverStaleCurrentSession } from "./connectionRecovery/staleSession.ts";
 export { recoverStoresAfterGatewayReconnect } from "./connectionRecovery/stores.ts";
 
 const REACTIONS = [
@@ -15,7 +14,6 @@ const REACTIONS = [
   followMessagesRecovery,
   followNetwork,
   followVisibility,
-  followGatewayOutages,
   followMembership,
 ];
 

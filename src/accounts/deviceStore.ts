@@ -2,19 +2,19 @@ import { create } from "zustand";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { startDeviceListener } from "./devices/gatewayListener.ts";
 import { log } from "./devices/log.ts";
 import type { Device, DeviceState } from "./devices/state.ts";
 import { describeInstallation } from "./devices/thisInstallation.ts";
 import { DeviceApi } from "./deviceApi.ts";
 
+export { onDevicePresenceChange } from "./devices/gatewayListener.ts";
 export type { Device } from "./devices/state.ts";
 export { isOnlineDeviceStatus } from "./devices/statusEvent.ts";
 
 const EMPTY = { devices: [], currentDevice: null, registered: false };
 
-/** Whose devices these are. What was asked for one user must not arrive at the next. */
-const accountRuns = latestOnly();
 const loads = latestOnly();
 const registrations = singleFlight<boolean>();
 
@@ -37,7 +37,7 @@ export const useDeviceStore = create<DeviceState>()((set, get, store) => ({
 
   registerDevice: () =>
     registrations.run("", async () => {
-      const isSameUser = accountRuns.watch();
+      const isSameUser = watchAccount();
       try {
         const device = await DeviceApi.register(await describeInstallation());
         if (!isSameUser()) return false;
@@ -59,9 +59,6 @@ function withDevice(devices: readonly Device[], device: Device): Device[] {
 }
 
 registerResetAction("devices", "reset", () => {
-  accountRuns.cancel();
-  loads.cancel();
-  registrations.forget();
   useDeviceStore.setState(EMPTY);
 });
 

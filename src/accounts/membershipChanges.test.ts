@@ -3,6 +3,7 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { setForcedLogoutHandler } from "#src/services/api.ts";
 import { loadTexts } from "#src/services/i18n.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { chooseFallback } from "./membership/fallback.ts";
@@ -80,6 +81,14 @@ test.each([
     expect(useOrganizationStore.getState().selectedOrganization).toBe(home);
   },
 );
+
+test("every room hears which organisation is lost, whatever happens in another one", async () => {
+  const notes = vi.fn();
+  registerResetAction("broken", "organizationLost", () => Promise.reject(new Error("no answer")));
+  registerResetAction("notes", "organizationLost", notes);
+  await handleMembershipChangedEnvelope({ removed: ["a"], all_ids: ["home"] });
+  expect(notes.mock.calls).toEqual([["a"]]);
+});
 
 test("losing another organisation only drops its data", async () => {
   await handleMembershipChangedEnvelope({ removed: ["b"], all_ids: ["home", "a"] });

@@ -3,6 +3,7 @@ import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { requestForcedLogout } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
+import { runResetActions } from "#src/services/resets.ts";
 import { chooseFallback, type RemainingAccess } from "./membership/fallback.ts";
 import { log } from "./membership/log.ts";
 import { isJoinedHere } from "./invitations/joining.ts";
@@ -14,7 +15,6 @@ import {
   tellSwitch,
   tellSwitchFailed,
 } from "./membership/notices.ts";
-import { purgeOrganizationState } from "./membership/purge.ts";
 import {
   isWithoutOrganization,
   type LossKind,
@@ -25,14 +25,17 @@ import {
 import { findOrganization } from "./organization/rules.ts";
 import { useOrganizationStore } from "./organizationStore.ts";
 
-export { purgeOrganizationState };
-
 /** Time to read why, before the sign-in screen comes. */
 const SIGN_OUT_DELAY_MS = 4_000;
 
 const organizations = () => useOrganizationStore.getState();
 const recoveries = singleFlight<boolean>();
 let signOutTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Drops what the pages hold of an organisation that the user can no longer reach. */
+export async function purgeOrganizationState(organizationId: string): Promise<void> {
+  await runResetActions("organizationLost", organizationId);
+}
 
 /** The user has joined organisations or lost some. Never fails. */
 export async function handleMembershipChangedEnvelope(payload: unknown): Promise<void> {

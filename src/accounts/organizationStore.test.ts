@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { accounts, fillAccountsPort } from "#src/services/accountsPort.ts";
-import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { followOtherWindows } from "./organization/otherWindows.ts";
@@ -28,7 +27,7 @@ const apiRequest = vi.fn(async ({ method, url }: ApiProxyRequest) => {
   };
 });
 const held = () => Promise.withResolvers<unknown>();
-const setActiveSpace = vi.fn();
+const setActiveSpace = vi.fn(async () => ({ success: true }));
 const announced: (string | null)[] = [];
 
 const state = () => useOrganizationStore.getState();
@@ -41,8 +40,7 @@ const select = (id: string) => state().selectOrganization(normalizeOrganization(
 beforeEach(async () => {
   vi.useFakeTimers();
   for (const level of ["info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
-  window.Norvane = { apiRequest };
-  configureAppShell({ setActiveSpace } as Partial<AppShellBridge> as AppShellBridge);
+  window.Norvane = { apiRequest, space: { setActive: setActiveSpace } };
   setCurrentSpaceOrganizationIdResolver(() => null);
   fillAccountsPort({ userId: () => "me" });
   const all = ["home", "a", "b"];
@@ -124,7 +122,7 @@ test("a switch shows at once, and counts as under way until the spaces have foll
   expect(accounts().organizationId()).toBe("a");
   await switching;
   expect(shown()).toEqual(["a", "admin", 2, "a", false]);
-  expect(setActiveSpace.mock.calls).toEqual([[null, null, "a"]]);
+  expect(setActiveSpace.mock.calls).toEqual([[null, null, "a", null]]);
   expect(announced).toEqual(["a"]);
 
   setCurrentSpaceOrganizationIdResolver(() => "home");

@@ -92,6 +92,12 @@ registerResetAction("organization", "reset", () => {
   resetPersistedOrganizationState();
 });
 
+registerResetAction("organization", "reconnected", async () => {
+  await useOrganizationStore.getState().loadOrganizations();
+  const { lastLoadError } = useOrganizationStore.getState();
+  if (lastLoadError) throw new Error(lastLoadError);
+});
+
 fillAccountsPort({
   // what is still known of the last user's organisations concerns nobody until somebody is signed in
   organizationId: () => accounts().userId() && useOrganizationStore.getState().getEffectiveOrganizationId(),

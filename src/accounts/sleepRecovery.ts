@@ -3,6 +3,7 @@ import { startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts"
 import { useDeviceStore } from "./deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { runResetActions } from "#src/services/resets.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
 import { disconnectCentrifugo, reconnectCentrifugo } from "#src/realtime/imClient.ts";
@@ -49,12 +50,7 @@ function wakeUp(): void {
   log.info("系统已唤醒，开始恢复连接");
   reconnectGateway();
   reconnectCentrifugo().catch((error) => log.warn("Centrifugo reconnect failed:", error));
-  import("#src/chat/runtime/streamManager.ts")
-    .then(({ refreshAllSlotTimers }) => {
-      refreshAllSlotTimers();
-      log.info("StreamManager slot 计时器已重置");
-    })
-    .catch((error) => log.warn("the streams' timers could not be reset:", error));
+  void runResetActions("awake", undefined);
 }
 
 function showDevice(): void {

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 /** What the embedded browser keeps for a space: its own cookies, history and open pages. */
 export interface Crawlspace {
@@ -26,3 +26,8 @@ export const useCrawlTabStore = create<CrawlTabState>()((set, get) => ({
 }));
 
 registerStoreReset("crawl-tabs", useCrawlTabStore);
+registerResetAction("crawl-tabs", "spaceGone", (spaceId) => {
+  const { getSpaceCrawlspace, purgeCrawlspaceData } = useCrawlTabStore.getState();
+  const crawlspace = getSpaceCrawlspace(spaceId);
+  if (crawlspace) purgeCrawlspaceData(crawlspace.id);
+});

@@ -61,3 +61,13 @@ export const useIMStore = create<IMState>()((set, get) => ({
 }));
 
 registerResetAction("im", "reset", () => useIMStore.getState().resetIMState());
+registerResetAction("im", "organizationLost", (organizationId) => {
+  const { conversations, removeConversation } = useIMStore.getState();
+  for (const { id, organization_id } of conversations)
+    if (organization_id === organizationId) removeConversation(id);
+});
+registerResetAction("im", "reconnected", async (organizationId) => {
+  await useIMStore.getState().loadConversations(organizationId);
+  const { loadError } = useIMStore.getState();
+  if (loadError) throw new Error(loadError);
+});

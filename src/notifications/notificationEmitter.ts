@@ -1,4 +1,5 @@
-import { registerNotificationTarget, useNotificationStore } from "./useNotificationStore.ts";
+import type { MembershipNotice } from "#src/accounts/membershipNotices.ts";
+import { useNotificationStore } from "./useNotificationStore.ts";
 
 interface ConversationNotice {
   title: string;
@@ -19,6 +20,16 @@ export const notificationEmitter = {
     });
   },
 
+  membership({ kind, title, description, organizationId = "" }: MembershipNotice): void {
+    useNotificationStore.getState().add({
+      type: `membership.${kind}`,
+      title,
+      body: description,
+      priority: "high",
+      target: { type: "organization", id: organizationId },
+    });
+  },
+
   /** The device on which an agent works has come or gone. */
   agentDevice({ title, agentId }: { title: string; agentId: string }): void {
     useNotificationStore.getState().add({
@@ -30,9 +41,3 @@ export const notificationEmitter = {
     });
   },
 };
-
-registerNotificationTarget("im-conversation", async ({ id }) => {
-  const { useIMStore } = await import("#src/im/useIMStore.ts");
-  useIMStore.getState().openIM();
-  useIMStore.getState().setCurrentConversation(id);
-});

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, raised, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 interface BackgroundEventState {
   /** How much happened in organisations that the workbench is not in. */
@@ -21,3 +21,6 @@ export const useBackgroundEventStore = create<BackgroundEventState>()((set) => (
 }));
 
 registerStoreReset("background-events", useBackgroundEventStore);
+registerResetAction("background-events", "organizationLost", (organizationId) =>
+  useBackgroundEventStore.getState().clearOrganization(organizationId),
+);

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 export interface NotificationTarget {
   type: string;
@@ -64,3 +64,11 @@ export const useNotificationStore = create<NotificationState>()((set, get) => ({
 }));
 
 registerStoreReset("notifications", useNotificationStore);
+// what tells of the loss itself stays
+registerResetAction("notifications", "organizationLost", (organizationId) =>
+  useNotificationStore.setState(({ notifications }) => ({
+    notifications: notifications.filter(
+      ({ target }) => target.organizationId !== organizationId || target.type === "organization",
+    ),
+  })),
+);

@@ -1,27 +1,28 @@
 import { useEffect } from "react";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { getGateway } from "./gateway.ts";
 import { startPresence } from "./gateway/presenceHeartbeat.ts";
+
+interface OpenSession {
+  id(): string | null;
+  onChange(listener: () => void): Unsubscribe;
+}
+
+let openSession: OpenSession = { id: () => null, onChange: () => () => undefined };
+
+/** The chat says which of its sessions the user has before them. */
+export function setOpenSession(next: OpenSession): void {
+  openSession = next;
+}
 
 /** Tells the server which chat session the user has before them, while the window runs. */
 export function usePresenceHeartbeat({ enabled }: { enabled: boolean }): void {
   useEffect(() => {
     if (!enabled) return;
-    let stop: (() => void) | undefined;
-    let isOver = false;
-    void import("#src/chat/runtime/useChatStore.ts").then(({ useChatStore }) => {
-      if (isOver) return;
-      stop = startPresence({
-        gateway: getGateway,
-        currentSessionId: () => useChatStore.getState().currentSessionId,
-        onSessionChange: (listener) =>
-          useChatStore.subscribe((state, before) => {
-            if (state.currentSessionId !== before.currentSessionId) listener();
-          }),
-      });
+    return startPresence({
+      gateway: getGateway,
+      currentSessionId: openSession.id,
+      onSessionChange: openSession.onChange,
     });
-    return () => {
-      isOver = true;
-      stop?.();
-    };
   }, [enabled]);
 }

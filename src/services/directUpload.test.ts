@@ -7,7 +7,6 @@ import {
   batchDirectUpload,
   computeUploadFileHash,
   directUpload,
-  showStorageQuotaNotice,
   UploadCancelledError,
 } from "./directUpload.ts";
 
@@ -143,14 +142,4 @@ test("a full storage ends a batch; what was never started has no entry", async (
   const result = await batchDirectUpload(items, { concurrency: 1 });
   expect(result).toMatchObject({ total: 10, successCount: 2, failedCount: 1, quotaExceeded: true });
   expect(result.results.map((entry) => entry?.success)).toEqual([true, true, false]);
-});
-
-test("each level of a filling storage is told once", () => {
-  for (const level of ["warning", "warning", "critical", "warning", "odd"])
-    showStorageQuotaNotice({ level, usage_percent: 95.6 });
-  expect(
-    getMessageController()
-      .getItems()
-      .map((item) => item.type),
-  ).toEqual(["error", "warning"]);
 });

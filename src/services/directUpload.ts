@@ -11,9 +11,13 @@ import {
   savePendingUpload,
   scheduleConfirmation,
 } from "./upload/pendingUploads.ts";
-import { showStorageQuotaNotice } from "./upload/quotaNotice.ts";
 import { withUploadRetry } from "./upload/retry.ts";
-import { directUploadApi, type UploadedFile, type UploadTarget } from "./upload/storageApi.ts";
+import {
+  directUploadApi,
+  type StorageQuotaWarning,
+  type UploadedFile,
+  type UploadTarget,
+} from "./upload/storageApi.ts";
 import { uploadToPresignedUrl } from "./upload/transfer.ts";
 import { uploadKindOf, validateUploadFile } from "./uploadRules.ts";
 
@@ -27,10 +31,16 @@ export {
   UploadTimeoutError,
 } from "./upload/errors.ts";
 export { computeUploadFileHash } from "./upload/fingerprint.ts";
-export { showStorageQuotaNotice } from "./upload/quotaNotice.ts";
 export type { StorageQuotaWarning, UploadedFile } from "./upload/storageApi.ts";
 
 const log = createLogger("Upload");
+
+let tellQuota: ((warning: StorageQuotaWarning) => void) | undefined;
+
+/** The notifications say how people hear that the storage fills up. */
+export function setStorageQuotaNotice(tell: typeof tellQuota): void {
+  tellQuota = tell;
+}
 
 export interface DirectUploadOptions {
   /** Such as "im/attachments". */
@@ -62,7 +72,7 @@ export async function directUpload(
   const target = await describe(file, fileName, options);
 
   const presigned = await withUploadRetry(() => directUploadApi.presign(target, signal), { retries, signal });
-  if (presigned.quotaWarning) showStorageQuotaNotice(presigned.quotaWarning);
+  if (presigned.quotaWarning) tellQuota?.(presigned.quotaWarning);
   if (presigned.instantResult) {
     onProgress?.(1);
     logger.info(`directUpload instant-hit name=${fileName} size=${file.size} ${took()}`);

@@ -1,8 +1,7 @@
 import { createInstance } from "i18next";
 import { initReactI18next } from "react-i18next";
-import { norvane } from "#src/bridge/host.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
-import { setKitLanguage } from "#src/ui/kitTexts.ts";
 import {
   DEFAULT_LANGUAGE,
   normalizeUiLanguage,
@@ -111,7 +110,6 @@ function followLanguage(language: string): void {
     document.documentElement.dir = "ltr";
   }
   miniLanguage = known.startsWith("zh") ? "zh-CN" : "en-US";
-  setKitLanguage(known);
   tellHost(language);
 }
 
@@ -123,6 +121,7 @@ function tellHost(language: string): void {
       // its menus stay in the other language; the page's texts are not affected
     });
 }
+onHostBack(() => tellHost(i18n.language));
 
 // last, when everything above stands: importers wait for the first texts
 await start();

@@ -18,3 +18,7 @@ export const queryClient = new QueryClient({
 });
 
 registerResetAction("query-cache", "reset", () => queryClient.clear());
+// answers that were asked for by the organisation's id
+registerResetAction("query-cache", "organizationLost", (organizationId) =>
+  queryClient.removeQueries({ predicate: ({ queryKey }) => queryKey.includes(organizationId) }),
+);

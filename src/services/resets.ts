@@ -9,7 +9,7 @@ import { endAccountWatches } from "./watchAccount.ts";
 export interface ResetEvents {
   /** The account ends: nothing of it may reach the next person, who waits for this. */
   reset: "logout" | "token_refresh_failed";
-  /** The user can't reach this organisation any more. Its spaces have gone by then, as far as they were known. */
+  /** The user can't reach this organisation any more. Of its spaces each is told as gone, too. */
   organizationLost: string;
   /** A space has gone, and nothing unsaved is left in it. */
   spaceGone: string;

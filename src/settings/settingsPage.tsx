@@ -9,7 +9,8 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
-import { FIRST_SECTION, findSection, SETTINGS_GROUPS, type SettingsSection } from "./panels/sections.ts";
+import type { SettingsSection } from "#src/shell/settingsSections.ts";
+import { FIRST_SECTION, findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 
 /** Everything that belongs to the person and to their organisation. */
@@ -50,10 +51,10 @@ function Navigation({ current }: { current: SettingsSection }) {
         leading={<ArrowLeft />}
         onClick={closeSettings}
       />
-      {SETTINGS_GROUPS.map((group) => (
-        <div key={group.titleKey} className="flex flex-col">
-          <SidebarHeading>{t(group.titleKey)}</SidebarHeading>
-          {group.sections.map((section) => (
+      {SETTINGS_GROUPS.map(({ group, titleKey }) => (
+        <div key={group} className="flex flex-col">
+          <SidebarHeading>{t(titleKey)}</SidebarHeading>
+          {sectionsOf(group).map((section) => (
             <Entry key={section.section} section={section} isCurrent={section === current} />
           ))}
         </div>

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 /** Panes that stand together on the canvas, by their tab keys. */
 export interface PaneGroup {
@@ -26,3 +26,6 @@ export const useCanvasLayoutStore = create<CanvasLayoutState>()((set) => ({
 }));
 
 registerStoreReset("canvas-layout", useCanvasLayoutStore);
+registerResetAction("canvas-layout", "spaceGone", (spaceId) =>
+  useCanvasLayoutStore.getState().clearSpaceLayout(spaceId),
+);

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTab } from "./contextRegistry.ts";
 
 interface TabsState {
@@ -36,3 +36,6 @@ export const useSpaceContextTabsStore = create<TabsState>()((set) => ({
 }));
 
 registerStoreReset("context-tabs", useSpaceContextTabsStore);
+registerResetAction("context-tabs", "spaceGone", (spaceId) =>
+  useSpaceContextTabsStore.getState().clearSpaceTabs(spaceId),
+);

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 interface SplitState {
   /** The tab that a space shows beside its active one. */
@@ -23,3 +23,6 @@ export const useSpaceSplitStore = create<SplitState>()((set) => ({
 }));
 
 registerStoreReset("space-split", useSpaceSplitStore);
+registerResetAction("space-split", "spaceGone", (spaceId) =>
+  useSpaceSplitStore.getState().clearSplit(spaceId),
+);

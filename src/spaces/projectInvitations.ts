@@ -49,6 +49,11 @@ export const useProjectInvitationsStore = create<ProjectInvitationsState>()((set
 }));
 
 registerResetAction("project-invitations", "reset", () => useProjectInvitationsStore.getState().clear());
+registerResetAction("project-invitations", "organizationLost", (organizationId) =>
+  useProjectInvitationsStore.setState(({ pending }) => ({
+    pending: pending.filter((invitation) => invitation.organization_id !== organizationId),
+  })),
+);
 
 /** Opens the view in which pending project invitations are accepted. */
 export function openCollaborationFromInvite(organizationId?: string): void {

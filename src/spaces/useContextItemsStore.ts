@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { ResourceEvent, ResourceStructuralEvent } from "./resourceEvents.ts";
+import { without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
 export interface ContextItem {
@@ -55,6 +56,21 @@ export const useContextItemsStore = create<ContextItemsState>()((set) => ({
 
 registerResetAction("context-items", "reset", () =>
   useContextItemsStore.setState({ resourcesBySpaceId: {} }),
+);
+registerResetAction("context-items", "spaceGone", (spaceId) =>
+  useContextItemsStore.setState((state) => ({
+    resourcesBySpaceId: without(state.resourcesBySpaceId, spaceId),
+  })),
+);
+registerResetAction("context-items", "organizationLost", (organizationId) =>
+  useContextItemsStore.setState(({ resourcesBySpaceId }) => ({
+    resourcesBySpaceId: Object.fromEntries(
+      Object.entries(resourcesBySpaceId).map(([spaceId, items]) => [
+        spaceId,
+        items.filter((item) => item.organization_id !== organizationId),
+      ]),
+    ),
+  })),
 );
 
 /** The same list when the event changes nothing in it. */

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 /** The project that the project navigation has selected. */
 export const useProjectStore = create<{ selectedProjectId: string | null }>()(() => ({
@@ -7,3 +7,8 @@ export const useProjectStore = create<{ selectedProjectId: string | null }>()(()
 }));
 
 registerStoreReset("projects", useProjectStore);
+registerResetAction("projects", "spaceGone", (spaceId) =>
+  useProjectStore.setState((state) =>
+    state.selectedProjectId === spaceId ? { selectedProjectId: null } : state,
+  ),
+);

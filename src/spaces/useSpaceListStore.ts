@@ -1,8 +1,8 @@
 import { create } from "zustand";
 import { accounts } from "#src/services/accountsPort.ts";
-import { appShell } from "#src/services/appShell.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
 import { conversations } from "./conversationsPort.ts";
 import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
@@ -29,7 +29,7 @@ export const useSpaceListStore = create<SpaceListState>()((set, get) => ({
   selectSpaceBySpaceId(spaceId) {
     const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
     if (!space) return false;
-    appShell()?.closeAuxiliaryPanels();
+    useUIStore.getState().closeMemo();
     const im = conversations();
     im?.setCurrentConversation(null);
     im?.closeIM();

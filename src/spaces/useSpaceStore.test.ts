@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import { type AppShellBridge, configureAppShell } from "#src/services/appShell.ts";
+import { registerResetAction, runResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
+import { useContextItemsStore } from "./useContextItemsStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
@@ -13,7 +14,7 @@ const apiRequest = vi.fn(async ({ url }: { url: string }) => {
   if (workspaces instanceof Error) throw workspaces;
   return { status: 200, headers: {}, data: { success: true, data: { workspaces } } };
 });
-const onSpaceDeleted = vi.fn();
+const tellGone = vi.fn();
 const spaceSelected = vi.fn();
 
 const workspace = (id: string, organization_id: string, more: Partial<WorkspaceRecord> = {}) =>
@@ -25,12 +26,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, "error").mockReturnValue();
   window.Norvane = { apiRequest };
-  configureAppShell({
-    onSpaceDeleted,
-    setActiveSpace: vi.fn(),
-    closeAuxiliaryPanels: vi.fn(),
-    resolveCrawlspaceId: () => null,
-  } as Partial<AppShellBridge> as AppShellBridge);
+  registerResetAction("test", "spaceGone", tellGone);
   fillAccountsPort({
     userId: () => "me",
     deviceId: () => null,
@@ -55,7 +51,41 @@ test("loading an organisation again drops what has gone there and leaves the oth
   server["o1"] = [workspace("b", "o1")];
   await loadSpaces("o1");
   expect(ids().sort()).toEqual(["b", "c"]);
-  expect(onSpaceDeleted.mock.calls).toEqual([["a"]]);
+  expect(tellGone.mock.calls).toEqual([["a"]]);
+});
+
+test("of a lost organisation nothing stays: neither its spaces, nor the one that is open, nor what is in them", async () => {
+  await useSpaceListStore.getState().followOrganization("o1");
+  await useSpaceStore.getState().loadSpaces("o2");
+  const { handleWsEvent } = useContextItemsStore.getState();
+  for (const [space_id, organization_id] of [
+    ["a", null],
+    ["", "o1"],
+    ["c", "o2"],
+  ] as const)
+    handleWsEvent({
+      type: "resource_created",
+      resource_type: "page",
+      resource_id: "r",
+      space_id,
+      organization_id,
+    });
+
+  expect(await runResetActions("organizationLost", "o1")).toEqual([]);
+  expect(ids()).toEqual(["c"]);
+  expect(useSpaceStore.getState().selectedSpace).toBeNull();
+  expect(tellGone.mock.calls.flat().sort()).toEqual(["a", "b"]);
+  const items = Object.values(useContextItemsStore.getState().resourcesBySpaceId).flat();
+  expect(items.map(({ space_id }) => space_id)).toEqual(["c"]);
+});
+
+test("once the connection is back, the spaces are those that the server has by then", async () => {
+  await useSpaceStore.getState().loadSpaces("o1");
+  server["o1"] = [workspace("new", "o1")];
+  expect(await runResetActions("reconnected", "o1")).toEqual([]);
+  expect(ids()).toEqual(["new"]);
+  server["o1"] = new Error("offline");
+  expect(await runResetActions("reconnected", "o1")).toEqual(["spaces"]);
 });
 
 test("a failed load keeps the list and is tried again three times", async () => {

@@ -1,11 +1,13 @@
 import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { appShell } from "#src/services/appShell.ts";
-import { type ById, without } from "#src/services/byId.ts";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
+import { hostSpace } from "#src/services/hostSpace.ts";
 import { createLogger } from "#src/services/log.ts";
-import { pushHostTurnState } from "./hostTurnPush.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { closeSpace } from "#src/shell/spaceDeletion.ts";
+import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 export type SpaceRecord = WorkspaceRecord;
@@ -50,13 +52,20 @@ const EMPTY = {
 const log = createLogger("Space");
 const loads = singleFlight<void>();
 const retries = new Map<string, { attempt: number; timer: ReturnType<typeof setTimeout> }>();
-/** Each lasts until the spaces are cleared: what was asked before then belongs to somebody else. */
-const accountRuns = latestOnly();
+/** What was asked before the spaces were cleared is not wanted any more. */
+const clearings = latestOnly();
 let fetchAgent: ((agentId: string) => Promise<AgentRecord>) | undefined;
 
 /** The agents' room says how an agent is read from the server. */
 export function setAgentLoader(load: (agentId: string) => Promise<AgentRecord>): void {
   fetchAgent = load;
+}
+
+let crawlspaceOf: ((spaceId: string) => string | undefined) | undefined;
+
+/** The browser's room says under which id it keeps cookies, history and open pages for a space. */
+export function setCrawlspaceResolver(resolve: typeof crawlspaceOf): void {
+  crawlspaceOf = resolve;
 }
 
 /** The spaces that the signed-in user can reach, and the one the workbench is in. */
@@ -67,7 +76,7 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   async refreshSpace(spaceId) {
     const organizationId = get().spaces.find(({ id }) => id === spaceId)?.organization_id;
     if (organizationId) return get().loadSpaces(organizationId);
-    const isSameAccount = accountRuns.watch();
+    const isSameAccount = clearings.watch();
     try {
       const fresh = (await WorkspaceApiService.list()).find(({ id }) => id === spaceId);
       if (!fresh) throw new Error("Workspace not found");
@@ -82,16 +91,19 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   selectSpace(space) {
     const organizationId = space?.organization_id ?? accounts().organizationId();
     set({ selectedSpace: space });
-    const bridge = appShell();
-    const crawlspaceId = space && (bridge?.resolveCrawlspaceId(space.id) ?? null);
-    bridge?.setActiveSpace(space?.id ?? null, crawlspaceId, organizationId, space?.working_dir ?? null);
-    if (space) void pushHostTurnState({ workspace: { id: space.id } });
+    hostSpace.tell({
+      spaceId: space?.id ?? null,
+      crawlspaceId: space && crawlspaceOf?.(space.id),
+      organizationId,
+      workingDir: space?.working_dir,
+    });
+    if (space) pushHostTurnState({ workspace: { id: space.id } });
   },
 
   async loadAgent(agentId, { force = false } = {}) {
     const cached = get().agentCache[agentId];
     if ((cached && !force) || !fetchAgent) return cached ?? null;
-    const isSameAccount = accountRuns.watch();
+    const isSameAccount = clearings.watch();
     try {
       const agent = await fetchAgent(agentId);
       if (!isSameAccount()) return null;
@@ -109,7 +121,7 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   },
 
   clearSpaces() {
-    accountRuns.cancel();
+    clearings.cancel();
     loads.forget();
     for (const { timer } of retries.values()) clearTimeout(timer);
     retries.clear();
@@ -125,7 +137,7 @@ export function workspacesOf(spaces: readonly SpaceRecord[], organizationId: str
 }
 
 async function load(organizationId: string): Promise<void> {
-  const isSameAccount = accountRuns.watch();
+  const isSameAccount = clearings.watch();
   try {
     const fetched = await WorkspaceApiService.list(organizationId);
     if (isSameAccount()) applySpaces(organizationId, fetched);
@@ -139,7 +151,7 @@ function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
   const present = new Set(fetched.map(({ id }) => id));
   const { spaces } = useSpaceStore.getState();
   for (const { id, organization_id } of spaces)
-    if (organization_id === organizationId && !present.has(id)) tellDeleted(id);
+    if (organization_id === organizationId && !present.has(id)) void closeSpace(id);
 
   useSpaceStore.setState((state) => ({
     spaces: [...state.spaces.filter((space) => space.organization_id !== organizationId), ...fetched],
@@ -174,13 +186,28 @@ function cancelRetry(organizationId: string): void {
   retries.delete(organizationId);
 }
 
-/** What other rooms keep for a space goes with it; one that fails must not keep the list from changing. */
-function tellDeleted(spaceId: string): void {
-  try {
-    appShell()?.onSpaceDeleted(spaceId);
-  } catch (error) {
-    log.error("onSpaceDeleted hook failed:", error);
-  }
-}
-
 const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
+
+registerResetAction("spaces", "organizationLost", async (organizationId) => {
+  const { spaces } = useSpaceStore.getState();
+  const lost = spaces.filter(({ organization_id }) => organization_id === organizationId);
+  if (lost.length === 0) return;
+  const lostIds = new Set(lost.map(({ id }) => id));
+  const lostAgentIds = new Set(lost.map(({ agent_id }) => agent_id));
+  useSpaceStore.setState(({ spaces, agentCache, selectedSpace, selectedAgent }) => {
+    const stillSelected = selectedSpace && !lostIds.has(selectedSpace.id) ? selectedSpace : null;
+    return {
+      spaces: spaces.filter(({ id }) => !lostIds.has(id)),
+      agentCache: keepEntries(agentCache, (id) => !lostAgentIds.has(id)),
+      selectedSpace: stillSelected,
+      selectedAgent: stillSelected && selectedAgent,
+    };
+  });
+  await Promise.all([...lostIds].map(closeSpace));
+});
+
+registerResetAction("spaces", "reconnected", async (organizationId) => {
+  await useSpaceStore.getState().loadSpaces(organizationId);
+  const error = useSpaceStore.getState().loadErrorByOrganizationId[organizationId];
+  if (error) throw new Error(error);
+});

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import de from "./texts/de-DE.ts";
 import en from "./texts/en-US.ts";
 import es from "./texts/es-ES.ts";
@@ -41,7 +42,6 @@ export function getSmartsheetUiLocale(): string {
   return language;
 }
 
-/** Called whenever the application's language changes. */
 export function setKitLanguage(next: string): void {
   if (next === language) return;
   language = next;
@@ -58,6 +58,9 @@ function subscribe(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
+
+i18n.on("languageChanged", setKitLanguage);
+setKitLanguage(getCurrentLanguage());
 
 function fillPlaceholders(text: string, params: KitTextParams): string {
   return text.replace(/\{\{\s*([^{}\s]+)\s*\}\}/g, (_, name: string) => {

@@ -11,9 +11,6 @@ export const MEMBERSHIP_GRACE_MS = 2_000;
 /** Between the reconnects that should make the gateway see an organisation. */
 export const membershipReconnectDelays = [1_000, 4_000];
 
-/** Answers go on after a short interruption as if nothing had been. */
-export const SUSPEND_STREAMS_AFTER_MS = 15_000;
-
 /** Waking up, the network needs longer than the program. */
 export const HEARTBEAT_AFTER_WAKE_MS = 5_000;
 

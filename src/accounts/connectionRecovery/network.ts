@@ -3,7 +3,7 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { reconnectGateway } from "#src/realtime/gateway.ts";
 import { NETWORK_STABLE_MS } from "./constants.ts";
 import { log } from "./log.ts";
-import { recoverStaleCurrentSession } from "./staleSession.ts";
+import { announceAttention } from "./attention.ts";
 
 /** Connects again once the network has stayed for a moment. */
 export function followNetwork(): () => void {
@@ -34,5 +34,5 @@ function reconnectIfOnline(): void {
   log.info("network stable, attempting gateway reconnect");
   reconnectGateway();
   void useDeviceStore.getState().registerDevice();
-  void recoverStaleCurrentSession();
+  announceAttention();
 }

@@ -6,11 +6,12 @@ import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/con
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { setIMStatus } from "#src/realtime/imStatus.ts";
 import { useSleepRecovery } from "../sleepRecovery.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { followGatewayRecovery } from "./afterGateway.ts";
+import { onAttention } from "./attention.ts";
 import { ensureGatewayMembership } from "./membership.ts";
 import { followNetwork } from "./network.ts";
 import { recoverStoresAfterGatewayReconnect } from "./stores.ts";
-import { followGatewayOutages } from "./suspension.ts";
 import { followVisibility } from "./visibility.ts";
 
 /** What was asked for, in order. */
@@ -21,7 +22,7 @@ const gateway = vi.hoisted(() => ({
   forceReconnect: async () => Boolean(calls.push("force")),
   close: () => void calls.push("close gateway"),
 }));
-const stores = vi.hoisted(() => ({ fail: false }));
+const stores = { fail: false };
 
 vi.mock("#src/realtime/gateway.ts", () => ({
   getGateway: () => gateway,
@@ -38,21 +39,18 @@ vi.mock("../deviceHeartbeat.ts", () => ({
   startDeviceHeartbeat: () => void calls.push("heartbeat"),
   stopDeviceHeartbeat: () => void calls.push("no heartbeat"),
 }));
-vi.mock("./staleSession.ts", () => ({
-  recoverStaleCurrentSession: async () => void calls.push("session"),
-}));
-vi.mock("./stores.ts", async (importOriginal) => {
-  const original = await importOriginal<typeof import("./stores.ts")>();
-  const fn = async () => {
-    calls.push("store");
-    if (stores.fail) throw new Error("no answer");
-  };
-  const list = [{ name: "store", fn }];
-  return {
-    ...original,
-    recoverStoresAfterGatewayReconnect: (id: string) => original.recoverStoresAfterGatewayReconnect(id, list),
-  };
+registerResetAction(
+  "chats",
+  "reconnected",
+  (organizationId) => void calls.push(`chats of ${organizationId}`),
+);
+registerResetAction("notes", "reconnected", () => {
+  calls.push("notes");
+  if (stores.fail) throw new Error("no answer");
 });
+registerResetAction("chats", "awake", () => void calls.push("chats awake"));
+registerResetAction("notes", "awake", () => void calls.push("notes awake"));
+onAttention(() => void calls.push("attention"));
 
 const go = (...phases: ConnectionPhase[]) => {
   for (const phase of phases) useConnectionStateStore.setState({ phase });
@@ -84,12 +82,12 @@ describe("once the gateway is back", () => {
     [
       "an interruption brings the stores, then the messages",
       ["reconnecting", "connected"],
-      ["store", "messages"],
+      ["chats of o", "notes", "messages"],
     ],
     [
       "so does a first connection that failed before",
       ["connecting", "disconnected", "reconnecting", "connected"],
-      ["store", "messages"],
+      ["chats of o", "notes", "messages"],
     ],
   ] as [string, ConnectionPhase[], string[]][])("%s", async (_what, phases, expected) => {
     go(...phases);
@@ -101,7 +99,7 @@ describe("once the gateway is back", () => {
     const interrupt = async () => {
       go("reconnecting", "connected");
       await vi.advanceTimersByTimeAsync(25_000);
-      return calls.splice(0).filter((call) => call === "store").length;
+      return calls.splice(0).filter((call) => call === "notes").length;
     };
     stores.fail = true;
     expect(await interrupt()).toBe(4);
@@ -120,7 +118,7 @@ it("stops reloading when the gateway goes away in between", async () => {
   useGatewayStatusStore.setState({ status: "idle" });
   await vi.advanceTimersByTimeAsync(2_000);
   expect(await recovery).toBe(false);
-  expect(calls).toEqual(["store"]);
+  expect(calls).toEqual(["chats of o", "notes"]);
 });
 
 describe("a network", () => {
@@ -136,7 +134,7 @@ describe("a network", () => {
   });
 
   it.each([
-    ["that stays connects once", [true, true], ["gateway", "device", "session"]],
+    ["that stays connects once", [true, true], ["gateway", "device", "attention"]],
     ["that is gone again connects nothing", [true, false], []],
   ])("%s", async (_what, reports, expected) => {
     reports.forEach(report);
@@ -153,8 +151,8 @@ describe("a window that is looked at again", () => {
 
   it.each([
     ["idle", "disconnected", ["gateway"]],
-    ["ready", "connecting", ["messages", "session"]],
-    ["ready", "connected", ["session"]],
+    ["ready", "connecting", ["messages", "attention"]],
+    ["ready", "connected", ["attention"]],
   ] as const)("gateway %s, messages %s", (gatewayStatus, imStatus, expected) => {
     useGatewayStatusStore.setState({ status: gatewayStatus });
     setIMStatus({ status: imStatus });
@@ -169,26 +167,9 @@ describe("a window that is looked at again", () => {
     look();
     expect(calls).toEqual([]);
     vi.advanceTimersByTime(1_000);
-    expect(calls).toContain("session");
+    expect(calls).toContain("attention");
     input.remove();
   });
-});
-
-it("suspends the answers on their way only while the gateway stays away", async () => {
-  const { useStreamSlots } = await import("#src/chat/runtime/streamManager.ts");
-  const slot = { phase: "active", topic: "t", lastEnvelopeAt: 0, lastChunkAt: 0 } as const;
-  useStreamSlots.setState({ slots: { s: slot, done: { ...slot, phase: "completed" } } });
-  const suspended = () => useConnectionStateStore.getState().suspendedSessionIds;
-  start(followGatewayOutages);
-
-  go("disconnected", "reconnecting");
-  await vi.advanceTimersByTimeAsync(14_000);
-  go("connected", "disconnected");
-  await vi.advanceTimersByTimeAsync(14_000);
-  go("reconnecting");
-  expect(suspended()).toEqual([]);
-  await vi.advanceTimersByTimeAsync(1_000);
-  expect(suspended()).toEqual(["s"]);
 });
 
 describe("an organisation that the gateway doesn't know", () => {
@@ -221,10 +202,10 @@ it("closes everything for the machine's sleep, and opens it again afterwards", a
   useDeviceStore.setState({ registered: true });
   tell("onResume");
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(calls.splice(0)).toEqual(["gateway", "messages", "heartbeat"]);
+  expect(calls.splice(0)).toEqual(["gateway", "messages", "chats awake", "notes awake", "heartbeat"]);
   tell("onResume");
   unmount();
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(calls).toEqual(["gateway", "messages"]);
+  expect(calls).not.toContain("heartbeat");
   delete window.Norvane;
 });

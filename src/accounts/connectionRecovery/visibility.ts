@@ -3,7 +3,7 @@ import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { followFileDialogs } from "./fileDialogs.ts";
 import { log } from "./log.ts";
 import { reconnectMessages } from "./messages.ts";
-import { recoverStaleCurrentSession } from "./staleSession.ts";
+import { announceAttention } from "./attention.ts";
 
 /** Whoever looks at the window again should not have to wait for the next attempt. */
 export function followVisibility(): () => void {
@@ -33,5 +33,5 @@ function freshenConnections(): void {
     return reconnectGateway();
   }
   reconnectMessages("page visible + Agent Gateway ready but Centrifugo disconnected, triggering reconnect");
-  void recoverStaleCurrentSession();
+  announceAttention();
 }

@@ -1,8 +1,8 @@
-import type { DeviceUnboundPayload } from "#protocol/api/device.ts";
-import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
+import { DEVICE_EVENT } from "#protocol/api/device.ts";
+import type { GatewayMessage } from "#protocol/gateway.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { loadTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 import { ACCOUNT_DEVICES_KEY } from "../accountDevices.ts";
 import { sendBeat, sendPlainBeat } from "./beat.ts";
@@ -14,13 +14,22 @@ import { applyStatusEvent, type DeviceStatusEvent } from "./statusEvent.ts";
 let isStarted = false;
 let failures = 0;
 
+type PresenceListener = (event: DeviceStatusEvent) => void;
+const presenceListeners = new Set<PresenceListener>();
+
+/** Told when another of the user's devices has come, gone or begun to work. */
+export function onDevicePresenceChange(listener: PresenceListener): Unsubscribe {
+  presenceListeners.add(listener);
+  return () => presenceListeners.delete(listener);
+}
+
 /** Keeps the devices as the gateway tells of them, for as long as the page lives. */
 export function startDeviceListener(store: DeviceStore): void {
   if (isStarted) return;
   isStarted = true;
   try {
     const gateway = getGateway();
-    gateway.addListener((message) => receive(store, message));
+    gateway.on(DEVICE_EVENT.DEVICE_STATUS, (_payload, message) => receiveStatus(store, message));
     gateway.onReconnectedEvent(() => void reportBack(store));
     failures = 0;
     log.info("Global WS listener started");
@@ -38,21 +47,6 @@ function retryLater(store: DeviceStore, error: unknown): void {
   setTimeout(() => startDeviceListener(store), delay);
 }
 
-function receive(store: DeviceStore, message: GatewayMessage): void {
-  if (message.type === GATEWAY_MESSAGE.DEVICE_UNBOUND) void releaseAgent(store, message);
-  if (message.type === GATEWAY_MESSAGE.DEVICE_STATUS) receiveStatus(store, message);
-}
-
-/** Another device has taken over an agent that worked here. */
-async function releaseAgent({ getState }: DeviceStore, { payload }: GatewayMessage): Promise<void> {
-  const { device_id: deviceId, agent_id: agentId } = (payload ?? {}) as Partial<DeviceUnboundPayload>;
-  if (!agentId || !deviceId || deviceId !== getState().currentDevice?.id) return;
-  const { useSpaceStore } = await import("#src/spaces/useSpaceStore.ts");
-  const { spaces, loadAgent, refreshSpace } = useSpaceStore.getState();
-  const space = spaces.find(({ agent_id }) => agent_id === agentId);
-  await Promise.all([loadAgent(agentId, { force: true }), space && refreshSpace(space.id)]);
-}
-
 function receiveStatus({ getState, setState }: DeviceStore, message: GatewayMessage): void {
   // the account's own list shows more than this one, and asks the server for it
   void queryClient.invalidateQueries({ queryKey: ACCOUNT_DEVICES_KEY });
@@ -65,14 +59,9 @@ function receiveStatus({ getState, setState }: DeviceStore, message: GatewayMess
   if (outcome.kind !== "change") return;
   const event = message.payload as unknown as DeviceStatusEvent;
   // whoever sits at a device hears of its own outage only when it is over
-  if (outcome.hasNewStatus && event.device_id !== getState().currentDevice?.id) void tellUser(event);
+  if (outcome.hasNewStatus && event.device_id !== getState().currentDevice?.id)
+    for (const listener of presenceListeners) listener(event);
   setState(outcome.known);
-}
-
-async function tellUser(event: DeviceStatusEvent): Promise<void> {
-  await loadTexts(["space"]);
-  const { notifyDevicePresenceChange } = await import("#src/notifications/devicePresence.ts");
-  notifyDevicePresenceChange(event);
 }
 
 /** While the connection was gone, the server may have taken this installation for offline. */

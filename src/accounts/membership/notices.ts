@@ -4,7 +4,7 @@ import type { Organization } from "../organization/normalize.ts";
 import { findOrganization } from "../organization/rules.ts";
 import { shownNameOf } from "../organizationName.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
-import { log } from "./log.ts";
+import { recordNotice } from "../membershipNotices.ts";
 import type { LossKind } from "./readChange.ts";
 
 const DURATION_MS = { signOut: 8_000, switched: 6_000, switchFailed: 10_000, added: 6_000 };
@@ -16,7 +16,7 @@ export function tellRemovedFromAll(): void {
     "organization:membership.removedFromAllDesc",
     "账号已没有活跃组织，应用即将登出",
   );
-  void recordNotice({ id: "membership-removed-all", kind: "removed_all", title, description });
+  recordNotice({ kind: "removed_all", title, description });
   toast.warning(description, { id: "membership-removed-all", title, duration: DURATION_MS.signOut });
 }
 
@@ -30,8 +30,7 @@ export function tellSwitch(kind: LossKind, lost: LostOrganization, fallback: Org
       : i18n.t("organization:membership.autoSwitched", "已切换到「{{name}}」，可在左侧手动切换其他组织", {
           name,
         });
-  void recordNotice({
-    id: `membership-${kind}-${lost.id}`,
+  recordNotice({
     kind,
     title,
     description,
@@ -53,8 +52,7 @@ export function recordBlocked(kind: LossKind, lost: LostOrganization): void {
     "组织「{{name}}」已不存在或你已无访问权限，请在左侧选择其他组织",
     { name: lost.name },
   );
-  void recordNotice({
-    id: `membership-${kind}-blocked-${lost.id}`,
+  recordNotice({
     kind,
     title: lossTitle(kind, lost.name),
     description,
@@ -105,28 +103,4 @@ function lossTitle(kind: LossKind, name: string): string {
   if (kind === "deleted")
     return i18n.t("organization:membership.deletedTitle", "「{{name}}」已被删除", { name });
   return i18n.t("organization:membership.removedTitle", "已被移出「{{name}}」", { name });
-}
-
-interface MembershipNotice {
-  id: string;
-  kind: LossKind | "removed_all";
-  title: string;
-  description: string;
-  organizationId?: string;
-}
-
-/** For whoever looks up only after the toast has gone. */
-async function recordNotice({ id, kind, title, description, organizationId = "" }: MembershipNotice) {
-  try {
-    const { useNotificationStore } = await import("#src/notifications/useNotificationStore.ts");
-    useNotificationStore.getState().add({
-      type: `membership.${kind}`,
-      title,
-      body: description,
-      priority: "high",
-      target: { type: "organization", id: organizationId },
-    });
-  } catch (error) {
-    log.error("the notice could not be kept:", id, error);
-  }
 }

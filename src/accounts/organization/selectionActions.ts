@@ -1,5 +1,5 @@
 import { accounts } from "#src/services/accountsPort.ts";
-import { appShell } from "#src/services/appShell.ts";
+import { hostSpace } from "#src/services/hostSpace.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { MemberApiService, type OrganizationMember } from "../memberApi.ts";
 import { OrganizationApiService } from "../organizationApi.ts";
@@ -116,7 +116,7 @@ export function selectionActions(store: OrganizationStore): SelectionActions {
 
 function leaveOrganizations({ change }: OrganizationStore, skipSpaceClear: boolean): void {
   if (!skipSpaceClear) clearSpaces?.();
-  appShell()?.setActiveSpace(null, null, null);
+  hostSpace.tell({ spaceId: null, organizationId: null });
   change({ ...NOTHING_SELECTED, isSelecting: false });
   rollback = undefined;
   emitOrganizationSelected(null);
@@ -158,8 +158,7 @@ async function loadAccess(organizationId: string): Promise<Access> {
 
 /** Unless the spaces were faster and have named one of theirs already. */
 function tellHost(organizationId: string): void {
-  if (currentSpaceOrganizationId?.() !== organizationId)
-    appShell()?.setActiveSpace(null, null, organizationId);
+  if (currentSpaceOrganizationId?.() !== organizationId) hostSpace.tell({ spaceId: null, organizationId });
 }
 
 async function refreshListed({ change }: OrganizationStore, organizationId: string): Promise<void> {

@@ -34,7 +34,6 @@ export function startSession(store: AuthStore, session: Session): void {
     logoutReason: null,
   });
   if (session.user) syncImProfileCache(session.user);
-  void restoreReadSessions(session.user?.id);
   void loadUploadConfigPresets();
 }
 
@@ -80,17 +79,6 @@ export async function refreshProfileInBackground(store: AuthStore): Promise<void
 
 function syncImProfileCache({ id, nickname, username, avatar, avatar_version, revision }: AccountUser): void {
   useUserProfileCache.getState().learnAccount({ id, nickname, username, avatar, avatar_version, revision });
-}
-
-async function restoreReadSessions(userId: string | undefined): Promise<void> {
-  if (!userId) return;
-  const isSameSession = sessions.watch();
-  try {
-    const { useSessionReadStore } = await import("#src/chat/sessions/useSessionReadStore.ts");
-    if (isSameSession()) useSessionReadStore.getState().restoreForAccount(userId);
-  } catch (error) {
-    log.warn("read sessions not restored:", error);
-  }
 }
 
 /** Takes over what the user has chosen on another machine. */

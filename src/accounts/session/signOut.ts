@@ -64,7 +64,6 @@ async function endSession(store: AuthStore, reason: LogoutReason): Promise<void>
   log.info("Logout started:", { reason, hadAuth });
   signedOutMark.set();
   runPreLogoutHook(lastToken);
-  if (user) await withTimeout(preserveReadSessions(user.id), SIGN_OUT_STEP_LIMIT_MS, undefined);
   const owner = ownerOfLocalData(user?.id);
 
   if (hadAuth) signOutOnServer(lastToken);
@@ -93,15 +92,6 @@ function runPreLogoutHook(accessToken: string | null): void {
     beforeLogout?.(accessToken);
   } catch (error) {
     log.warn("pre-logout hook failed:", error);
-  }
-}
-
-async function preserveReadSessions(userId: string): Promise<void> {
-  try {
-    const { useSessionReadStore } = await import("#src/chat/sessions/useSessionReadStore.ts");
-    useSessionReadStore.getState().preserveForAccount(userId);
-  } catch (error) {
-    log.warn("read sessions not preserved:", error);
   }
 }
 

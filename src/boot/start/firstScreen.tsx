@@ -1,7 +1,6 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import type { Root } from "react-dom/client";
-import { startBackgroundModules } from "./backgroundModules.ts";
 import { followDiagnosticsMenu } from "./diagnosticsMenu.ts";
 import { mountOverlay } from "./overlayFrame.ts";
 import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
@@ -12,7 +11,7 @@ import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
  */
 export async function startFirstScreen(root: Root, deviceIdentity: Promise<unknown>): Promise<void> {
   mainLog.debug("开始加载首屏模块");
-  const [i18n, ui, colors, query, notify, errors, apiAdapter, appShell, app] = await Promise.all([
+  const [i18n, ui, colors, query, notify, errors, apiAdapter, ground, app] = await Promise.all([
     timedLoad("i18n", () => import("#src/services/i18n.ts")),
     timedLoad("useUIStore", () => import("#src/shell/useUIStore.ts")),
     timedLoad("color-schemes", () => import("#src/ui/colorSchemes.ts")),
@@ -20,7 +19,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     timedLoad("notify", () => import("#src/ui/notify.ts")),
     timedLoad("errorReporter", () => import("#src/services/errorReporter.ts")),
     timedLoad("api-adapter-instance", () => import("#src/services/apiAdapter.ts")),
-    timedLoad("app-shell-init", () => import("../appShell/appShellInit.ts")),
+    timedLoad("ground", () => import("./ground.ts")),
     timedLoad("App", () => import("#src/workbench/app.tsx")),
   ]);
 
@@ -38,11 +37,10 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   startCrashReporting();
   followDiagnosticsMenu();
   guardedInit(apiAdapter.initializeDesktopApiAdapter, "DesktopApiAdapter");
-  guardedInit(appShell.initAppShellForDesktop, "AppShell");
+  guardedInit(ground.startGround, "Ground");
 
   await deviceIdentity;
-  await startBackgroundModules();
-  await appShell.whenAccountKnown();
+  await ground.whenAccountKnown();
   await warmUp("SignedInFrame", app.warmUpFrame);
 
   mainLog.debug("开始渲染应用");

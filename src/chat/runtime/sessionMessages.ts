@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { singleFlight } from "#src/services/flow.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 
 /** How long what a session shows counts as what the server has. */
 const FRESH_MS = 30_000;
@@ -58,10 +59,12 @@ export async function reconcileSessionMessages(
 
 async function reconcile(sessionId: string, retry: boolean): Promise<ReconcileResult> {
   if (!fetchMessages) throw new Error("No chat messages on this page");
+  const isSameAccount = watchAccount();
   const result = await fetchMessages(sessionId).catch((error) => {
     if (!retry) throw error;
     return fetchMessages!(sessionId);
   });
+  if (!isSameAccount()) return UNCHANGED;
   useSessionFreshnessStore.setState(({ syncedAt }) => ({
     syncedAt: { ...syncedAt, [sessionId]: Date.now() },
   }));

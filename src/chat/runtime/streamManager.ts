@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
 /** The answers of agents that this window is receiving, by chat session. */
 export interface StreamSlot {
@@ -16,6 +16,7 @@ export const useStreamSlots = create<{ slots: Readonly<Record<string, StreamSlot
 }));
 
 registerStoreReset("stream-slots", useStreamSlots);
+registerResetAction("stream-slots", "awake", refreshAllSlotTimers);
 
 /** After a sleep nobody was there to be silent. */
 export function refreshAllSlotTimers(): void {

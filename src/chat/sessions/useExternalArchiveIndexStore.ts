@@ -1,7 +1,27 @@
 import { create } from "zustand";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+
+const log = createLogger("ExternalArchives");
 
 /** Conversations of other tools that were opened from this machine; readers load the list again on a change. */
 export const useExternalArchiveIndexStore = create<{ version: number; bump(): void }>()((set) => ({
   version: 0,
   bump: () => set(({ version }) => ({ version: version + 1 })),
 }));
+
+/** Removes what was imported on this machine for a workspace that is deleted. Never fails. */
+export async function clearExternalArchivesForWorkspace(workspace: {
+  organizationId: string;
+  workspaceId: string;
+  workingDir: string | null;
+}): Promise<void> {
+  try {
+    const answer = await norvane()?.import?.deleteArchivesForWorkspace?.(workspace);
+    if (!answer?.deleted) return;
+    log.info("已清本机外部导入档案", { ...workspace, deleted: answer.deleted });
+    useExternalArchiveIndexStore.getState().bump();
+  } catch (error) {
+    log.warn("清本机外部导入档案失败（忽略）", error);
+  }
+}

@@ -1,6 +1,7 @@
 import { without } from "#src/services/byId.ts";
-import { keyedQueue, latestOnly } from "#src/services/flow.ts";
+import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { type AgentReplyEvent, buildAgentReplyMessage } from "../agentReply.ts";
 import { type IMConversation, lastVisibleMessage, positionOf } from "../messages.ts";
 import { imServer } from "../server.ts";
@@ -18,11 +19,8 @@ const RELOAD_DELAY_MS = 2_000;
 export const log = createLogger("IM");
 const inOrder = keyedQueue();
 const reloadTimers = new Map<string, ReturnType<typeof setTimeout>>();
-/** Each lasts until the state is reset: what was asked before then belongs to somebody else. */
-const accountRuns = latestOnly();
 
 export function forgetLoads(): void {
-  accountRuns.cancel();
   for (const timer of reloadTimers.values()) clearTimeout(timer);
   reloadTimers.clear();
 }
@@ -31,7 +29,7 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
   async loadConversations(organizationId) {
     const server = imServer();
     if (!server) return;
-    const isSameAccount = accountRuns.watch();
+    const isSameAccount = watchAccount();
     set({ isLoadingConversations: true, loadError: null });
     try {
       const fetched = await server.listConversations(organizationId);
@@ -52,7 +50,7 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
     inOrder(conversationId, async () => {
       const oldest = get().messages[conversationId]?.[0];
       if (cursor !== undefined && !force && oldest && positionOf(oldest) <= cursor) return;
-      const isSameAccount = accountRuns.watch();
+      const isSameAccount = watchAccount();
       try {
         const page = await imServer()?.listMessages(conversationId, cursor);
         if (page && isSameAccount()) set((state) => withMessages(state, conversationId, page));
@@ -63,7 +61,7 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
     }),
 
   async loadAgentReplies(conversationId) {
-    const isSameAccount = accountRuns.watch();
+    const isSameAccount = watchAccount();
     try {
       const replies = (await imServer()?.listAgentReplies(conversationId)) ?? [];
       if (isSameAccount()) for (const reply of replies) applyReply(get, conversationId, reply);
@@ -79,7 +77,7 @@ export const loadingActions = ({ get, set }: IMStoreApi): LoadingActions => ({
     const isKnown = () => get().conversations.some((held) => held.id === id);
     if (isKnown()) return;
 
-    const isSameAccount = accountRuns.watch();
+    const isSameAccount = watchAccount();
     // only the server knows under which organisation an external conversation is listed here
     const server = is_external ? imServer() : undefined;
     const record = server ? await server.getConversation(id) : (conversation as IMConversation);

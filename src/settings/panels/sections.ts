@@ -1,89 +1,62 @@
-import {
-  FolderCheck,
-  type LucideIcon,
-  MonitorSmartphone,
-  Palette,
-  UserRound,
-  UsersRound,
-} from "lucide-react";
+import { FolderCheck, MonitorSmartphone, Palette, UserRound } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type Preloadable, preloadable } from "#src/ui/preloadable.tsx";
+import { type SettingsSection, settingsSections } from "#src/shell/settingsSections.ts";
 import type { SettingsRoute } from "#src/shell/useSettingsSpaceStore.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
 
-export interface SettingsSection {
-  category: SettingsRoute["category"];
-  section: string;
-  titleKey: TextKey;
-  icon: LucideIcon;
-  Panel: Preloadable;
-  /** Without it in the organisation there is no such entry. */
-  service?: string;
-  /** By which the tour for new users finds the entry. */
-  tourTarget?: string;
-}
-
-export interface SettingsGroup {
-  titleKey: TextKey;
-  sections: SettingsSection[];
-}
-
-/** The navigation of the settings. Each page loads when it is opened. */
-export const SETTINGS_GROUPS: SettingsGroup[] = [
+/** The settings' own pages; other rooms register theirs. Each loads when it is opened. */
+const OWN_SECTIONS: SettingsSection[] = [
   {
-    titleKey: "settings:subgroups.account",
-    sections: [
-      {
-        category: "profile",
-        section: "profile",
-        titleKey: "settings:sections.profile",
-        icon: UserRound,
-        Panel: preloadable(() => import("./profilePanel.tsx")),
-      },
-      {
-        category: "profile",
-        section: "accountDevices",
-        titleKey: "settings:sections.accountDevices",
-        icon: MonitorSmartphone,
-        Panel: preloadable(() => import("../devicesPanel.tsx")),
-        service: "daemon_control",
-      },
-      {
-        category: "device",
-        section: "folders",
-        titleKey: "settings:sections.folders",
-        icon: FolderCheck,
-        Panel: preloadable(() => import("./foldersPanel.tsx")),
-      },
-      {
-        category: "profile",
-        section: "language",
-        titleKey: "settings:sections.language",
-        icon: Palette,
-        Panel: preloadable(() => import("./languagePanel.tsx")),
-      },
-    ],
+    group: "account",
+    category: "profile",
+    section: "profile",
+    titleKey: "settings:sections.profile",
+    icon: UserRound,
+    Panel: preloadable(() => import("./profilePanel.tsx")),
   },
   {
-    titleKey: "settings:subgroups.team",
-    sections: [
-      {
-        category: "organization",
-        section: "teamMembers",
-        titleKey: "settings:sections.teamMembers",
-        icon: UsersRound,
-        Panel: preloadable(() => import("#src/organization/membersPanel.tsx")),
-        tourTarget: "new-user-organization-members-entry",
-      },
-    ],
+    group: "account",
+    category: "profile",
+    section: "accountDevices",
+    titleKey: "settings:sections.accountDevices",
+    icon: MonitorSmartphone,
+    Panel: preloadable(() => import("../devicesPanel.tsx")),
+    service: "daemon_control",
+  },
+  {
+    group: "account",
+    category: "device",
+    section: "folders",
+    titleKey: "settings:sections.folders",
+    icon: FolderCheck,
+    Panel: preloadable(() => import("./foldersPanel.tsx")),
+  },
+  {
+    group: "account",
+    category: "profile",
+    section: "language",
+    titleKey: "settings:sections.language",
+    icon: Palette,
+    Panel: preloadable(() => import("./languagePanel.tsx")),
   },
 ];
 
+/** The headings of the navigation. */
+export const SETTINGS_GROUPS: { group: SettingsSection["group"]; titleKey: TextKey }[] = [
+  { group: "account", titleKey: "settings:subgroups.account" },
+  { group: "team", titleKey: "settings:subgroups.team" },
+];
+
+export const sectionsOf = (group: SettingsSection["group"]): SettingsSection[] =>
+  allSections().filter((section) => section.group === group);
+
 /** Where every way leads that leads nowhere else. */
-export const FIRST_SECTION = SETTINGS_GROUPS[0]!.sections[0]!;
+export const FIRST_SECTION = OWN_SECTIONS[0]!;
 
 export function findSection(route: SettingsRoute | null): SettingsSection {
-  const sections = SETTINGS_GROUPS.flatMap((group) => group.sections);
   const isWanted = ({ category, section }: SettingsSection) =>
     category === route?.category && section === route.section;
-  return sections.find(isWanted) ?? FIRST_SECTION;
+  return allSections().find(isWanted) ?? FIRST_SECTION;
 }
+
+const allSections = () => [...OWN_SECTIONS, ...settingsSections()];

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
@@ -9,6 +9,7 @@ import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
+import { startRooms } from "../startRooms.ts";
 import { Home } from "./home.tsx";
 import { TopBar } from "./topBar.tsx";
 
@@ -17,8 +18,17 @@ const OnboardingTour = lazy(async () => ({
   default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
 }));
 
-/** What a signed-in person works in. */
+/** What a signed-in person works in, once the rooms behind it have started. */
 export default function SignedInFrame() {
+  const [isReady, setIsReady] = useState(false);
+  useLayoutEffect(() => {
+    startRooms();
+    setIsReady(true);
+  }, []);
+  return isReady && <Frame />;
+}
+
+function Frame() {
   const tab = useMainNavStore((state) => state.currentTab);
   useConnectionRecovery();
   useSleepRecovery();

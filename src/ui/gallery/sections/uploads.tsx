@@ -1,14 +1,8 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect } from "react";
 import { UploadFloatPanel } from "../../uploadPanel.tsx";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
-import { Button } from "../../button.tsx";
-import { Example } from "../example.tsx";
 
-export const title = "Uploads and organizations";
-
-const CreateOrganizationDialog = lazy(async () => ({
-  default: (await import("#src/organization/createOrganizationDialog.tsx")).CreateOrganizationDialog,
-}));
+export const title = "Uploads";
 
 const TASKS = [
   { id: "1", fileName: "Quartalsbericht-Vertrieb-Nordrhein-Westfalen.pdf", fileSize: 4_200_000 },
@@ -18,7 +12,6 @@ const TASKS = [
 ];
 
 export default function Uploads() {
-  const [isOpen, setIsOpen] = useState(new URLSearchParams(location.search).has("organization"));
   useEffect(() => {
     const { addTask, updateTask, registerRetryCallback, clearAll } = useUploadQueueStore.getState();
     TASKS.forEach(addTask);
@@ -28,20 +21,5 @@ export default function Uploads() {
     updateTask("4", { status: "failed" });
     return clearAll;
   }, []);
-  return (
-    <>
-      <Example name="Create an organization">
-        <Button onClick={() => setIsOpen(true)}>Create…</Button>
-        <Suspense>
-          <CreateOrganizationDialog
-            isOpen={isOpen}
-            error="已存在同名组织"
-            onClose={() => setIsOpen(false)}
-            onSubmit={() => new Promise((resolve) => setTimeout(resolve, 1000))}
-          />
-        </Suspense>
-      </Example>
-      <UploadFloatPanel />
-    </>
-  );
+  return <UploadFloatPanel />;
 }

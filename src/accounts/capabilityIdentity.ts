@@ -1,8 +1,8 @@
-import { onOrganizationSelected } from "#src/accounts/organizationStore.ts";
-import { norvane } from "#src/bridge/host.ts";
+import { onOrganizationSelected } from "./organizationStore.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { resetHostTurnPush } from "#src/spaces/hostTurnPush.ts";
+import { resetHostTurnPush } from "#src/services/hostTurnPush.ts";
 
 const log = createLogger("CapabilityIdentity");
 
@@ -18,6 +18,9 @@ export function followCapabilityIdentity(): void {
     if (!selectedId || selectedId === organizationId) return;
     organizationId = selectedId;
     void initialise("organization-switch", selectedId);
+  });
+  onHostBack(({ isNew }) => {
+    if (isNew && organizationId) void initialise("host-restart", organizationId);
   });
 }
 

@@ -1,0 +1,33 @@
+import { onAttention } from "#src/accounts/connectionRecovery.ts";
+import { setOpenSession } from "#src/realtime/presence.ts";
+import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { followGateway } from "./gatewayFollower.ts";
+import { recoverStaleCurrentSession } from "./staleSession.ts";
+import { followGatewayOutages } from "./suspension.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/** Once a window. */
+export function start(): void {
+  followGateway();
+  followGatewayOutages();
+  followOrganization();
+  onAttention(() => void recoverStaleCurrentSession());
+  setOpenSession({
+    id: () => useChatStore.getState().currentSessionId,
+    onChange: (listener) =>
+      useChatStore.subscribe((state, before) => {
+        if (state.currentSessionId !== before.currentSessionId) listener();
+      }),
+  });
+}
+
+/** A chat session belongs to its organisation: in another one it is not open any more. */
+function followOrganization(): void {
+  let current = accounts().organizationId();
+  onOrganizationChange(() => {
+    const next = accounts().organizationId();
+    if (next === current) return;
+    current = next;
+    useChatStore.setState({ currentSessionId: null });
+  });
+}

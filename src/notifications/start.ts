@@ -1,0 +1,19 @@
+import { onDevicePresenceChange } from "#src/accounts/deviceStore.ts";
+import { setMembershipNoticeKeeper } from "#src/accounts/membershipNotices.ts";
+import { setStorageQuotaNotice } from "#src/services/directUpload.ts";
+import { loadTexts } from "#src/services/i18n.ts";
+import { notifyDevicePresenceChange } from "./devicePresence.ts";
+import { followInvitationNotices } from "./invitationNotices.ts";
+import { notificationEmitter } from "./notificationEmitter.ts";
+import { showStorageQuotaNotice } from "./storageQuota.ts";
+
+/** Once a window. */
+export function start(): void {
+  followInvitationNotices();
+  setMembershipNoticeKeeper(notificationEmitter.membership);
+  setStorageQuotaNotice(showStorageQuotaNotice);
+  onDevicePresenceChange(async (event) => {
+    await loadTexts(["space"]);
+    notifyDevicePresenceChange(event);
+  });
+}

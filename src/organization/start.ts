@@ -1,0 +1,16 @@
+import { UsersRound } from "lucide-react";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
+
+/** Once a window. */
+export function start(): void {
+  registerSettingsSections({
+    group: "team",
+    category: "organization",
+    section: "teamMembers",
+    titleKey: "settings:sections.teamMembers",
+    icon: UsersRound,
+    Panel: preloadable(() => import("./membersPanel.tsx")),
+    tourTarget: "new-user-organization-members-entry",
+  });
+}

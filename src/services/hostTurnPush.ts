@@ -1,0 +1,17 @@
+import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import { upsertHostTurnState } from "#src/bridge/agentEngine.ts";
+import { createHostState } from "./hostState.ts";
+
+/** What the host's agents know of the place they work in, put together from what several rooms say. */
+let state: HostTurnState = {};
+const hostTurn = createHostState("the turn's state", upsertHostTurnState);
+
+export function pushHostTurnState(change: HostTurnState): void {
+  state = { ...state, ...change };
+  hostTurn.tell(state);
+}
+
+export function resetHostTurnPush(): void {
+  state = {};
+  hostTurn.forget();
+}

@@ -1,0 +1,27 @@
+import type { LucideIcon } from "lucide-react";
+import type { TextKey } from "#src/locales/textKey.ts";
+import type { Preloadable } from "#src/ui/preloadable.tsx";
+import type { SettingsRoute } from "./useSettingsSpaceStore.ts";
+
+/** A page of the settings. The room to which it belongs registers it. */
+export interface SettingsSection {
+  group: "account" | "team";
+  category: SettingsRoute["category"];
+  section: string;
+  titleKey: TextKey;
+  icon: LucideIcon;
+  Panel: Preloadable;
+  /** Without it in the organisation there is no such entry. */
+  service?: string;
+  /** By which the tour for new users finds the entry. */
+  tourTarget?: string;
+}
+
+const sections: SettingsSection[] = [];
+
+/** They stand in the order in which they are registered. */
+export function registerSettingsSections(...added: SettingsSection[]): void {
+  sections.push(...added);
+}
+
+export const settingsSections = (): readonly SettingsSection[] => sections;

@@ -1,0 +1,21 @@
+import { DEVICE_EVENT, type DeviceUnboundPayload } from "#protocol/api/device.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { initAppShellStores } from "./initAppShellStores.ts";
+import { followLocalWorkspace } from "./localWorkspace.ts";
+import { useSpaceStore } from "./useSpaceStore.ts";
+
+/** Once a window. */
+export function start(): void {
+  initAppShellStores();
+  followLocalWorkspace();
+  getGateway().on(DEVICE_EVENT.DEVICE_UNBOUND, (payload) => void releaseAgent(payload));
+}
+
+/** Another device has taken over an agent that worked here. */
+async function releaseAgent({ device_id, agent_id }: DeviceUnboundPayload): Promise<void> {
+  if (!agent_id || device_id !== useDeviceStore.getState().currentDevice?.id) return;
+  const { spaces, loadAgent, refreshSpace } = useSpaceStore.getState();
+  const space = spaces.find((candidate) => candidate.agent_id === agent_id);
+  await Promise.all([loadAgent(agent_id, { force: true }), space && refreshSpace(space.id)]);
+}

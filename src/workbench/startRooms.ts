@@ -1,0 +1,31 @@
+import { start as agents } from "#src/agents/start.ts";
+import { start as browser } from "#src/browser/start.ts";
+import { start as chatRuntime } from "#src/chat/runtime/start.ts";
+import { start as chatSessions } from "#src/chat/sessions/start.ts";
+import { start as code } from "#src/code/start.ts";
+import { start as im } from "#src/im/start.ts";
+import { start as notifications } from "#src/notifications/start.ts";
+import { start as organization } from "#src/organization/start.ts";
+// lists the drafts of all editors for the storage settings
+import "#src/services/draftsAggregatedExport.ts";
+import { createLogger } from "#src/services/log.ts";
+import { start as spaces } from "#src/spaces/start.ts";
+
+/** In the order of the rooms: each registers with those before it. */
+const ROOMS = { spaces, notifications, chatRuntime, code, browser, agents, chatSessions, im, organization };
+
+const log = createLogger("Rooms");
+let isDone = false;
+
+/** Starts what works behind the screens of a signed-in person, once a window. A room that fails stops no other. */
+export function startRooms(): void {
+  if (isDone) return;
+  isDone = true;
+  for (const [name, start] of Object.entries(ROOMS)) {
+    try {
+      start();
+    } catch (error) {
+      log.error(`${name} did not start:`, error);
+    }
+  }
+}
