@@ -20,7 +20,7 @@ export function ConnectionStatusIndicator() {
         <PopoverTrigger>
           <button
             type="button"
-            aria-label={`${t("ws.indicatorTitle", "连接状态")}: ${summary}`}
+            aria-label={t("ws.indicatorLabel", "连接状态：{{summary}}", { summary })}
             title={summary}
             className={cx(
               "flex h-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
