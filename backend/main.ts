@@ -11,7 +11,8 @@ const backend = await createBackend({ dataDir, port: Number(port) }).catch((erro
   console.error(`The backend could not start: ${error.message}`);
   process.exit(1);
 });
-console.log(`The backend answers at ${backend.url}`);
+// a launcher says itself where Norvane is open
+if (!process.send) console.log(`The backend answers at ${backend.url}`);
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
   process.once(signal, () => void backend.close().then(() => process.exit(0)));

@@ -5,18 +5,10 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { findBrowser } from "../host/launcher/findBrowser.ts";
 
 test("a second start joins the first, and ending the first leaves nothing behind", async () => {
-  const dataDir = mkdtempSync(join(tmpdir(), "norvane-start-"));
-  writeFileSync(join(dataDir, "index.html"), "");
-  const [port, backendPort] = [await freePort(), await freePort()];
-  const settings = {
-    NORVANE_DATA_DIR: dataDir,
-    NORVANE_PAGES_DIR: dataDir,
-    NORVANE_PORT: String(port),
-    NORVANE_BACKEND_PORT: String(backendPort),
-  };
-
+  const { dataDir, port, backendPort, settings } = await newInstallation();
   const first = start(settings);
   const address = /Norvane is open at (\S+)/;
   const opened = await said(first, address);
@@ -38,12 +30,57 @@ test("a second start joins the first, and ending the first leaves nothing behind
   first.kill("SIGINT");
   expect(await ended(first)).toBe(0);
   expect([await isListening(port), await isListening(backendPort)]).toEqual([false, false]);
-  rmSync(dataDir, { recursive: true });
 }, 30_000);
 
-function start(settings: Record<string, string>): ChildProcess {
+// a real browser that needs no screen, behind a shell script
+test.skipIf(process.platform === "win32").each<[what: string, end: (dataDir: string) => Promise<unknown>]>([
+  ["its last window is closed", closeWindow],
+  [
+    "its browser crashes",
+    async (dataDir) => process.kill(Number(readFileSync(join(dataDir, "pid"))), "SIGKILL"),
+  ],
+])(
+  "Norvane ends when %s, and leaves nothing behind",
+  async (_what, end) => {
+    const { dataDir, port, backendPort, settings } = await newInstallation();
+    const browser = join(dataDir, "browser.sh");
+    const program = `exec "${findBrowser(process.env)}" --headless=new --remote-debugging-port=0 "$@"`;
+    writeFileSync(browser, `#!/bin/sh\necho $$ > "${dataDir}/pid"\n${program}\n`, { mode: 0o700 });
+
+    const norvane = start({ ...settings, NORVANE_BROWSER: browser, DISPLAY: ":none" }, []);
+    await said(norvane, /(Norvane is open in its window)/);
+    await end(dataDir);
+    expect(await ended(norvane)).toBe(0);
+    expect([await isListening(port), await isListening(backendPort)]).toEqual([false, false]);
+  },
+  60_000,
+);
+
+/** As its cross does. */
+async function closeWindow(dataDir: string) {
+  const [port] = readFileSync(join(dataDir, "browser/DevToolsActivePort"), "utf8").split("\n");
+  const browser = `http://127.0.0.1:${port}/json`;
+  const pages = (await (await fetch(`${browser}/list`)).json()) as { id: string }[];
+  for (const { id } of pages) await fetch(`${browser}/close/${id}`);
+}
+
+async function newInstallation() {
+  const dataDir = mkdtempSync(join(tmpdir(), "norvane-start-"));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  writeFileSync(join(dataDir, "index.html"), "");
+  const [port, backendPort] = [await freePort(), await freePort()];
+  const settings = {
+    NORVANE_DATA_DIR: dataDir,
+    NORVANE_PAGES_DIR: dataDir,
+    NORVANE_PORT: String(port),
+    NORVANE_BACKEND_PORT: String(backendPort),
+  };
+  return { dataDir, port, backendPort, settings };
+}
+
+function start(settings: Record<string, string>, options = ["--no-window"]): ChildProcess {
   const script = join(import.meta.dirname, "start.ts");
-  const program = spawn(process.execPath, [script, "--no-window"], { env: { ...process.env, ...settings } });
+  const program = spawn(process.execPath, [script, ...options], { env: { ...process.env, ...settings } });
   onTestFinished(() => void program.kill("SIGINT"));
   return program;
 }

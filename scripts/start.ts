@@ -83,7 +83,8 @@ async function run(programs: Programs) {
 
   if (browser) windows = await openWindowsOrSayWhy(browser, programs, () => end(0));
   withdraw = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
-  if (!windows) printAddress(programs);
+  if (windows) console.log("Norvane is open in its window. Close it, or press Ctrl+C, to end Norvane.");
+  else printAddress(programs);
 }
 
 /** Norvane also works without a window of its own, in any browser. */
