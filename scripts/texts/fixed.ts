@@ -39,13 +39,16 @@ export function readCorrections(): Corrections {
 
 export function writeCorrections(corrections: Corrections): void {
   const tidy = LANGUAGES.flatMap((language) => {
-    const texts = Object.entries(corrections[language] ?? {});
-    return texts.length > 0
-      ? [[language, Object.fromEntries(texts.toSorted(([one], [other]) => (one < other ? -1 : 1)))]]
-      : [];
+    const texts = Object.entries(corrections[language] ?? {}).filter(([id, text]) => {
+      const [namespace = "", key = ""] = id.split(":");
+      return readGiven(namespace)[key]?.[language] !== text;
+    });
+    return texts.length > 0 ? [[language, Object.fromEntries(texts.toSorted(byName))]] : [];
   });
   writeFile(CORRECTIONS, Object.fromEntries(tidy) as Corrections);
 }
+
+const byName = ([one]: [string, string], [other]: [string, string]) => (one < other ? -1 : 1);
 
 export function corrected(namespace: string, given: FixedTexts, corrections: Corrections): FixedTexts {
   const entries = Object.entries(given).map(([key, texts]) => {

@@ -30,6 +30,7 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
     __COLOR_SCHEMES: colors.COLOR_SCHEMES,
   });
   dropPrebootAccent();
+  i18n.default.on("languageChanged", () => (document.title = i18n.default.t("common:boot.title")));
   await warmUp("AppLayout", app.warmUpLayout);
   warmUpPanes();
 
