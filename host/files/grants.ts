@@ -1,17 +1,11 @@
-import { randomBytes } from "node:crypto";
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { neverCounts } from "./neverCounts.ts";
+import { isSame, nameOwnFolder, type Owner } from "./owner.ts";
 import { safeName } from "./safeName.ts";
-
-/** For whom a folder counts. An organisation that is still being created has no id. */
-export interface Owner {
-  accountId: string;
-  organizationId: string | null;
-}
 
 /** A real path, and the folder that counts in which it lies: what the functions for files below a folder take. */
 export interface Place {
@@ -143,7 +137,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     async makeOwnFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
       let name = "";
       await change(async ({ answers, own }) => {
-        name = await findOwnName(own, owner, safeName(organizationName));
+        name = await nameOwnFolder(agentFolders, own, owner, safeName(organizationName));
         return { answers, own: { ...own, [name]: owner } };
       });
       const path = join(agentFolders, name, safeName(spaceName));
@@ -152,23 +146,6 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     },
   };
   return grants;
-
-  /** The owner's folder for this organisation; where another one has the name already, with a mark. */
-  async function findOwnName(own: Stored["own"], owner: Owner, name: string): Promise<string> {
-    const known = Object.keys(own).find(
-      (taken) =>
-        isSame(own[taken]!, owner) &&
-        (taken === name || (taken.startsWith(name) && MARK.test(taken.slice(name.length)))),
-    );
-    if (known) return known;
-    for (let candidate = name; ; candidate = name + newMark()) {
-      const isEmpty = await readdir(join(agentFolders, candidate)).then(
-        (entries) => entries.length === 0,
-        () => true,
-      );
-      if (!own[candidate] && isEmpty) return candidate;
-    }
-  }
 
   /** The folder of a new organisation is made before the organisation, and gets its id once somebody works there. */
   async function nameOrganization(owner: Owner, folder: string) {
@@ -183,6 +160,7 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
   }
 }
 
+export type { Owner };
 export type Grants = ReturnType<typeof createGrants>;
 
 /** Lists from before folders had owners hold nothing that could still count. */
@@ -190,14 +168,8 @@ function complete(stored: Partial<Stored> | null): Stored {
   return { answers: stored?.answers ?? [], own: stored?.own ?? {} };
 }
 
-const isSame = (one: Owner, other: Owner) =>
-  one.accountId === other.accountId && one.organizationId === other.organizationId;
-
 const isAbout = (answer: Answer, owner: Owner, folder: string) =>
   answer.folder === folder && isSame(answer, owner);
 
 const questionOf = ({ accountId, organizationId }: Owner, folder: string) =>
   JSON.stringify([accountId, organizationId, folder]);
-
-const MARK = /^-[0-9a-f]{6}$/;
-const newMark = () => `-${randomBytes(3).toString("hex")}`;
