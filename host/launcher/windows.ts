@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
-import { readJson, writePrivately } from "../core/files.ts";
+import { isFolder, readJson, writePrivately } from "../core/files.ts";
 import { cookieName, type Doorway } from "../server/guard.ts";
 import { createDevtools, type Devtools } from "./devtools.ts";
 
@@ -19,6 +20,8 @@ export interface WindowsOptions {
 /** A browser that says nothing for so long is none that we can drive. */
 const START_PATIENCE_MS = 20_000;
 const CLOSE_PATIENCE_MS = 3_000;
+/** What a page said as it closed leaves the browser within this time. */
+const LAST_WORDS_MS = 300;
 /** Where each window begins. It has no history and no toolbar, and is as dark as the system. */
 const EMPTY_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark"><title>Norvane</title>';
 
@@ -30,6 +33,7 @@ export async function openWindows({ browser, doorway, profile, onAllClosed }: Wi
   const origin = `http://${doorway.pagesHost}:${doorway.port}`;
   const flags = browserFlags(profile);
   await forgetWhatIsTyped(profile);
+  await keepCookiesInMemory(profile);
   const main = spawn(browser, [...flags, "--remote-debugging-pipe", `--app=${EMPTY_PAGE}`], {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     detached: process.platform !== "win32",
@@ -41,7 +45,7 @@ export async function openWindows({ browser, doorway, profile, onAllClosed }: Wi
 
   await beginWith(browser, main, async () => {
     await handOverCookie(devtools, origin, doorway);
-    await endWithLastPage(devtools, () => main.kill());
+    await endWithLastPage(devtools, () => void setTimeout(() => main.kill(), LAST_WORDS_MS));
     await fillEmptyPage(devtools, `${origin}/`, filled);
   });
   void ended.then(onAllClosed);
@@ -68,7 +72,12 @@ export async function openWindows({ browser, doorway, profile, onAllClosed }: Wi
       await devtools.ask("Target.activateTarget", { targetId: page.targetId });
     },
     async close() {
-      devtools.ask("Browser.close").catch(() => main.kill());
+      // one by one, as the user closes them: a browser that ends takes along what its pages were just saying
+      openPages(devtools)
+        .then((pages) =>
+          Promise.all(pages.map(({ targetId }) => devtools.ask("Target.closeTarget", { targetId }))),
+        )
+        .catch(() => main.kill());
       const impatience = setTimeout(() => main.kill("SIGKILL"), CLOSE_PATIENCE_MS);
       await ended;
       clearTimeout(impatience);
@@ -102,6 +111,19 @@ async function forgetWhatIsTyped(profile: string) {
     autofill: { ...preferences?.autofill, profile_enabled: false },
     credentials_enable_service: false,
   });
+}
+
+/**
+ * Browsers write down the cookies of a session, too, and many systems have no key of their own to hide them with:
+ * every program of this user could read there what opens the pages. Where a folder has the file's name, it isn't made.
+ */
+async function keepCookiesInMemory(profile: string) {
+  for (const file of [join("Default", "Cookies"), join("Default", "Network", "Cookies")]) {
+    const place = join(profile, file);
+    if (await isFolder(place)) continue;
+    await rm(place, { force: true });
+    await mkdir(place, { recursive: true });
+  }
 }
 
 /** Runs the first steps with a new browser, and says in words why it opens no window. */
