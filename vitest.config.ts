@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { texts } from "./scripts/vite/texts.ts";
 
 /** A busy machine needs its time; whoever hangs is found all the same. */
 const testTimeout = 30_000;
@@ -20,6 +21,8 @@ export default defineConfig({
         },
       },
       {
+        // some let a window of the pages talk to the backend
+        plugins: [texts()],
         test: {
           name: "node",
           include: ["{host,backend,scripts,protocol}/**/*.test.ts"],

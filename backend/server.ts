@@ -13,6 +13,7 @@ import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
 import { createGatewayDesk } from "./core/gatewayDesk.ts";
+import { createHooks } from "./core/hooks.ts";
 import { answerFailure } from "./core/http.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
@@ -104,6 +105,7 @@ function assemble(
     api: new Hono(),
     db,
     events: createEvents(),
+    hooks: createHooks(),
     gateway: createGatewayDesk(),
     collaboration: createCollaborationDesk(),
     messaging: createMessagingDesk(),

@@ -24,13 +24,6 @@ const ORDER: Partial<Record<string, string[]>> = {
   ],
 };
 
-/** Imports upwards that still have to be turned round, as "from → to". Nothing may be added. */
-const KNOWN_UPWARDS = new Set<string>([
-  "backend/accounts/profile.ts → backend/organizations/profiles.ts",
-  "backend/accounts/users.ts → backend/organizations/create.ts",
-  "backend/organizations/routes.ts → backend/workspaces/home.ts",
-]);
-
 /** The three programs and their vocabulary: who may import whom. Tests and scripts may import all. */
 const PROGRAMS: Record<string, string[]> = {
   src: ["src", "protocol"],
@@ -51,9 +44,7 @@ const problems: string[] = [];
 const files = Object.keys(PROGRAMS).flatMap((program) => sourceFiles(join(root, program)));
 const imports = files.flatMap(importsOf);
 
-const met = new Set<string>();
 for (const item of imports) checkImport(item);
-for (const name of KNOWN_UPWARDS) if (!met.has(name)) problems.push(`no longer an import upwards: ${name}`);
 checkCycles();
 
 if (problems.length > 0) {
@@ -63,7 +54,7 @@ if (problems.length > 0) {
 }
 console.log(`Rooms, doors and their order hold (${files.length} files, ${imports.length} imports).`);
 
-function checkImport({ from, to, line, kind }: Import) {
+function checkImport({ from, to, line }: Import) {
   const complain = (what: string) => problems.push(`${from}:${line}  ${what}`);
   const [program = "", target = ""] = [from.split("/")[0], to.split("/")[0]];
   if (isTest(from)) return;
@@ -77,14 +68,8 @@ function checkImport({ from, to, line, kind }: Import) {
   if (here.name === there.name) return;
   if (dirname(to) !== `${program}/${there.name}`)
     complain(`${to} is private to ${there.name}/: import one of its doors`);
-  if (there.place > here.place && !isKnownUpwards(from, to))
+  if (there.place > here.place)
     complain(`${here.name}/ comes before ${there.name}/ and can't import it: let ${there.name}/ register`);
-}
-
-function isKnownUpwards(from: string, to: string): boolean {
-  const name = `${from} → ${to}`;
-  met.add(name);
-  return KNOWN_UPWARDS.has(name);
 }
 
 function checkCycles() {

@@ -1,8 +1,7 @@
 import { z } from "zod";
-import { AUTH, PROFILE_UPDATED_EVENT, type ProfileUpdatedPayload } from "#protocol/api/auth.ts";
+import { AUTH } from "#protocol/api/auth.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, readBody } from "../core/http.ts";
-import { profilesIn } from "../organizations/profiles.ts";
 import { accountUserOf, type Users } from "./users.ts";
 
 const requests = {
@@ -24,41 +23,29 @@ const requests = {
 
 /** What people keep about themselves. */
 export function ownProfile(backend: Backend, users: Users) {
-  const { api, db, sessions } = backend;
+  const { api, db, hooks, sessions } = backend;
 
   api.get(AUTH.PROFILE, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    return answer(c, accountUserOf(users.get(userId)));
+    return answer<typeof AUTH.PROFILE>(c, accountUserOf(users.get(userId)));
   });
 
   api.patch(AUTH.PROFILE, async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const user = users.update(userId, await readBody(c, requests.profile));
-    publishProfile(backend, userId);
-    return answer(c, accountUserOf(user));
+    hooks.run("profileChanged", { userId });
+    return answer<typeof AUTH.PROFILE>(c, accountUserOf(user));
   });
 
   api.get(AUTH.LANGUAGE, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    return answer(c, { language: users.get(userId).language });
+    return answer<typeof AUTH.LANGUAGE>(c, { language: users.get(userId).language });
   });
 
   api.put(AUTH.LANGUAGE, async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const { language } = await readBody(c, requests.language);
     db.run`UPDATE users SET language = ${language} WHERE id = ${userId}`;
-    return answer(c, { language });
+    return answer<typeof AUTH.LANGUAGE>(c, { language });
   });
-}
-
-/** Everyone who shares an organisation hears of it, with the name carried there. */
-function publishProfile({ db, events, sessions }: Backend, userId: string) {
-  for (const organizationId of sessions.organizationsOf(userId))
-    for (const profile of profilesIn(db, organizationId, [userId]))
-      events.publish({
-        type: PROFILE_UPDATED_EVENT,
-        payload: { ...profile, organization_id: organizationId } satisfies ProfileUpdatedPayload,
-        audience: { organizationId },
-        organizationId,
-      });
 }

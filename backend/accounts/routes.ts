@@ -61,7 +61,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const { username, password, remember_me } = await readBody(c, requests.login);
       const user = await findByPassword(username, password);
       if (!user) throw accountFailure("INVALID_CREDENTIALS");
-      return answer(c, signIn(user, remember_me));
+      return answer<typeof AUTH.LOGIN>(c, signIn(user, remember_me));
     });
 
     api.post(AUTH.SEND_CODE, async (c) => {
@@ -69,7 +69,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       if (code_type === "register" && users.findByIdentifier(username))
         throw accountFailure("ACCOUNT_EXISTS");
       announce(backend, c, code_type, codes.create(code_type, username, challenge_key));
-      return answer(c, { message: localized(c, CODE_PLACES).place });
+      return answer<typeof AUTH.SEND_CODE>(c, { message: localized(c, CODE_PLACES).place });
     });
 
     // a code proves the address as well as registering would, so it also opens a new account
@@ -83,7 +83,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
         if (known) return signIn(known, remember_me);
         return { ...signIn(register(c, username), remember_me), is_new_account: true };
       });
-      return answer(c, result);
+      return answer<typeof AUTH.LOGIN_WITH_CODE>(c, result);
     });
 
     api.post(AUTH.REGISTER, async (c) => {
@@ -91,7 +91,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const username = "email" in request ? request.email : request.phone;
       if (!isAcceptablePassword(request.password)) throw accountFailure("WEAK_PASSWORD");
       const registered = await findRepeated("register", username, request.password);
-      if (registered) return answer(c, signIn(registered, true));
+      if (registered) return answer<typeof AUTH.REGISTER>(c, signIn(registered, true));
 
       codes.check("register", username, request.verification_code);
       const passwordHash = await passwords.hash(request.password);
@@ -99,7 +99,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
         codes.spend("register", username);
         return signIn(register(c, username, passwordHash), true);
       });
-      return answer(c, result);
+      return answer<typeof AUTH.REGISTER>(c, result);
     });
 
     // the answer is the same whether or not there is such an account
@@ -107,7 +107,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       const { username } = await readBody(c, requests.forgot);
       const created = codes.create("reset", username);
       if (users.findByIdentifier(username)) announce(backend, c, "reset", created);
-      return answer(c, { message: localized(c, CODE_PLACES).placeIfKnown });
+      return answer<typeof AUTH.FORGOT_PASSWORD>(c, { message: localized(c, CODE_PLACES).placeIfKnown });
     });
 
     api.post(AUTH.RESET_PASSWORD, async (c) => {
@@ -115,7 +115,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
       if (!isAcceptablePassword(request.new_password)) throw accountFailure("WEAK_PASSWORD");
       const { username, new_password } = request;
       const changed = await findRepeated("reset", username, new_password);
-      if (changed) return answer(c, signIn(changed, false));
+      if (changed) return answer<typeof AUTH.RESET_PASSWORD>(c, signIn(changed, false));
 
       codes.check("reset", username, request.verification_code);
       const user = users.findByIdentifier(username);
@@ -129,18 +129,21 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
         return signIn(user, false);
       });
       wrongPasswords.clear(username);
-      return answer(c, result);
+      return answer<typeof AUTH.RESET_PASSWORD>(c, result);
     });
 
     api.post(AUTH.REFRESH, async (c) => {
       const { refresh_token } = await readBody(c, requests.refresh);
       const { userId, ...tokens } = sessions.refresh(refresh_token);
-      return answer(c, { ...tokens, user: accountUserOf(users.get(userId)) } satisfies LoginResult);
+      return answer<typeof AUTH.REFRESH>(c, {
+        ...tokens,
+        user: accountUserOf(users.get(userId)),
+      } satisfies LoginResult);
     });
 
     api.post(AUTH.LOGOUT, (c) => {
       sessions.signOut(c.req);
-      return answer(c);
+      return answer<typeof AUTH.LOGOUT>(c);
     });
 
     async function findByPassword(username: string, password: string): Promise<UserRow | undefined> {

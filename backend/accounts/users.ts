@@ -2,7 +2,6 @@ import { randomInt, randomUUID } from "node:crypto";
 import type { AccountUser, UpdateProfileRequest } from "#protocol/api/auth.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
-import { createOrganization } from "../organizations/create.ts";
 import { accountFailure } from "./failures.ts";
 import { isEmail } from "./identifier.ts";
 
@@ -27,7 +26,7 @@ interface NewUser {
   passwordHash?: string | undefined;
 }
 
-export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
+export function createUsers({ db, hooks, now }: Backend) {
   const users = {
     get(userId: string): UserRow {
       const user = db.get<UserRow>`SELECT * FROM users WHERE id = ${userId}`;
@@ -47,16 +46,7 @@ export function createUsers({ db, now }: Pick<Backend, "db" | "now">) {
         db.run`INSERT INTO users (id, username, nickname, email, phone, password_hash, created_at)
           VALUES (${id}, ${freeUsername()}, ${nickname}, ${email}, ${phone},
             ${passwordHash ?? null}, ${isoTime(now())})`;
-        createOrganization(
-          { db, now },
-          {
-            ownerId: id,
-            name: organizationName,
-            type: "personal",
-            // nobody else is there to decide how freely agents may work
-            settings: { allow_member_yolo: true },
-          },
-        );
+        hooks.run("accountCreated", { userId: id, organizationName });
         return users.get(id);
       });
     },

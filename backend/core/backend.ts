@@ -3,6 +3,7 @@ import type { CollaborationDesk } from "./collaborationDesk.ts";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
+import type { BackendHooks } from "./hooks.ts";
 import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { Secrets } from "./secrets.ts";
@@ -19,6 +20,7 @@ export interface Backend {
   app: Hono;
   db: Database;
   events: BackendEvents;
+  hooks: BackendHooks;
   gateway: GatewayDesk;
   collaboration: CollaborationDesk;
   messaging: MessagingDesk;

@@ -4,11 +4,29 @@ import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { z } from "zod";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import type { Endpoint } from "#protocol/api/path.ts";
 import { type Language, languageFrom } from "#protocol/language.ts";
 import { ApiFailure, failure } from "./failure.ts";
 
-/** Answers with the envelope that every client unwraps. */
-export function answer(c: Context, data: unknown = null, status: ContentfulStatusCode = 200) {
+type Ids = string[];
+/** What an endpoint answers, whether it has a path of its own or one built from ids. */
+type AnswerOf<Target> =
+  Target extends Endpoint<string, infer Answer, unknown>
+    ? Answer
+    : Target extends (...ids: Ids) => Endpoint<string, infer Answer, unknown>
+      ? Answer
+      : unknown;
+
+/**
+ * Answers with the envelope that every client unwraps: `answer<typeof NOTE.LIST>(c, { notes })` is held to what the
+ * pages expect.
+ */
+export function answer<Target = unknown>(
+  c: Context,
+  ...[data = null as never, status = 200]: null extends AnswerOf<Target>
+    ? [data?: AnswerOf<Target>, status?: ContentfulStatusCode]
+    : [data: AnswerOf<Target>, status?: ContentfulStatusCode]
+) {
   return c.json({ success: true, data } satisfies ApiEnvelope, status);
 }
 

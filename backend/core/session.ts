@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import type { OrganizationRole } from "#protocol/api/organization.ts";
 import { readAccessToken, writeAccessToken } from "./accessToken.ts";
 import type { Database } from "./database.ts";
 import { failure } from "./failure.ts";
+import type { Memberships } from "./memberships.ts";
 import { hashOfToken, randomToken, type Secrets } from "./secrets.ts";
 import { DAY, MINUTE, SECOND, isoTime } from "./time.ts";
 
@@ -77,6 +77,8 @@ interface RefreshTokenRow {
 export function createSessions(db: Database, secrets: Secrets, now: () => number) {
   const revokedListeners = new Set<(identity: Identity) => void>();
   const expulsionListeners = new Set<(userId: string) => void>();
+
+  let memberships: Memberships = { organizationsOf: () => [], membersOf: () => [], roleIn: () => null };
 
   db.migrate("sessions", MIGRATIONS);
 
@@ -177,24 +179,12 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
       db.run`UPDATE sessions SET device_id = ${deviceId} WHERE id = ${sessionId}`;
     },
 
-    /** Ids of the organisations the user belongs to, their own personal one first. */
-    organizationsOf(userId: string): string[] {
-      return db.all<{ id: string }>`SELECT organizations.id FROM members
-        JOIN organizations ON organizations.id = members.organization_id
-        WHERE members.user_id = ${userId}
-        ORDER BY organizations.type = 'personal' DESC, members.joined_at`.map(({ id }) => id);
-    },
-
-    membersOf: (organizationId: string): string[] =>
-      db.all<{ user_id: string }>`SELECT user_id FROM members WHERE organization_id = ${organizationId}`.map(
-        ({ user_id }) => user_id,
-      ),
-
-    /** The user's role there; null when they do not belong to it. */
-    roleIn(organizationId: string, userId: string): OrganizationRole | null {
-      const member = db.get<{ role: OrganizationRole }>`SELECT role FROM members
-        WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
-      return member?.role ?? null;
+    // the organisations come after the sessions, and say then where people belong
+    organizationsOf: (userId: string) => memberships.organizationsOf(userId),
+    membersOf: (organizationId: string) => memberships.membersOf(organizationId),
+    roleIn: (organizationId: string, userId: string) => memberships.roleIn(organizationId, userId),
+    readMembershipsBy(reader: Memberships) {
+      memberships = reader;
     },
   };
 

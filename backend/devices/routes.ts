@@ -66,12 +66,13 @@ export const devices: BackendPart = (backend) => {
 
   api.post(DEVICE.REGISTER, async (c) => {
     const request = await readBody(c, requests.register);
-    if (request.install_token) return answer(c, registerByToken(request, request.install_token));
+    if (request.install_token)
+      return answer<typeof DEVICE.REGISTER>(c, registerByToken(request, request.install_token));
     const { userId, sessionId } = sessions.signedIn(c.req);
     if (request.organization_id) requireRole(backend, request.organization_id, userId);
     const device = register(userId, request);
     sessions.bindDevice(sessionId, device.id);
-    return answer(c, device);
+    return answer<typeof DEVICE.REGISTER>(c, device);
   });
 
   api.post(DEVICE.HEARTBEAT, async (c) => {
@@ -83,7 +84,7 @@ export const devices: BackendPart = (backend) => {
       capabilities = ${beat.capabilities ? JSON.stringify(beat.capabilities) : device.capabilities}
       WHERE id = ${device.id}`;
     presence.seen(device.id);
-    return answer(c);
+    return answer<typeof DEVICE.HEARTBEAT>(c);
   });
 
   api.post(DEVICE.OFFLINE, async (c) => {
@@ -91,7 +92,7 @@ export const devices: BackendPart = (backend) => {
     const sender = _token ? { header: () => `Bearer ${_token}` } : c.req;
     const { userId } = sessions.signedIn(sender);
     presence.set(ownDevice(userId, { fingerprint }).id, "offline");
-    return answer(c);
+    return answer<typeof DEVICE.OFFLINE>(c);
   });
 
   api.get(DEVICE.LIST, (c) => {
@@ -100,13 +101,16 @@ export const devices: BackendPart = (backend) => {
     const found = devicesOf(userId).filter(
       (device) => !organizationId || !device.organization_id || device.organization_id === organizationId,
     );
-    return answer(c, { devices: found.map(deviceRecordOf), total: found.length } satisfies DeviceList);
+    return answer<typeof DEVICE.LIST>(c, {
+      devices: found.map(deviceRecordOf),
+      total: found.length,
+    } satisfies DeviceList);
   });
 
   api.get(DEVICE_CONTROL_LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
     const shown = devicesOf(userId).filter((device) => device.device_type !== "iot");
-    return answer(c, { items: shown.map(accountDeviceOf) });
+    return answer<typeof DEVICE_CONTROL_LIST>(c, { items: shown.map(accountDeviceOf) });
   });
 
   api.patch(route(DEVICE.UPDATE, "id"), async (c) => {
@@ -116,7 +120,7 @@ export const devices: BackendPart = (backend) => {
     db.run`UPDATE devices SET name = ${name}, role = ${role}, capabilities = ${JSON.stringify(capabilities)},
       updated_at = ${isoTime(now())} WHERE id = ${device.id}`;
     presence.publish(device.id);
-    return answer(c, deviceRecordOf(ownDevice(device.user_id, { id: device.id })));
+    return answer<typeof DEVICE.UPDATE>(c, deviceRecordOf(ownDevice(device.user_id, { id: device.id })));
   });
 
   api.delete(route(DEVICE.DELETE, "id"), (c) => {
@@ -125,7 +129,7 @@ export const devices: BackendPart = (backend) => {
     // first, as they are found by the device
     sessions.revokeOnDevice(id);
     db.run`DELETE FROM devices WHERE id = ${id}`;
-    return answer(c);
+    return answer<typeof DEVICE.DELETE>(c);
   });
 
   api.post(DEVICE.INSTALL_TOKEN, async (c) => {
@@ -136,7 +140,12 @@ export const devices: BackendPart = (backend) => {
     db.run`DELETE FROM install_tokens WHERE expires_at < ${isoTime(now())}`;
     db.run`INSERT INTO install_tokens (hash, user_id, organization_id, device_name, expires_at)
       VALUES (${hashOfToken(token)}, ${userId}, ${organization_id}, ${device_name}, ${expires_at})`;
-    return answer(c, { token, organization_id, device_name, expires_at } satisfies InstallToken);
+    return answer<typeof DEVICE.INSTALL_TOKEN>(c, {
+      token,
+      organization_id,
+      device_name,
+      expires_at,
+    } satisfies InstallToken);
   });
 
   sessions.onRevokedAll((userId) => void db.run`DELETE FROM install_tokens WHERE user_id = ${userId}`);

@@ -75,7 +75,9 @@ export function invitations(backend: Backend) {
 
   api.get(route(ORGANIZATION_INVITATION.LIST, "id"), (c) => {
     const { id } = admit(backend, c, "admin");
-    return answer(c, { invitations: store.openIn(id).map(managersRecordOf) });
+    return answer<typeof ORGANIZATION_INVITATION.LIST>(c, {
+      invitations: store.openIn(id).map(managersRecordOf),
+    });
   });
 
   api.delete(route(ORGANIZATION_INVITATION.CANCEL, "id", "invitationId"), (c) => {
@@ -83,12 +85,14 @@ export function invitations(backend: Backend) {
     const invitation = store.find({ id: pathId(c, "invitationId") });
     if (invitation.organization_id !== id) throw invitationFailure("INVITATION_NOT_FOUND");
     if (store.settle(invitation, "cancelled")) publish(invitation, ORGANIZATION_EVENT.INVITATION_SYNC);
-    return answer(c);
+    return answer<typeof ORGANIZATION_INVITATION.CANCEL>(c);
   });
 
   api.get(ORGANIZATION_INVITATION.MY_PENDING, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    return answer(c, { invitations: store.openFor(userId).map(recordOf) });
+    return answer<typeof ORGANIZATION_INVITATION.MY_PENDING>(c, {
+      invitations: store.openFor(userId).map(recordOf),
+    });
   });
 
   // readable before signing in: whoever opens a link sees first where it leads
@@ -99,7 +103,7 @@ export function invitations(backend: Backend) {
     const isMember = reader !== null && sessions.roleIn(found.organization_id, reader.userId) !== null;
     // whoever has joined by it finds the way in, although it may be used up by now
     const invitation = isMember ? found : store.findOpen({ token });
-    return answer(c, {
+    return answer<typeof ORGANIZATION_INVITATION.INFO>(c, {
       organization_id: invitation.organization_id,
       organization_name: invitation.organization_name,
       ...(invitation.organization_icon && { organization_icon: invitation.organization_icon }),

@@ -42,7 +42,7 @@ export function members(backend: Backend) {
     const { id } = admit(backend, c);
     const query = readQuery(c, requests.list);
     const found = findMembers(backend, id, query);
-    return answer(c, {
+    return answer<typeof ORGANIZATION_MEMBER.LIST>(c, {
       members: found.slice(query.offset, query.offset + query.limit).map(recordOf),
       total: found.length,
     });
@@ -66,7 +66,7 @@ export function members(backend: Backend) {
     db.transaction(() => join(backend, id, { userId: newcomer, role }));
     announceMembership(backend, newcomer, { added: [id], reason: "added" });
     const added = findMembers(backend, id).find((member) => member.user_id === newcomer);
-    return answer(c, added && recordOf(added), 201);
+    return answer<typeof ORGANIZATION_MEMBER.ADD>(c, recordOf(added!), 201);
   });
 
   api.put(route(ORGANIZATION_MEMBER.UPDATE, "id", "userId"), async (c) => {
@@ -76,7 +76,7 @@ export function members(backend: Backend) {
     requireAbove(ownRole, roleOf(id, member), role);
     db.run`UPDATE members SET role = ${role} WHERE organization_id = ${id} AND user_id = ${member}`;
     announceMembers(backend, id);
-    return answer(c);
+    return answer<typeof ORGANIZATION_MEMBER.UPDATE>(c);
   });
 
   api.delete(route(ORGANIZATION_MEMBER.REMOVE, "id", "userId"), (c) => {
@@ -84,7 +84,7 @@ export function members(backend: Backend) {
     const member = pathId(c, "userId");
     requireAbove(ownRole, roleOf(id, member));
     removeMember(backend, id, member, "removed");
-    return answer(c);
+    return answer<typeof ORGANIZATION_MEMBER.REMOVE>(c);
   });
 
   /** Whether both belong to one organisation, whichever it is. */

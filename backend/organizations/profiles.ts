@@ -1,4 +1,6 @@
+import { PROFILE_UPDATED_EVENT, type ProfileUpdatedPayload } from "#protocol/api/auth.ts";
 import type { ProfileRecord } from "#protocol/api/organization.ts";
+import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 
 /** How these people show in the organisation, those who have left included; strangers are left out. */
@@ -13,4 +15,16 @@ export function profilesIn(db: Database, organizationId: string, userIds: string
         AND user_id NOT IN (SELECT user_id FROM members WHERE organization_id = ${organizationId})
     ) AS people JOIN users ON users.id = people.user_id
     WHERE users.id IN (SELECT value FROM json_each(${JSON.stringify(userIds)}))`;
+}
+
+/** Everyone who shares an organisation hears of it, with the name carried there. */
+export function publishProfile({ db, events, sessions }: Backend, userId: string) {
+  for (const organizationId of sessions.organizationsOf(userId))
+    for (const profile of profilesIn(db, organizationId, [userId]))
+      events.publish({
+        type: PROFILE_UPDATED_EVENT,
+        payload: { ...profile, organization_id: organizationId } satisfies ProfileUpdatedPayload,
+        audience: { organizationId },
+        organizationId,
+      });
 }

@@ -10,13 +10,13 @@ import type { Language } from "#protocol/language.ts";
 import type { Backend, BackendPart } from "../core/backend.ts";
 import { answer, localized, readBody, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
-import { ensureHomeWorkspace } from "../workspaces/home.ts";
 import { createOrganization } from "./create.ts";
 import { organizationFailure } from "./failures.ts";
 import { invitations } from "./invitations.ts";
 import { members } from "./members.ts";
 import { announceMembers, announceMembership, removeMember, requireTeam } from "./membership.ts";
-import { profilesIn } from "./profiles.ts";
+import { profilesIn, publishProfile } from "./profiles.ts";
+import { createMemberships } from "./memberships.ts";
 import { organizationsOfUser, readOrganization } from "./records.ts";
 import { admit } from "./rights.ts";
 import { ORGANIZATION_MIGRATIONS } from "./schema.ts";
@@ -65,31 +65,41 @@ const requests = {
 };
 
 export const organizations: BackendPart = (backend) => {
-  const { api, db, sessions } = backend;
+  const { api, db, hooks, sessions } = backend;
   db.migrate("organizations", ORGANIZATION_MIGRATIONS);
+  sessions.readMembershipsBy(createMemberships(db));
+  hooks.on("profileChanged", ({ userId }) => publishProfile(backend, userId));
+  hooks.on("accountCreated", ({ userId, organizationName }) => {
+    // nobody else is there to decide how freely agents may work
+    const settings = { allow_member_yolo: true };
+    createOrganization(backend, { ownerId: userId, name: organizationName, type: "personal", settings });
+  });
   members(backend);
   invitations(backend);
 
   api.get(ORGANIZATION.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
     const organizations = organizationsOfUser(db, userId);
-    return answer(c, { organizations, total: organizations.length });
+    return answer<typeof ORGANIZATION.LIST>(c, { organizations, total: organizations.length });
   });
 
   api.get(ORGANIZATION.CREATE_POLICY, (c) => {
     const { userId } = sessions.signedIn(c.req);
     const allowed = ownedBy(backend, userId) < MAX_OWNED;
-    return answer(c, { allowed, max_allowed: MAX_OWNED } satisfies OrganizationCreatePolicy);
+    return answer<typeof ORGANIZATION.CREATE_POLICY>(c, {
+      allowed,
+      max_allowed: MAX_OWNED,
+    } satisfies OrganizationCreatePolicy);
   });
 
   api.get(ORGANIZATION.DEFAULT, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    return answer(c, organizationsOfUser(db, userId)[0]);
+    return answer<typeof ORGANIZATION.DEFAULT>(c, organizationsOfUser(db, userId)[0]!);
   });
 
   api.get(ORGANIZATION.HEALTH, (c) => {
     sessions.signedIn(c.req);
-    return answer(c, { status: "ok" });
+    return answer<typeof ORGANIZATION.HEALTH>(c, { status: "ok" });
   });
 
   api.post(ORGANIZATION.CREATE, async (c) => {
@@ -98,12 +108,12 @@ export const organizations: BackendPart = (backend) => {
     const id = db.transaction(() => {
       requireRoom(backend, userId, request.name);
       const id = createOrganization(backend, { ...request, ownerId: userId, type: "team" });
-      ensureHomeWorkspace(backend, userId, {
-        organizationId: id,
+      const workspace = {
         name: localized(c, HOME_WORKSPACE),
         fingerprint: request.default_agent_device_fingerprint,
         workingDir: request.default_agent_working_dir,
-      });
+      };
+      hooks.run("organizationFounded", { organizationId: id, ownerId: userId, workspace });
       return id;
     });
     announceMembership(backend, userId, { added: [id], reason: "created" });
@@ -112,14 +122,14 @@ export const organizations: BackendPart = (backend) => {
 
   api.get(route(ORGANIZATION.DETAIL, "id"), (c) => {
     const { id } = admit(backend, c);
-    return answer(c, readOrganization(db, id));
+    return answer<typeof ORGANIZATION.DETAIL>(c, readOrganization(db, id));
   });
 
   api.patch(route(ORGANIZATION.UPDATE, "id"), async (c) => {
     const changes = await readBody(c, requests.update);
     const { id } = admit(backend, c, "admin");
     update(backend, id, changes);
-    return answer(c, readOrganization(db, id));
+    return answer<typeof ORGANIZATION.UPDATE>(c, readOrganization(db, id));
   });
 
   api.delete(route(ORGANIZATION.DELETE, "id"), (c) => {
@@ -128,14 +138,14 @@ export const organizations: BackendPart = (backend) => {
     const people = sessions.membersOf(id);
     db.run`DELETE FROM organizations WHERE id = ${id}`;
     for (const userId of people) announceMembership(backend, userId, { removed: [id], reason: "deleted" });
-    return answer(c);
+    return answer<typeof ORGANIZATION.DELETE>(c);
   });
 
   api.post(route(ORGANIZATION.LEAVE, "id"), (c) => {
     const { id, userId, role } = admit(backend, c);
     if (role === "owner") throw organizationFailure("OWNER_MUST_TRANSFER");
     removeMember(backend, id, userId, "left");
-    return answer(c);
+    return answer<typeof ORGANIZATION.LEAVE>(c);
   });
 
   api.post(route(ORGANIZATION.TRANSFER, "id"), async (c) => {
@@ -144,19 +154,21 @@ export const organizations: BackendPart = (backend) => {
     requireTeam(db, id);
     if (heir !== userId) transfer(backend, id, userId, heir);
     announceMembers(backend, id);
-    return answer(c, readOrganization(db, id));
+    return answer<typeof ORGANIZATION.TRANSFER>(c, readOrganization(db, id));
   });
 
   api.post(route(ORGANIZATION.PROFILES, "id"), async (c) => {
     const { user_ids } = await readBody(c, requests.profiles);
     const { id } = admit(backend, c);
-    return answer(c, { profiles: profilesIn(db, id, user_ids) });
+    return answer<typeof ORGANIZATION.PROFILES>(c, { profiles: profilesIn(db, id, user_ids) });
   });
 
   // whatever is not listed has no service behind it
   api.get(route(ORGANIZATION.SERVICES, "id"), (c) => {
     admit(backend, c);
-    return answer(c, { services: { daemon_control: { enabled: true } } } satisfies OrganizationServices);
+    return answer<typeof ORGANIZATION.SERVICES>(c, {
+      services: { daemon_control: { enabled: true } },
+    } satisfies OrganizationServices);
   });
 };
 

@@ -1,12 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { z } from "zod";
-import {
-  STORAGE,
-  type PresignAnswer,
-  type StoredFileRecord,
-  type UploadConfig,
-} from "#protocol/api/storage.ts";
+import { STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
@@ -57,7 +52,7 @@ export const storage: BackendPart = (backend) => {
   const addresses = createAddresses(backend);
   serveContents(backend, objects, addresses);
 
-  api.get(STORAGE.UPLOAD_CONFIG, (c) => answer(c, { presets: UPLOAD_PRESETS } satisfies UploadConfig));
+  api.get(STORAGE.UPLOAD_CONFIG, (c) => answer<typeof STORAGE.UPLOAD_CONFIG>(c, { presets: UPLOAD_PRESETS }));
 
   api.post(STORAGE.PRESIGN, async (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -71,14 +66,14 @@ export const storage: BackendPart = (backend) => {
     const file = insert(userId, organizationId, request);
     const known = findSameContent(file, request);
     if (known) await objects.duplicate(known, file);
-    return answer(c, {
+    return answer<typeof STORAGE.PRESIGN>(c, {
       presigned_url: addresses.toUpload(file, now() + UPLOAD_WINDOW),
       object_key: file.id,
       content_type: file.content_type,
       expires_in: UPLOAD_WINDOW / SECOND,
       ...(known && { instant: confirm({ ...file, sha256: known.sha256 }) }),
       ...(warning && { quota_warning: warning }),
-    } satisfies PresignAnswer);
+    });
   });
 
   api.post(STORAGE.CONFIRM, async (c) => {
@@ -87,7 +82,7 @@ export const storage: BackendPart = (backend) => {
     const file = find(object_key);
     if (file?.user_id !== userId) throw storageFailure("UPLOAD_NOT_FOUND");
     if (!file.sha256) throw storageFailure("UPLOAD_INCOMPLETE");
-    return answer(c, confirm(file));
+    return answer<typeof STORAGE.CONFIRM>(c, confirm(file));
   });
 
   api.get(route(STORAGE.FILE, "id"), (c) => {
@@ -95,7 +90,7 @@ export const storage: BackendPart = (backend) => {
     const file = find(pathId(c, "id"));
     if (!file?.confirmed_at) throw failure("NOT_FOUND");
     if (!file.is_public) requireRole(backend, file.organization_id, userId);
-    return answer(c, recordOf(file));
+    return answer<typeof STORAGE.FILE>(c, recordOf(file));
   });
 
   let cleaning = clean();

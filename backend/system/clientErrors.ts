@@ -28,13 +28,13 @@ export const clientErrors: BackendPart = ({ api, db, sessions, now }) => {
   api.post(CLIENT_ERRORS.REPORT, async (c) => {
     const { userId } = sessions.signedIn(c.req);
     keep(userId, await readBody(c, report));
-    return answer(c);
+    return answer<typeof CLIENT_ERRORS.REPORT>(c);
   });
 
   api.post(CLIENT_ERRORS.REPORT_ANONYMOUS, async (c) => {
     anonymous.take("all");
     keep(null, await readBody(c, report));
-    return answer(c);
+    return answer<typeof CLIENT_ERRORS.REPORT_ANONYMOUS>(c);
   });
 
   function keep(userId: string | null, { events }: z.infer<typeof report>) {

@@ -1,13 +1,7 @@
 import { execFile } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { promisify } from "node:util";
-import {
-  LLM,
-  MARKETPLACE,
-  SYSTEM,
-  type DiscoveryPatternGroup,
-  type HealthAnswer,
-} from "#protocol/api/system.ts";
+import { LLM, MARKETPLACE, SYSTEM, type DiscoveryPatternGroup } from "#protocol/api/system.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { answer } from "../core/http.ts";
 
@@ -26,13 +20,13 @@ export const system: BackendPart = ({ api, db, sessions }) => {
   const sourceSha = readSourceSha();
 
   api.get(SYSTEM.HEALTH, async (c) =>
-    answer(c, { status: "ok", release_version, source_sha: await sourceSha } satisfies HealthAnswer),
+    answer<typeof SYSTEM.HEALTH>(c, { status: "ok", release_version, source_sha: await sourceSha }),
   );
 
   // the models answer from elsewhere: all there is to warm up here is the connection that asked
   api.post(LLM.WARMUP, (c) => {
     sessions.signedIn(c.req);
-    return answer(c);
+    return answer<typeof LLM.WARMUP>(c);
   });
 
   api.get(MARKETPLACE.DISCOVERY_PATTERNS, (c) => {
@@ -46,7 +40,7 @@ export const system: BackendPart = ({ api, db, sessions }) => {
       appName: app_name,
       patterns: JSON.parse(patterns),
     }));
-    return answer(c, { patterns });
+    return answer<typeof MARKETPLACE.DISCOVERY_PATTERNS>(c, { patterns });
   });
 };
 

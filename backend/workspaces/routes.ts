@@ -55,8 +55,11 @@ interface WorkspaceRow {
 }
 
 export const workspaces: BackendPart = (backend) => {
-  const { api, db, events, sessions, now } = backend;
+  const { api, db, events, hooks, sessions, now } = backend;
   db.migrate("workspaces", WORKSPACE_MIGRATIONS);
+  hooks.on("organizationFounded", ({ organizationId, ownerId, workspace }) =>
+    ensureHomeWorkspace(backend, ownerId, { organizationId, ...workspace }),
+  );
 
   api.get(WORKSPACE.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
@@ -66,7 +69,7 @@ export const workspaces: BackendPart = (backend) => {
       JOIN members USING (organization_id, user_id)
       WHERE user_id = ${userId} AND (${organizationId} IS NULL OR organization_id = ${organizationId})
       ORDER BY created_at`;
-    return answer(c, { workspaces: rows.map(recordOf) });
+    return answer<typeof WORKSPACE.LIST>(c, { workspaces: rows.map(recordOf) });
   });
 
   api.post(WORKSPACE.ENSURE_HOME, async (c) => {
@@ -87,7 +90,7 @@ export const workspaces: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.create);
     requireRole(backend, request.organization_id, userId);
-    return answer(c, recordOf(ownWorkspace(userId, create(userId, request))));
+    return answer<typeof WORKSPACE.CREATE>(c, recordOf(ownWorkspace(userId, create(userId, request))));
   });
 
   api.patch(route(DEVICE.BIND_SPACE, "id"), async (c) => {
@@ -96,7 +99,11 @@ export const workspaces: BackendPart = (backend) => {
     const workspace = ownWorkspace(userId, pathId(c, "id"));
     bind(userId, workspace, request);
     const { id, config_version: version } = ownWorkspace(userId, workspace.id);
-    return answer(c, { space_id: id, device_id: request.device_id, version } satisfies SpaceDeviceBinding);
+    return answer<typeof DEVICE.BIND_SPACE>(c, {
+      space_id: id,
+      device_id: request.device_id,
+      version,
+    } satisfies SpaceDeviceBinding);
   });
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {

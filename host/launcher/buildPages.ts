@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { BUILD_MARK } from "../../scripts/vite/buildMark.ts";
+import { BUILD_MARK } from "./buildMark.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
 /** Whatever the built pages are made of. */

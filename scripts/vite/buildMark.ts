@@ -1,9 +1,7 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Plugin } from "vite";
-
-/** In the folder of the built pages, as old as the build's beginning: what changed since is not in them. */
-export const BUILD_MARK = ".built";
+import { BUILD_MARK } from "../../host/launcher/buildMark.ts";
 
 /** Marks the pages once all of them are written: a build that broke off leaves no mark. */
 export function buildMark(): Plugin {

@@ -1,0 +1,32 @@
+/**
+ * What an area does when something happens in one below it, which doesn't know it. The listeners run at once, in
+ * the same transaction; one that fails undoes it.
+ */
+export interface Hooks {
+  /** An account stands: it gets an organisation of its own, by this name. */
+  accountCreated: { userId: string; organizationName: string };
+  /** Somebody has changed how they show. */
+  profileChanged: { userId: string };
+  /** An organisation was founded, maybe with a place to work on one of the founder's devices. */
+  organizationFounded: {
+    organizationId: string;
+    ownerId: string;
+    workspace: { name: string; fingerprint?: string | undefined; workingDir?: string | undefined };
+  };
+}
+
+type Listener = (about: never) => void;
+
+export function createHooks() {
+  const listeners = new Map<keyof Hooks, Listener[]>();
+  return {
+    on<Name extends keyof Hooks>(name: Name, listener: (about: Hooks[Name]) => void) {
+      listeners.set(name, [...(listeners.get(name) ?? []), listener]);
+    },
+    run<Name extends keyof Hooks>(name: Name, about: Hooks[Name]) {
+      for (const listener of listeners.get(name) ?? []) listener(about as never);
+    },
+  };
+}
+
+export type BackendHooks = ReturnType<typeof createHooks>;
