@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { locked } from "../../scripts/lock.ts";
 import { BUILD_MARK } from "./buildMark.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
@@ -20,7 +21,10 @@ const SOURCES = [
 export async function buildPagesWhenNeeded() {
   if (await areBuilt(ROOT)) return;
   console.log("Building the pages ...");
-  await build();
+  await locked("build", async () => {
+    // perhaps by another start, for which this one waited
+    if (!(await areBuilt(ROOT))) await build();
+  });
 }
 
 /** False also for what a build that broke off has left. */

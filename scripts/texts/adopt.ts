@@ -1,11 +1,11 @@
 // npm run texts:adopt: gives each text that the code looks up, and no sheet has yet, its place in a sheet. The
 // default that the code passes along becomes its Chinese or English text; the rest is then written there.
-import { locked } from "./lock.ts";
+import { locked } from "../lock.ts";
 import { findLookups, isKnown } from "./lookups.ts";
 import { placeholdersIn, readSheets, type Sheet, sheetFor, writeSheet } from "./sheets.ts";
 
 const lookups = findLookups();
-const added = await locked(() => {
+const added = await locked("texts", () => {
   const sheets = readSheets();
   const changed = new Set<Sheet>();
   const adopted = lookups.filter(({ namespaces: [namespace = "", ...others], key, fallback }) => {

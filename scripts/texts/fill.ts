@@ -8,7 +8,7 @@
 import { readFileSync } from "node:fs";
 import { readCorrections, readFixed, writeCorrections } from "./fixed.ts";
 import { escapeText, type Line, parseLines } from "./lines.ts";
-import { locked } from "./lock.ts";
+import { locked } from "../lock.ts";
 import { faultsOf, isMissing } from "./rules.ts";
 import {
   isLanguage,
@@ -59,7 +59,7 @@ function described({ "zh-CN": chinese, "en-US": english, note, placeholders = []
 
 async function write(language: Language, file: string, mayCorrect: boolean): Promise<void> {
   const lines = parseLines(readFileSync(file, "utf8"));
-  const refused = await locked(() => takeOver(lines, language, mayCorrect));
+  const refused = await locked("texts", () => takeOver(lines, language, mayCorrect));
   for (const fault of refused) console.error(fault);
   if (refused.length > 0) process.exitCode = 1;
 }

@@ -6,7 +6,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { corrected, type FixedTexts, readCorrections, readGiven, writeGiven } from "./fixed.ts";
-import { locked } from "./lock.ts";
+import { locked } from "../lock.ts";
 import { type Seed, withSeed } from "./seeds.ts";
 import { type Language, readSheets, sheetFor, writeSheet } from "./sheets.ts";
 
@@ -15,7 +15,7 @@ if (!folder || wanted.length === 0) {
   console.error("Usage: node scripts/texts/importSeeds.ts FOLDER NAMESPACE[:GROUP] ...");
   process.exit(1);
 }
-await locked(() => {
+await locked("texts", () => {
   for (const item of wanted) {
     const [namespace = "", group] = item.split(":");
     importSeed(folder, namespace, group);

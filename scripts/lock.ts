@@ -1,0 +1,41 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+
+/** Runs the work while no other program is at the same one in this checkout. */
+export async function locked<Result>(name: string, work: () => Result): Promise<Awaited<Result>> {
+  // holds the number of the process that works
+  const lock = join(import.meta.dirname, `../node_modules/.${name}.lock`);
+  while (!take(lock)) await delay(50);
+  try {
+    return await work();
+  } finally {
+    rmSync(lock, { recursive: true, force: true });
+  }
+}
+
+function take(lock: string): boolean {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: "wx" });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") {
+      // made, but not written: the disk is full
+      rmSync(lock, { force: true });
+      throw error;
+    }
+    if (!isHeld(lock)) rmSync(lock, { recursive: true, force: true });
+    return false;
+  }
+}
+
+/** A program that broke off holds nothing any more. */
+function isHeld(lock: string): boolean {
+  try {
+    // empty for the moment between its making and its writing
+    const holder = Number(readFileSync(lock, "utf8") || process.pid);
+    return process.kill(holder, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
