@@ -4,6 +4,7 @@ import { type ReactNode, useRef, useState } from "react";
 import { expect, test, vi } from "vitest";
 import { ContextMenu, ContextMenuItem, type ContextMenuProps } from "./contextMenu.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { ContextMenuEntries } from "./menuEntries.tsx";
 import { OverlayContainerProvider } from "./overlayContainer.tsx";
 
 function Opener({ children, ...props }: Partial<ContextMenuProps>) {
@@ -57,6 +58,34 @@ test("the keyboard reaches every enabled entry, runs it and gives the focus back
   fireEvent.click(screen.getByText("Share"));
   await user.keyboard("{ArrowDown} ");
   expect(copy).toHaveBeenCalledTimes(1);
+  expect(screen.queryByRole("menu")).toBeNull();
+  expect(document.activeElement).toBe(screen.getByText("Open"));
+});
+
+test("a submenu opens by the arrow, goes back by the other, and a choice in it closes all", async () => {
+  const user = userEvent.setup();
+  const move = vi.fn();
+  render(
+    <Opener>
+      <ContextMenuEntries
+        entries={[
+          "separator",
+          { label: "Rename" },
+          { label: "Move to", entries: [{ label: "Team", onSelect: move }, { label: "Archive" }] },
+          false,
+          "separator",
+        ]}
+      />
+    </Opener>,
+  );
+  await openMenu();
+  expect(screen.queryByRole("separator")).toBeNull();
+  await user.keyboard("{End}{ArrowRight}");
+  expect(document.activeElement?.textContent).toBe("Team");
+  await user.keyboard("{ArrowLeft}");
+  expect(document.activeElement?.textContent).toBe("Move to");
+  await user.keyboard("{Enter}{Escape}{Enter}{Enter}");
+  expect(move).toHaveBeenCalledOnce();
   expect(screen.queryByRole("menu")).toBeNull();
   expect(document.activeElement).toBe(screen.getByText("Open"));
 });

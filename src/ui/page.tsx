@@ -28,26 +28,22 @@ export function Card({ className, children }: { className?: string; children: Re
 }
 
 export interface ListCardProps {
-  /** Left out where the page's title says it already; then give an `aria-label`. */
-  title?: string;
-  "aria-label"?: string;
+  title: string;
   /** Beside the title: a count, for example. */
   aside?: ReactNode;
   /** List items. */
   children: ReactNode;
 }
 
-/** A list in a frame. */
-export function ListCard({ title, aside, children, ...rest }: ListCardProps) {
+/** A titled list. */
+export function ListCard({ title, aside, children }: ListCardProps) {
   return (
-    <section aria-label={title ?? rest["aria-label"]}>
+    <section aria-label={title}>
       <Card>
-        {title && (
-          <div className="flex min-h-11 items-center gap-2 border-b border-line px-4 py-2">
-            <h3 className="font-semibold">{title}</h3>
-            {aside && <p className="text-sm text-muted">{aside}</p>}
-          </div>
-        )}
+        <div className="flex min-h-11 items-center gap-2 border-b border-line px-4 py-2">
+          <h3 className="font-semibold">{title}</h3>
+          {aside && <p className="text-sm text-muted">{aside}</p>}
+        </div>
         <ul className="divide-y divide-line">{children}</ul>
       </Card>
     </section>

@@ -36,6 +36,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   /** False in a pane that nobody sees: nothing is measured there. */
   enabled?: boolean;
   listRef?: Ref<VirtualListHandle>;
+  /** The list scrolls with the page around it, and needs no height of its own. */
+  inPage?: boolean;
   /** Of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
   className?: string;
   listClassName?: string;
@@ -53,18 +55,19 @@ export function VirtualList<Item>({
   overscan = 8,
   enabled = true,
   listRef,
+  inPage = false,
   className,
   listClassName,
   ...rest
 }: VirtualListProps<Item>) {
-  const scroller = useRef<HTMLDivElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const [above, setAbove] = useState(0);
   const isWhole = items.length <= wholeUpTo;
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const rows = useVirtualizer({
     count: isWhole ? 0 : items.length,
-    getScrollElement: () => scroller.current,
+    getScrollElement: () => (inPage ? scrollerAround(box.current) : box.current),
     estimateSize: (index) => (typeof rowHeight === "number" ? rowHeight : rowHeight(items[index]!)),
     getItemKey: (index) => keyOf(items[index]!, index),
     overscan,
@@ -73,7 +76,10 @@ export function VirtualList<Item>({
     useFlushSync: false,
   });
 
-  useLayoutEffect(() => setAbove(list.current?.offsetTop ?? 0), [before]);
+  useLayoutEffect(() => {
+    const place = inPage ? scrollerAround(box.current) : box.current;
+    if (list.current && place && !isWhole) setAbove(Math.round(topWithin(place, list.current)));
+  }, [before, items, inPage, isWhole]);
 
   useImperativeHandle(
     listRef,
@@ -81,16 +87,20 @@ export function VirtualList<Item>({
       scrollTo: (index, align = "auto") => {
         if (!isWhole) return rows.scrollToIndex(index, { align });
         const row = list.current?.children[index];
-        if (row instanceof HTMLElement && scroller.current) scrollWithin(scroller.current, row, align);
+        const place = inPage ? scrollerAround(box.current) : box.current;
+        if (row instanceof HTMLElement && place) scrollWithin(place, row, align);
       },
     }),
-    [isWhole, rows],
+    [isWhole, inPage, rows],
   );
 
   const drawn = isWhole ? items.map((_, index) => ({ index })) : rows.getVirtualItems();
   const [first, last] = [rows.getVirtualItems()[0], rows.getVirtualItems().at(-1)];
   return (
-    <div ref={scroller} className={cx("relative min-h-0 overflow-y-auto [overflow-anchor:none]", className)}>
+    <div
+      ref={box}
+      className={cx(!inPage && "relative min-h-0 overflow-y-auto [overflow-anchor:none]", className)}
+    >
       {before}
       <div
         {...rest}
@@ -122,9 +132,21 @@ export function VirtualList<Item>({
   );
 }
 
+function scrollerAround(element: Element | null): HTMLElement | null {
+  for (let at = element?.parentElement; at; at = at.parentElement)
+    if (/auto|scroll/.test(getComputedStyle(at).overflowY)) return at;
+  return null;
+}
+
+/** How far down it stands in what the scroller scrolls. */
+function topWithin(scroller: HTMLElement, element: HTMLElement): number {
+  return element.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop;
+}
+
 /** The browser's own `scrollIntoView` would move everything around the list as well. */
 function scrollWithin(scroller: HTMLElement, row: HTMLElement, align: "auto" | "start" | "center" | "end") {
-  const [top, bottom] = [row.offsetTop, row.offsetTop + row.offsetHeight - scroller.clientHeight];
+  const top = topWithin(scroller, row);
+  const bottom = top + row.offsetHeight - scroller.clientHeight;
   const places = { start: top, center: (top + bottom) / 2, end: bottom };
   scroller.scrollTop = align === "auto" ? Math.min(top, Math.max(bottom, scroller.scrollTop)) : places[align];
 }

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "@playwright/test";
+import { expect, type Page, test } from "@playwright/test";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { build, preview, type PreviewServer } from "vite";
@@ -29,6 +29,9 @@ test.beforeAll(async () => {
   gallery = `${server.resolvedUrls!.local[0]}gallery.html`;
 });
 
+/** Shows one section of the gallery, or all of them. */
+const open = (page: Page, section = "") => page.goto(`${gallery}?section=${encodeURIComponent(section)}`);
+
 test.afterAll(async () => {
   await server?.close();
   await rm(outDir, { recursive: true });
@@ -37,7 +40,7 @@ test.afterAll(async () => {
 test("closing a dialog brings the focus back, also to the button of a menu that is gone", async ({
   page,
 }) => {
-  await page.goto(gallery);
+  await open(page, "Overlays");
   for (const [opener, keys] of [
     ["Open dialog", ["Enter"]],
     ["More actions", ["Enter", "Enter"]],
@@ -56,7 +59,7 @@ test("closing a dialog brings the focus back, also to the button of a menu that 
 test("a name is changed in its place from the menu of its row, and the keyboard goes on from there", async ({
   page,
 }) => {
-  await page.goto(gallery);
+  await open(page, "Editing");
   await page.getByRole("button", { name: "Actions for Team" }).focus();
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: "Rename" }).press("Enter");
@@ -70,7 +73,7 @@ test("a name is changed in its place from the menu of its row, and the keyboard 
 });
 
 test("a long text in a dialog is read with the keys alone", async ({ page }) => {
-  await page.goto(gallery);
+  await open(page, "Overlays");
   await page.getByRole("button", { name: "Long dialog" }).press("Enter");
   await page.getByText("第 1 条").waitFor();
   await page.keyboard.press("End");
@@ -78,7 +81,7 @@ test("a long text in a dialog is read with the keys alone", async ({ page }) => 
 });
 
 test("what opens with a movement also leaves with one", async ({ page }) => {
-  await page.goto(gallery);
+  await open(page, "Overlays");
   await page.evaluate(() => {
     const started = ((window as unknown as { started: string[] }).started = []) as string[];
     document.addEventListener("animationstart", (event) => started.push(event.animationName));
@@ -94,7 +97,7 @@ test("what opens with a movement also leaves with one", async ({ page }) => {
 });
 
 test("a toast over an open dialog can be heard and pressed, and the dialog stays", async ({ page }) => {
-  await page.goto(gallery);
+  await open(page);
   await page.getByRole("button", { name: "Open dialog" }).click();
   await page.getByRole("dialog").waitFor();
   await page.evaluate(() => {
@@ -107,8 +110,22 @@ test("a toast over an open dialog can be heard and pressed, and the dialog stays
   await expect(page.getByRole("dialog")).toBeVisible();
 });
 
+test("the arrow keys reach the other end of a long list, whose rows are drawn as they come into sight", async ({
+  page,
+}) => {
+  await open(page, "Fields and rules");
+  const field = page.getByRole("combobox", { name: "Place" });
+  await field.press("ArrowDown");
+  await expect(page.getByRole("option", { name: "Place 1", exact: true })).toBeVisible();
+  expect(await page.getByRole("option").count()).toBeLessThan(60);
+  await page.keyboard.press("ArrowUp");
+  await expect(page.getByRole("option", { name: "Place 2000" })).toBeInViewport();
+  await page.keyboard.press("Enter");
+  await expect(field).toHaveText("Place 2000");
+});
+
 test("text is legible in every accent, light and dark", async ({ page }) => {
-  await page.goto(gallery);
+  await open(page, "Buttons");
   for (const accent of Object.keys(COLOR_SCHEMES))
     for (const theme of ["light", "dark"]) {
       const tooWeak = await page.evaluate(measureContrasts, { accent, theme });

@@ -7,9 +7,10 @@ import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Input } from "#src/ui/input.tsx";
-import { ListCard } from "#src/ui/page.tsx";
+import { Card } from "#src/ui/page.tsx";
 import { Select } from "#src/ui/select.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
 import { MemberRow, nameOfMember } from "./memberRow.tsx";
 
 export interface MemberListProps {
@@ -22,6 +23,7 @@ export interface MemberListProps {
 
 /** Fewer people are seen at a glance. */
 const SEARCHED_FROM = 8;
+const ROW_PX = 59;
 
 type RoleFilter = OrganizationRole | "all";
 
@@ -80,25 +82,33 @@ export function MemberList({ organizationId, members, ownId, ownRole }: MemberLi
           />
         </div>
       )}
-      <ListCard
-        // the page's own title names it already
-        aria-label={t("members.title")}
-      >
-        {found.map((member) => (
-          <MemberRow
-            key={member.user_id}
-            member={member}
-            isSelf={member.user_id === ownId}
-            ownRole={ownRole}
-            isBusy={isChanging}
-            onChangeRole={changeRole}
-            onRemove={setLeaving}
-          />
-        ))}
-        {found.length === 0 && (
-          <li className="px-4 py-6 text-center text-muted">{t("members.emptyFiltered")}</li>
-        )}
-      </ListCard>
+      {/* the page's own title names it already */}
+      <section aria-label={t("members.title")}>
+        <Card>
+          <VirtualList
+            inPage
+            role="list"
+            items={found}
+            keyOf={({ user_id }) => user_id}
+            rowHeight={ROW_PX}
+            listClassName="divide-y divide-line"
+          >
+            {(member) => (
+              <MemberRow
+                member={member}
+                isSelf={member.user_id === ownId}
+                ownRole={ownRole}
+                isBusy={isChanging}
+                onChangeRole={changeRole}
+                onRemove={setLeaving}
+              />
+            )}
+          </VirtualList>
+          {found.length === 0 && (
+            <p className="px-4 py-6 text-center text-muted">{t("members.emptyFiltered")}</p>
+          )}
+        </Card>
+      </section>
       <ConfirmDialog
         open={leaving !== null}
         onOpenChange={() => setLeaving(null)}

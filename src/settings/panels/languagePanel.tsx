@@ -95,7 +95,7 @@ function AccentColors() {
             title={name}
             onClick={() => setColorScheme(id)}
             style={{ backgroundColor: `hsl(${COLOR_SCHEMES[id].light})` }}
-            className="flex size-6 items-center justify-center rounded-full text-white"
+            className="flex size-6 items-center justify-center rounded-full text-white forced-color-adjust-none"
           >
             {isChosen && <Check size={14} strokeWidth={3} aria-hidden />}
           </button>

@@ -3,6 +3,7 @@ import { lazy, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
+import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
@@ -18,7 +19,7 @@ import {
 } from "#src/ui/menu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Skeleton } from "#src/ui/skeleton.tsx";
-import { OrganizationBadge } from "./organizationBadge.tsx";
+import { OrganizationBadge, OrganizationLogo } from "./organizationBadge.tsx";
 
 const CreateOrganizationDialogHost = lazy(async () => ({
   default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
@@ -59,8 +60,12 @@ export function OrganizationSwitcher() {
           <MenuLabel>{t("teamSwitcher.label", "切换组织")}</MenuLabel>
           <MenuRadioGroup value={current?.id} onValueChange={(id) => void openOrganization(id)}>
             {organizations.map((organization) => (
-              <MenuRadioItem key={organization.id} value={organization.id}>
-                <OrganizationBadge organization={organization} />
+              <MenuRadioItem
+                key={organization.id}
+                value={organization.id}
+                icon={<OrganizationLogo organization={organization} />}
+              >
+                {shownNameOf(t, organization)}
               </MenuRadioItem>
             ))}
           </MenuRadioGroup>

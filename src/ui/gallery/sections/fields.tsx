@@ -3,6 +3,7 @@ import { useState } from "react";
 import { ComboboxSelect } from "../../combobox.tsx";
 import { FieldTypeIcon, getFieldTypeIcon } from "../../fieldIcons.tsx";
 import { Input } from "../../input.tsx";
+import { Select } from "../../select.tsx";
 import { DndOverlayContainer, DndProvider } from "../../sortable.tsx";
 import { SortableRuleRow } from "../../sortableRuleRow.tsx";
 import { Example } from "../example.tsx";
@@ -15,7 +16,13 @@ const TYPES =
   );
 const FIELDS = TYPES.map((value) => ({ value, label: value, icon: <FieldTypeIcon type={value} /> }));
 
+const PLACES = Array.from({ length: 2_000 }, (_, index) => `Place ${index + 1}`).map((value) => ({
+  value,
+  label: value,
+}));
+
 export default function Fields() {
+  const [place, setPlace] = useState<string>();
   const [rules, setRules] = useState(["date", "number", "user"]);
   return (
     <>
@@ -40,6 +47,14 @@ export default function Fields() {
           className="w-48"
           options={FIELDS}
           onSelect={() => {}}
+        />
+        <Select
+          aria-label="Place"
+          placeholder="One of 2,000"
+          className="w-48"
+          value={place}
+          options={PLACES}
+          onValueChange={setPlace}
         />
       </Example>
       <Example name="Rules in order">
