@@ -3,7 +3,7 @@ import { Folder, FolderX } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { organizationName } from "#src/accounts/organizationName.ts";
+import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -86,7 +86,7 @@ function FolderRow({ known, onForget }: { known: KnownFolder; onForget: () => vo
           {!isAllowed && <Badge tone="warning">{t("folders.refused", "不允许")}</Badge>}
         </div>
         {organization && (
-          <div className="truncate text-sm text-muted">{organizationName(organization, t)}</div>
+          <div className="truncate text-sm text-muted">{shownNameOf(t, organization)}</div>
         )}
       </div>
       <Button size="small" onClick={onForget}>
