@@ -1,8 +1,6 @@
 import { defineConfig } from "vitest/config";
+import { TEST_TIMEOUT_MS } from "./tests/patience.ts";
 import { texts } from "./scripts/vite/texts.ts";
-
-/** A busy machine needs its time; whoever hangs is found all the same. */
-const testTimeout = 30_000;
 
 /** Pages are tested in a simulated document; host, backend and scripts on Node itself. */
 export default defineConfig({
@@ -15,8 +13,9 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}"],
           environment: "happy-dom",
           pool: "threads",
-          testTimeout,
-          setupFiles: ["tests/pages.setup.ts"],
+          testTimeout: TEST_TIMEOUT_MS,
+          hookTimeout: TEST_TIMEOUT_MS,
+          setupFiles: ["tests/patience.setup.ts", "tests/pages.setup.ts"],
           restoreMocks: true,
         },
       },
@@ -27,7 +26,9 @@ export default defineConfig({
           name: "node",
           include: ["{host,backend,scripts,protocol}/**/*.test.ts"],
           environment: "node",
-          testTimeout,
+          testTimeout: TEST_TIMEOUT_MS,
+          hookTimeout: TEST_TIMEOUT_MS,
+          setupFiles: ["tests/patience.setup.ts"],
           restoreMocks: true,
         },
       },

@@ -3,7 +3,7 @@ export const MINUTE = 60 * SECOND;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
 
-/** Works again and again, but keeps no program running. Answers the function that ends it. */
+/** Repeats `work`, without keeping the program alive for it. Returns the function that ends it. */
 export function every(milliseconds: number, work: () => void): () => void {
   const timer = setInterval(work, milliseconds);
   timer.unref();

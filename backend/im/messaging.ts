@@ -9,7 +9,7 @@ import { createChannels } from "./channels.ts";
 import { Connection } from "./connection.ts";
 import { MESSAGE_BYTES, PING_EVERY, SWEEP_EVERY } from "./limits.ts";
 
-/** Somebody's rights may be others after these. */
+/** Events that can take the right to hear a channel from somebody. */
 const RIGHTS_EVENTS: readonly string[] = [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED, "im.member.left"];
 
 /** Tells the windows at once what happens in conversations, who is there, and what concerns their user. */

@@ -1,4 +1,4 @@
-import type { UploadConfig, UploadPresetRecord } from "#protocol/api/storage.ts";
+import { UPLOAD_PRESETS, type UploadPresetRecord } from "#protocol/api/storage.ts";
 import { storageFailure } from "./failures.ts";
 
 const MEGABYTE = 1024 * 1024;
@@ -9,38 +9,6 @@ const WARNINGS = [
   { level: "critical", from: 95 },
   { level: "warning", from: 80 },
 ];
-
-export const UPLOAD_PRESETS: UploadConfig["presets"] = {
-  IMAGE: {
-    maxSize: 20 * MEGABYTE,
-    accept: [
-      "image/png",
-      "image/jpeg",
-      "image/gif",
-      "image/webp",
-      "image/svg+xml",
-      "image/avif",
-      "image/bmp",
-    ],
-  },
-  MEDIA: {
-    maxSize: 500 * MEGABYTE,
-    accept: [
-      "audio/aac",
-      "audio/flac",
-      "audio/mp4",
-      "audio/mpeg",
-      "audio/ogg",
-      "audio/wav",
-      "audio/webm",
-      "video/mp4",
-      "video/ogg",
-      "video/quicktime",
-      "video/webm",
-    ],
-  },
-  FILE: { maxSize: 200 * MEGABYTE },
-};
 
 /** Refuses what is too large by itself or finds no room; else tells how full the storage then is. */
 export function checkLimits(file: { contentType: string; size: number }, used: number) {
@@ -54,6 +22,8 @@ export function checkLimits(file: { contentType: string; size: number }, used: n
 }
 
 function presetOf(contentType: string): UploadPresetRecord {
-  const preset = Object.values(UPLOAD_PRESETS).find(({ accept }) => accept?.includes(contentType));
-  return preset ?? UPLOAD_PRESETS.FILE!;
+  const preset = Object.values<UploadPresetRecord>(UPLOAD_PRESETS).find(({ accept }) =>
+    accept?.includes(contentType),
+  );
+  return preset ?? UPLOAD_PRESETS.FILE;
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { z } from "zod";
-import { STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
+import { STORAGE, type StoredFileRecord, UPLOAD_PRESETS } from "#protocol/api/storage.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
@@ -9,7 +9,7 @@ import { DAY, HOUR, SECOND, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { createAddresses } from "./addresses.ts";
 import { storageFailure } from "./failures.ts";
-import { UPLOAD_PRESETS, checkLimits } from "./limits.ts";
+import { checkLimits } from "./limits.ts";
 import { createObjects } from "./objects.ts";
 import { STORAGE_MIGRATIONS, type FileRow } from "./schema.ts";
 import { serveContents } from "./serve.ts";

@@ -22,6 +22,41 @@ export interface UploadPresetRecord {
   accept?: string[];
 }
 
+const MEGABYTE = 1024 * 1024;
+
+/** What this system takes; a hosted one may say otherwise. */
+export const UPLOAD_PRESETS = {
+  IMAGE: {
+    maxSize: 20 * MEGABYTE,
+    accept: [
+      "image/png",
+      "image/jpeg",
+      "image/gif",
+      "image/webp",
+      "image/svg+xml",
+      "image/avif",
+      "image/bmp",
+    ],
+  },
+  MEDIA: {
+    maxSize: 500 * MEGABYTE,
+    accept: [
+      "audio/aac",
+      "audio/flac",
+      "audio/mp4",
+      "audio/mpeg",
+      "audio/ogg",
+      "audio/wav",
+      "audio/webm",
+      "video/mp4",
+      "video/ogg",
+      "video/quicktime",
+      "video/webm",
+    ],
+  },
+  FILE: { maxSize: 200 * MEGABYTE },
+} satisfies UploadConfig["presets"];
+
 export interface PresignRequest {
   file_name: string;
   file_size: number;

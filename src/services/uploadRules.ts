@@ -1,4 +1,4 @@
-import type { UploadPresetRecord } from "#protocol/api/storage.ts";
+import { UPLOAD_PRESETS, type UploadPresetRecord } from "#protocol/api/storage.ts";
 
 /** What may be uploaded. The backend's own presets take the place of these after the sign-in. */
 
@@ -7,22 +7,7 @@ export type UploadVerdict = { valid: true } | { valid: false; reason: string };
 
 const MEGABYTE = 1024 * 1024;
 
-const presets: Record<UploadKind, UploadPresetRecord> = {
-  IMAGE: {
-    maxSize: 20 * MEGABYTE,
-    accept: [
-      "image/png",
-      "image/jpeg",
-      "image/gif",
-      "image/webp",
-      "image/svg+xml",
-      "image/avif",
-      "image/bmp",
-    ],
-  },
-  MEDIA: { maxSize: 500 * MEGABYTE, accept: ["audio/*", "video/*"] },
-  FILE: { maxSize: 200 * MEGABYTE },
-};
+const presets: Record<UploadKind, UploadPresetRecord> = structuredClone(UPLOAD_PRESETS);
 
 /** What the backend doesn't say, or doesn't say properly, keeps its rule. */
 export function setUploadPresets(given: Partial<Record<string, Partial<UploadPresetRecord>>>): void {

@@ -6,7 +6,7 @@ import { stableHash } from "./colors.ts";
 export interface UserAvatarProps {
   name: string;
   avatarUrl?: string | null;
-  /** What the colour hangs on, an id for example; without it the name. */
+  /** Decides the colour, so that it stays when the name changes: an id, for example. By default the name. */
   seed?: string;
   /** Pixels. */
   size?: number;

@@ -412,7 +412,7 @@ function isLetter(event: KeyboardEvent): boolean {
   );
 }
 
-/** The entry after the current one whose text begins so, round the menu. */
+/** The next entry whose text begins with the letter; after the last one the search goes on from the top. */
 function nextStartingWith(letter: string, items: HTMLElement[]): HTMLElement | undefined {
   const after = items.indexOf(document.activeElement as HTMLElement) + 1;
   return [...items.slice(after), ...items.slice(0, after)].find((item) =>

@@ -7,7 +7,7 @@ export interface MeterBarProps {
   /** "series" colours by position among others, "threshold" by how full it is. */
   variant?: "series" | "threshold";
   colorIndex?: number;
-  /** A fill of the caller's own. */
+  /** Replaces the colour of the filled part. */
   color?: string;
   /** Without a label only the bar is drawn; then give an `aria-label`. */
   label?: ReactNode;

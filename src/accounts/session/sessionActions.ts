@@ -1,6 +1,5 @@
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
-import { queryClient } from "#src/services/queryClient.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { loadAuthFromStorage } from "./restore.ts";
 import { continueSession, log, sessions, takeProfile } from "./session.ts";
@@ -36,7 +35,6 @@ export function sessionActions(store: AuthStore): SessionActions {
         const user = await apiService.getProfile();
         if (!isSameSession()) return;
         await takeProfile(store, user);
-        await queryClient.invalidateQueries({ queryKey: ["members"] });
       } catch (error) {
         const whatFailed = i18n.t("auth:errors.updateProfileFailed", "个人资料更新失败，请重试");
         if (isSameSession()) store.setState({ error: failureText(error, whatFailed) });

@@ -39,7 +39,7 @@ export function InvitePerson({
   const [problem, setProblem] = useState("");
   const [invited, setInvited] = useState("");
 
-  /** There it is to be mended. */
+  /** Says what is wrong, and leads back to the field in which it can be mended. */
   const refuse = (text: string) => {
     setProblem(text);
     field.current?.focus();
