@@ -179,9 +179,11 @@ test.each([
     auth.isTokenExpiringSoon.mockResolvedValue({ success: true, isExpiring: false });
     return { accessToken: "new" };
   });
+  localStorage.setItem(PERSIST_KEYS.chat, "of a room that has not loaded");
   const { state, start, reset } = await openWindow();
   await start();
   expect(state()).toMatchObject(expected);
+  expect(localStorage.getItem(PERSIST_KEYS.chat) === null).toBe(failure === refused);
   expect(reset.mock.calls).toEqual(failure === refused ? [["token_refresh_failed"]] : []);
 });
 

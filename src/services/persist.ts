@@ -5,6 +5,7 @@ import {
   type StateStorage,
 } from "zustand/middleware";
 import { createLogger } from "./log.ts";
+import { registerResetAction } from "./resets.ts";
 
 /** Keys of local storage that more than one module reads or must know of. */
 export const PERSIST_KEYS = {
@@ -17,6 +18,15 @@ export const PERSIST_KEYS = {
   deviceFingerprint: "norvane-device-fingerprint",
   chat: "norvane-chat",
 } as const;
+
+/** They go with their account, also when their room has not loaded. */
+const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat];
+
+export function dropAccountRecords(): void {
+  for (const key of ACCOUNT_RECORDS) localStorage.removeItem(key);
+}
+
+registerResetAction("account-records", "reset", dropAccountRecords);
 
 /** Where a record goes that its store could not read: the store's next write replaces the original. */
 const UNREADABLE_RECORDS = "norvane:unreadable";

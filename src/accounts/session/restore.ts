@@ -3,6 +3,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight, withTimeout } from "#src/services/flow.ts";
 import i18n, { loadWorkbenchTexts } from "#src/services/i18n.ts";
+import { dropAccountRecords } from "#src/services/persist.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 import { RENEW_BEFORE_EXPIRY_MINUTES, RENEWAL_PATIENCE_MS } from "./constants.ts";
 import {
@@ -83,6 +84,7 @@ async function isExpiringSoon(): Promise<boolean> {
 function startSignedOut(store: AuthStore): void {
   // credentials that have vanished leave these behind
   if (useOrganizationStore.getState().organizations.length > 0) useOrganizationStore.getState().clearAll();
+  dropAccountRecords();
   store.setState(SIGNED_OUT);
   log.info("No stored auth → unauthenticated");
 }
