@@ -5,7 +5,7 @@ import { setTimeout as delay } from "node:timers/promises";
 /** Runs the work while no other program is at the same one in this checkout. */
 export async function locked<Result>(name: string, work: () => Result): Promise<Awaited<Result>> {
   // holds the number of the process that works
-  const lock = join(import.meta.dirname, `../node_modules/.${name}.lock`);
+  const lock = join(import.meta.dirname, `../../node_modules/.${name}.lock`);
   while (!take(lock)) await delay(50);
   try {
     return await work();
