@@ -95,7 +95,8 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
       spaceId: space?.id ?? null,
       crawlspaceId: space && crawlspaceOf?.(space.id),
       organizationId,
-      workingDir: space?.working_dir,
+      // another device's folder may have its like here, which the user never meant
+      workingDir: space && isElsewhere(space) ? null : space?.working_dir,
     });
     if (space) pushHostTurnState({ workspace: { id: space.id } });
   },
@@ -128,6 +129,11 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
     set(EMPTY);
   },
 }));
+
+function isElsewhere({ device_id }: SpaceRecord): boolean {
+  const here = accounts().deviceId();
+  return Boolean(device_id && here && device_id !== here);
+}
 
 /** An organisation's workspaces, without the archived ones. */
 export function workspacesOf(spaces: readonly SpaceRecord[], organizationId: string): SpaceRecord[] {
