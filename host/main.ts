@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { SETTINGS } from "#protocol/settings.ts";
+import { messageOf } from "./core/failure.ts";
 import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
@@ -46,6 +47,9 @@ const host = await startHost({
         }
       : undefined,
   onSecondStart: () => (launcher ? launcher({ type: "started-again" }) : printAddress()),
+}).catch((error) => {
+  console.error(`The desktop host could not start: ${messageOf(error)}`);
+  process.exit(1);
 });
 
 if (launcher) launcher("ready");

@@ -27,6 +27,8 @@ const dataDir = dataFolder(settings);
 const browser = process.argv.includes("--no-window") || !hasScreen() ? null : findBrowser(settings);
 let programs: Programs | null = null;
 let windows: Windows | null = null;
+/** Also while it is still opening. */
+let hasWindow = browser !== null;
 
 try {
   makeDataFolder(dataDir);
@@ -81,10 +83,17 @@ async function run(programs: Programs) {
     return end(1);
   });
 
+  withdraw = await announceInstance(dataDir, { ...programs, hasWindow });
   if (browser) windows = await openWindowsOrSayWhy(browser, programs, () => end(0));
-  withdraw = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
-  if (windows) console.log("Norvane is open in its window. Close it, or press Ctrl+C, to end Norvane.");
-  else printAddress(programs);
+  if (windows) {
+    console.log("Norvane is open in its window. Close it, or press Ctrl+C, to end Norvane.");
+    return;
+  }
+  if (hasWindow) {
+    hasWindow = false;
+    await announceInstance(dataDir, { ...programs, hasWindow });
+  }
+  printAddress(programs);
 }
 
 /** Norvane also works without a window of its own, in any browser. */
@@ -112,7 +121,7 @@ function leaveTo(running: "shown" | "printed"): never {
 }
 
 function answerHost(request: HostRequest) {
-  if (request.type === "started-again" && !windows) return void (programs && printAddress(programs));
+  if (request.type === "started-again" && !hasWindow) return void (programs && printAddress(programs));
   const answered = request.type === "open-window" ? windows?.open(request.path) : windows?.show();
   Promise.resolve(answered).catch((error) => console.error("[windows]", error));
 }
