@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { locked } from "../../scripts/lock.ts";
+import { locked } from "./lock.ts";
 import { BUILD_MARK } from "./buildMark.ts";
 
 const ROOT = join(import.meta.dirname, "../..");

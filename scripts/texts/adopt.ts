@@ -1,6 +1,6 @@
 // npm run texts:adopt: gives each text that the code looks up, and no sheet has yet, its place in a sheet. The
 // default that the code passes along becomes its Chinese or English text; the rest is then written there.
-import { locked } from "../lock.ts";
+import { locked } from "../../host/launcher/lock.ts";
 import { findLookups, isKnown } from "./lookups.ts";
 import { placeholdersIn, readSheets, type Sheet, sheetFor, writeSheet } from "./sheets.ts";
 

@@ -8,7 +8,7 @@
 import { readFileSync } from "node:fs";
 import { readCorrections, readFixed, writeCorrections } from "./fixed.ts";
 import { escapeText, type Line, parseLines } from "./lines.ts";
-import { locked } from "../lock.ts";
+import { locked } from "../../host/launcher/lock.ts";
 import { faultsOf, isMissing } from "./rules.ts";
 import {
   isLanguage,

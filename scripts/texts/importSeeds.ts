@@ -6,7 +6,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { corrected, type FixedTexts, readCorrections, readGiven, writeGiven } from "./fixed.ts";
-import { locked } from "../lock.ts";
+import { locked } from "../../host/launcher/lock.ts";
 import { type Seed, withSeed } from "./seeds.ts";
 import { type Language, readSheets, sheetFor, writeSheet } from "./sheets.ts";
 
