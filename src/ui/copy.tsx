@@ -13,8 +13,8 @@ const COPIED_MS = 2_000;
 export interface CopyNotices {
   /** Said when it has worked, where nothing on the screen shows it. */
   done?: string;
-  /** In place of the general advice. */
-  failed?: string;
+  /** In place of the general advice; false where the caller has something better to do. */
+  failed?: string | false;
 }
 
 /** Puts a text on the clipboard. A failure is told to the person; the answer says whether it worked. */
@@ -23,7 +23,7 @@ export async function copyText(text: string, { done, failed }: CopyNotices = {})
     await navigator.clipboard.writeText(text);
   } catch (error) {
     log.warn("not copied:", error);
-    toast.error(failed ?? smartsheetUiT("copy.failed"));
+    if (failed !== false) toast.error(failed ?? smartsheetUiT("copy.failed"));
     return false;
   }
   if (done) toast.success(done);

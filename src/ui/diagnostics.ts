@@ -1,4 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
+import { copyText } from "./copy.tsx";
 import { toast } from "./toast.tsx";
 import {
   getBreadcrumbsSnapshot,
@@ -44,8 +45,7 @@ export async function exportDiagnostics({ reason = "manual" }: DiagnosticsReques
 
 export async function copyDiagnosticsToClipboard({ reason = "manual" }: DiagnosticsRequest): Promise<void> {
   await alone(texts.copyFailed, async () => {
-    await navigator.clipboard.writeText(describe(reason));
-    toast.success(texts.copied(), { id });
+    await copyText(describe(reason), { done: texts.copied(), failed: texts.copyFailed() });
   });
 }
 

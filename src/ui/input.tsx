@@ -95,8 +95,8 @@ export function Textarea({
 
 /** The box of everything that takes a value: the look of rest, hover, focus and error. */
 export const CONTROL_BOX =
-  "rounded-control border border-line-strong bg-control text-foreground transition-[border-color,outline-color] duration-(--motion-fast) " +
-  "outline-2 -outline-offset-1 outline-transparent hover:border-muted disabled:border-line-strong " +
+  "rounded-control border border-line-strong bg-control text-foreground transition-[border-color] duration-(--motion-fast) " +
+  "-outline-offset-1 focus-within:outline-2 hover:border-muted disabled:border-line-strong " +
   "focus-within:border-ring focus-within:outline-ring has-aria-invalid:border-danger aria-invalid:border-danger " +
   "has-aria-invalid:focus-within:outline-danger aria-invalid:focus-within:outline-danger";
 

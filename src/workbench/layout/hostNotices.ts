@@ -4,6 +4,7 @@ import { CODE_NOTICE_ID } from "#src/accounts/codeNotice.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
+import { copyText } from "#src/ui/copy.tsx";
 import { message, toast } from "#src/ui/toast.tsx";
 
 /**
@@ -28,17 +29,17 @@ function showNotice({ title, body, code, invitation }: LocalNotice): void {
     title,
     description: body,
     duration: 0,
-    action: code ? { label: i18n.t("common:notice.copyCode", "复制"), onClick: () => copy(code) } : undefined,
+    action: code
+      ? { label: i18n.t("common:notice.copyCode", "复制"), onClick: () => void copy(code) }
+      : undefined,
   });
 }
 
 /** The toast closes with the press: a code that did not reach the clipboard has to be read off another one. */
-function copy(code: string): void {
+async function copy(code: string): Promise<void> {
   // where it will be pasted
   document.querySelector<HTMLElement>("[autocomplete=one-time-code]")?.focus();
-  navigator.clipboard
-    .writeText(code)
-    .catch(() =>
-      toast.error(code, { title: i18n.t("common:errors.copyFailedTitle", "复制失败"), duration: 0 }),
-    );
+  const hasWorked = await copyText(code, { failed: false });
+  if (!hasWorked)
+    toast.error(code, { title: i18n.t("common:errors.copyFailedTitle", "复制失败"), duration: 0 });
 }
