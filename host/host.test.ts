@@ -102,6 +102,12 @@ test("a launch address opens one browser and no second", async () => {
   for (const code of [search, `${search}.`, `${search}.x`, "?code=made.up"]) {
     expect(await ask(pathname + code, headers)).toMatchObject({ status: 403 });
   }
+  const reader = { accept: "text/html,*/*", "accept-language": "fr-CA,en;q=0.5" };
+  for (const path of [pathname + search, "/"]) {
+    const { status, body } = await ask(path, { ...headers, ...reader });
+    expect([status, body]).toEqual([403, expect.stringContaining("Cette adresse n’est plus valable")]);
+  }
+  expect(await ask("/", { ...reader, host: "evil.example" })).toMatchObject({ status: 403, body: "" });
 });
 
 test("a launch address opens nothing once it is old, or when the host has started anew since", async () => {

@@ -54,6 +54,7 @@ const STYLE = `
   :root { color-scheme: light dark; font: 15px/1.6 system-ui, sans-serif; }
   body { max-width: 32em; margin: 20vh auto 0; padding: 0 24px; }
   h1 { font-size: 20px; }
+  h1, p { text-wrap: balance; word-break: auto-phrase; }
 `;
 
 /** For a browser that may not open the pages: why, in the reader's language, and what to do. */

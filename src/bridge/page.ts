@@ -10,10 +10,21 @@ import { connectToHost } from "./script/connection.ts";
 
 const start = (window as { __norvaneStart?: PageStart }).__norvaneStart;
 if (start) {
-  const connection = connectToHost(`ws://${location.host}${HOST_PATHS.BRIDGE}`);
+  const connection = connectToHost(`ws://${location.host}${HOST_PATHS.BRIDGE}`, {
+    onSilence: leaveWhenRefused,
+  });
   window.__norvaneEnvironment = start.environment;
   window.Norvane = createBridge({ connection, start, window, isDevelopment: import.meta.env.DEV });
   window.rawChannels = createRawChannels(connection);
   keepBrowserWindowsShut(window, start.platform);
   if (import.meta.env.DEV) connection.listen("pages:changed", () => location.reload());
+}
+
+/**
+ * A page that outlived its host's end in some browser can't open the next one's bridge. Loaded again, it says why
+ * and what to do.
+ */
+async function leaveWhenRefused() {
+  const answer = await fetch("/", { method: "HEAD", cache: "no-store" }).catch(() => null);
+  if (answer?.status === 403) location.reload();
 }

@@ -31,10 +31,11 @@ const latest = () => sockets.at(-1)!;
 beforeEach(() => {
   vi.useFakeTimers();
   sockets = [];
-  connection = connectToHost("ws://host", () => {
+  const createSocket = () => {
     sockets.push(new FakeSocket());
     return latest() as unknown as WebSocket;
-  });
+  };
+  connection = connectToHost("ws://host", { createSocket });
 });
 afterEach(() => vi.useRealTimers());
 

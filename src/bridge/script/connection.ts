@@ -12,6 +12,12 @@ interface Waiting {
   reject: (error: Error) => void;
 }
 
+interface ConnectionOptions {
+  createSocket?: (url: string) => WebSocket;
+  /** Nobody has answered for a while; told again and again. */
+  onSilence?: () => void;
+}
+
 const FIRST_RETRY_MS = 100;
 const LAST_RETRY_MS = 3_000;
 /** A host that restarts is back within this time; whoever waits longer should hear why. */
@@ -22,7 +28,10 @@ const PATIENCE_MS = 15_000;
  * renewed, whoever told the host something tells it again, calls that were not sent yet go out, and calls whose
  * answer got lost fail.
  */
-export function connectToHost(address: string, createSocket = (url: string) => new WebSocket(url)) {
+export function connectToHost(
+  address: string,
+  { createSocket = (url) => new WebSocket(url), onSilence }: ConnectionOptions = {},
+) {
   let socket: WebSocket | undefined;
   /** The host that has greeted this page last. */
   let host: string | undefined;
@@ -134,6 +143,7 @@ export function connectToHost(address: string, createSocket = (url: string) => n
   function giveUpWaiting() {
     patience = undefined;
     for (const { id } of unsent.splice(0).filter(isCall)) fail(id, "The desktop host can't be reached.");
+    onSilence?.();
   }
 
   function fail(id: number, reason: string) {
