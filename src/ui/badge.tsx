@@ -18,6 +18,8 @@ export function Badge({ tone = "muted", className, children }: BadgeProps) {
 
 const TONES = {
   muted: "bg-hover text-muted",
+  /** How many wait for the person: unread messages, open questions. */
+  count: "min-w-4 bg-primary px-1 text-center text-2xs leading-4 font-semibold text-on-primary tabular-nums",
   accent: "bg-primary/12 text-primary",
   success: "bg-success/10 text-success",
   warning: "bg-warning-mark/12 text-warning",

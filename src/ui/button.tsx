@@ -5,8 +5,11 @@ import { Keys } from "./keys.tsx";
 import { Spinner } from "./progress.tsx";
 import { Tooltip, type TooltipProps } from "./tooltip.tsx";
 
-/** "danger" is outlined and fills under the pointer. Only the dialog that asks once more has it filled at rest. */
-export type ButtonVariant = "primary" | "secondary" | "ghost" | "danger" | "link";
+/**
+ * "quiet" is for a choice that rarely changes and stands beside more important things: a model, a mode, a workspace.
+ * "danger" is outlined and fills under the pointer. Only the dialog that asks once more has it filled at rest.
+ */
+export type ButtonVariant = "primary" | "secondary" | "ghost" | "quiet" | "danger" | "link";
 export type ButtonSize = "small" | "medium" | "large";
 
 export interface ButtonProps extends ComponentProps<"button"> {
@@ -128,6 +131,8 @@ const VARIANTS: Record<ButtonVariant, string> = {
   secondary:
     "border-line-strong bg-control text-foreground not-disabled:hover:bg-linear-[hsl(var(--hover))_0_0] not-disabled:active:bg-linear-[hsl(var(--selected))_0_0]",
   ghost: "text-foreground not-disabled:hover:bg-hover not-disabled:active:bg-selected",
+  quiet:
+    "text-muted not-disabled:hover:bg-hover not-disabled:hover:text-foreground not-disabled:active:bg-selected data-[state=open]:text-foreground",
   danger: cx(
     "border-danger/45 text-danger not-disabled:hover:border-transparent not-disabled:hover:bg-danger-fill not-disabled:hover:text-white",
     "not-disabled:active:brightness-90",

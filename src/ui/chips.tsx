@@ -1,5 +1,7 @@
-import type { ComponentType, ReactNode } from "react";
+import { X } from "lucide-react";
+import type { ComponentProps, ComponentType, ReactNode } from "react";
 import { cx } from "./className.ts";
+import { useKitTexts } from "./kitTexts.ts";
 import { moveFocusByArrows } from "./rovingFocus.ts";
 
 export interface ChipTab<Value extends string> {
@@ -55,5 +57,53 @@ export function ChipTabBar<Value extends string>({
         </button>
       ))}
     </div>
+  );
+}
+
+export interface ChipProps extends Omit<ComponentProps<"span">, "children"> {
+  label: string;
+  icon?: ReactNode;
+  /** After the name: how much of a file has arrived. */
+  trailing?: ReactNode;
+  /** Opens what the chip stands for. */
+  onPress?: () => void;
+  onRemove?: () => void;
+}
+
+/** A thing that was added to something else: a file to a message, a person to a list. */
+export function Chip({ label, icon, trailing, onPress, onRemove, className, ...rest }: ChipProps) {
+  const t = useKitTexts();
+  const name = <span className="truncate">{label}</span>;
+  return (
+    <span
+      {...rest}
+      title={label}
+      className={cx(
+        "inline-flex h-6 max-w-70 min-w-0 items-center gap-1.5 rounded-control border border-line px-2 text-sm text-muted",
+        "[&_svg]:size-3.5 [&_svg]:shrink-0",
+        onRemove && "pr-1",
+        className,
+      )}
+    >
+      {icon}
+      {onPress ? (
+        <button type="button" onClick={onPress} className="flex min-w-0 hover:text-foreground">
+          {name}
+        </button>
+      ) : (
+        name
+      )}
+      {trailing && <span className="shrink-0 tabular-nums">{trailing}</span>}
+      {onRemove && (
+        <button
+          type="button"
+          aria-label={t("common.removeNamed", { name: label })}
+          onClick={onRemove}
+          className="flex size-4.5 shrink-0 items-center justify-center rounded-[4px] hover:bg-hover hover:text-foreground"
+        >
+          <X aria-hidden />
+        </button>
+      )}
+    </span>
   );
 }

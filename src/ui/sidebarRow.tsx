@@ -67,7 +67,9 @@ export function SidebarRow({
           {text}
         </button>
       ) : (
-        <div className={textClass}>{text}</div>
+        <div {...(rest as ComponentProps<"div">)} className={textClass}>
+          {text}
+        </div>
       )}
       {(trailing || actions) && (
         <span className="grid shrink-0 items-center justify-items-end [&>*]:[grid-area:1/1]">

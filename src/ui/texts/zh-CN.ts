@@ -9,6 +9,7 @@ const zhCN = {
   "common.more": "更多",
   "common.search": "搜索",
   "common.noResults": "没有结果",
+  "common.removeNamed": "移除「{{name}}」",
 
   "copy.copy": "复制",
   "copy.copied": "已复制",

@@ -1,6 +1,7 @@
 import { Mail } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
+import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 
 /** Stands in the bar while invitations wait for an answer. */
@@ -20,11 +21,8 @@ export function InvitationsButton() {
       className="relative"
     >
       <Mail size={16} />
-      <span
-        aria-hidden
-        className="absolute -top-0.5 -right-0.5 min-w-3.5 rounded-full bg-primary px-1 text-2xs font-semibold text-on-primary tabular-nums"
-      >
-        {pending.length}
+      <span aria-hidden className="absolute -top-1 -right-1 flex">
+        <Badge tone="count">{pending.length}</Badge>
       </span>
     </IconButton>
   );

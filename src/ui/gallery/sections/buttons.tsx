@@ -4,7 +4,7 @@ import { Example } from "../example.tsx";
 
 export const title = "Buttons";
 
-const VARIANTS = ["primary", "secondary", "ghost", "danger", "link"] as const;
+const VARIANTS = ["primary", "secondary", "ghost", "quiet", "danger", "link"] as const;
 
 export default function Buttons() {
   return (

@@ -1,10 +1,11 @@
-import { Layers, MousePointer2, Plus, Settings2, Sparkles, ZoomIn, ZoomOut } from "lucide-react";
+import { FileText, Layers, MousePointer2, Plus, Settings2, Sparkles, ZoomIn, ZoomOut } from "lucide-react";
 import { useState } from "react";
 import { IconButton } from "../../button.tsx";
 import { CapsuleButton, CapsuleLabel } from "../../capsules.tsx";
-import { ChipTabBar } from "../../chips.tsx";
+import { Chip, ChipTabBar } from "../../chips.tsx";
 import { FloatingPanel } from "../../floatingPanel.tsx";
 import { MeterBar } from "../../meter.tsx";
+import { Spinner } from "../../progress.tsx";
 import { SectionPanel } from "../../sectionPanel.tsx";
 import { ViewTypeIcon } from "../../viewTypeIcon.tsx";
 import { Example } from "../example.tsx";
@@ -46,6 +47,15 @@ export default function Panels() {
       <Example name="Floating panel">
         <Tools unified={false} />
         <Tools unified />
+      </Example>
+      <Example name="Chips">
+        <Chip label="invoice.ts" icon={<FileText />} onPress={() => {}} />
+        <Chip
+          label="Kostenvoranschlag_Dachsanierung_Endfassung.pdf"
+          icon={<FileText />}
+          onRemove={() => {}}
+        />
+        <Chip label="报表.xlsx" icon={<Spinner size={14} />} trailing="42%" />
       </Example>
       <Example name="Chip tabs">
         <div className="w-80">
