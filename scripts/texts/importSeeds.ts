@@ -44,5 +44,5 @@ function importSeed(folder: string, namespace: string, group?: string): void {
         console.log(`${namespace}:${key}  ${language}  "${before[language as Language]}" is "${text}" now`);
   }
   for (const sheet of sheets) writeSheet(sheet);
-  if (seed.open?.length) console.log(`\nLeft open in ${namespace}:\n- ${seed.open.join("\n- ")}\n`);
+  if (!group && seed.open?.length) console.log(`\nLeft open in ${namespace}:\n- ${seed.open.join("\n- ")}\n`);
 }
