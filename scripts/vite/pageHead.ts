@@ -18,7 +18,11 @@ export function pageHead(): Plugin {
     transformIndexHtml: {
       // last, so that the bundler leaves the bridge's script alone and nothing comes before it
       order: "post",
-      handler: (html) => [...headTags(), ...(html.includes("boot-screen") ? [bootLanguageTag()] : [])],
+      handler: (html, { bundle = {} }) => [
+        ...headTags(),
+        ...fontTags(Object.keys(bundle)),
+        ...(html.includes("boot-screen") ? [bootLanguageTag()] : []),
+      ],
     },
     configureServer(server) {
       server.watcher.on("change", (file) => {
@@ -48,6 +52,17 @@ function bootLanguageTag(): HtmlTagDescriptor {
   );
   const { code } = minifySync("bootLanguage.js", `(${applyStoredLanguage})(${values.join()})`);
   return { tag: "script", children: code, injectTo: "body" };
+}
+
+/** Asked for before the stylesheet is read, the font is there when the first text is drawn, and no line jumps. */
+function fontTags(files: string[]): HtmlTagDescriptor[] {
+  return files
+    .filter((file) => file.includes("inter-latin-wght-normal"))
+    .map((file) => ({
+      tag: "link",
+      attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: "", href: `/${file}` },
+      injectTo: "head-prepend",
+    }));
 }
 
 function prebootScript(): string {
