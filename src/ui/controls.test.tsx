@@ -87,3 +87,13 @@ test("an empty text is a choice like any other", async () => {
   await user.click(screen.getByRole("option", { name: "Nobody" }));
   expect(onValueChange).toHaveBeenCalledExactlyOnceWith("");
 });
+
+test("the arrow keys choose among segments", async () => {
+  const user = userEvent.setup();
+  const choose = vi.fn();
+  const options = ["day", "week"].map((value) => ({ value, label: value }));
+  render(<SegmentedControl aria-label="Span" value="day" onValueChange={choose} options={options} />);
+  await user.tab();
+  await user.keyboard("{ArrowRight}");
+  expect(choose).toHaveBeenCalledExactlyOnceWith("week");
+});
