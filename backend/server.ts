@@ -5,6 +5,8 @@ import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
 import { accounts } from "./accounts/routes.ts";
+import { agents } from "./agents/routes.ts";
+import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
 import { type Admission, createAdmission } from "./core/admission.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
@@ -53,6 +55,8 @@ export async function createBackend(options: BackendOptions) {
     devices,
     workspaces,
     storage,
+    agents,
+    chat,
     clientErrors,
     system,
     collaboration,

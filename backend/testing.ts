@@ -2,6 +2,7 @@ import { cpSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { DEVICE } from "#protocol/api/device.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import {
   HOST_HEADER,
@@ -17,6 +18,7 @@ import {
   type OrganizationRecord,
   type OrganizationRole,
 } from "#protocol/api/organization.ts";
+import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { createBackend } from "./server.ts";
 
 type Answer<Data> = ApiEnvelope<Data> & { status: number };
@@ -42,6 +44,7 @@ export async function startTestBackend() {
   const stopListening = await collectNotices(backend.url, hostKey, notices);
   let people = 0;
   let teams = 0;
+  let workspaces = 0;
 
   async function request<Data = unknown>(
     method: string,
@@ -116,6 +119,27 @@ export async function startTestBackend() {
       if (!data) throw new Error("The token was not renewed.");
       Object.assign(person, data, { token: data.access_token });
       return data.access_token;
+    },
+
+    /** A new workspace of this person's, in their own organisation unless another one is named. */
+    async createWorkspace(person: TestPerson, organizationId?: string): Promise<WorkspaceRecord> {
+      const { token } = person;
+      const own = await request<OrganizationRecord>("GET", ORGANIZATION.DEFAULT, { token });
+      const device = { fingerprint: `device of ${person.id}`, name: "Laptop", device_type: "desktop" };
+      const rest = { os_info: { platform: "linux", arch: "x64" }, capabilities: [], app_version: "1.0.0" };
+      await request("POST", DEVICE.REGISTER, { token, body: { ...device, ...rest } });
+      const { data, message } = await request<WorkspaceRecord>("POST", WORKSPACE.CREATE, {
+        token,
+        body: {
+          organization_id: organizationId ?? own.data!.id,
+          name: "Work",
+          device_installation_id: device.fingerprint,
+          working_dir: `/work/${++workspaces}`,
+          working_dir_type: "code",
+        },
+      });
+      if (!data) throw new Error(`The workspace was not created: ${message}`);
+      return data;
     },
 
     /** An organisation of this person, or of somebody new. */

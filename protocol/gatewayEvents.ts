@@ -1,3 +1,4 @@
+import type { ChatGatewayEvents } from "./api/chat.ts";
 import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
 import type {
   InvitationPayload,
@@ -8,7 +9,7 @@ import type {
 } from "./api/organization.ts";
 
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
-export interface GatewayEvents {
+export interface GatewayEvents extends ChatGatewayEvents {
   [DEVICE_EVENT.DEVICE_STATUS]: DeviceStatusPayload;
   [DEVICE_EVENT.DEVICE_UNBOUND]: DeviceUnboundPayload;
   [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED]: MembershipChangedPayload;

@@ -20,6 +20,7 @@ const ORDER: Partial<Record<string, string[]>> = {
   ],
   backend: [
     ...["core", "accounts", "organizations", "devices", "workspaces", "storage"],
+    ...["agents", "llm", "chat"],
     ...["gateway", "im", "collab", "system"],
   ],
 };

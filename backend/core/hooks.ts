@@ -7,6 +7,8 @@ export interface Hooks {
   accountCreated: { userId: string; organizationName: string };
   /** Somebody has changed how they show. */
   profileChanged: { userId: string };
+  /** An organisation stands, also a personal one. */
+  organizationCreated: { organizationId: string };
   /** An organisation was founded, maybe with a place to work on one of the founder's devices. */
   organizationFounded: {
     organizationId: string;

@@ -10,7 +10,7 @@ type Storage = Pick<Backend, "db" | "now">;
  * nobody else can join and which cannot be deleted.
  */
 export function createOrganization(
-  { db, now }: Storage,
+  { db, now, hooks }: Storage & Pick<Backend, "hooks">,
   organization: {
     ownerId: string;
     name: string;
@@ -25,6 +25,7 @@ export function createOrganization(
     (id, name, description, type, owner_id, settings, created_at, updated_at) VALUES
     (${id}, ${name}, ${description}, ${type}, ${ownerId}, ${JSON.stringify(settings)}, ${created}, ${created})`;
   insertMember({ db, now }, id, { userId: ownerId, role: "owner" });
+  hooks.run("organizationCreated", { organizationId: id });
   return id;
 }
 

@@ -1,20 +1,24 @@
-import { path } from "./path.ts";
+import { get, patch, path, post, put, remove } from "./path.ts";
 
 /** Agents, what they may do by themselves, and the agents of an organisation. */
 export const AGENT = {
-  CREATE: "/context/agents",
-  DETAIL: (agentId: string) => path`/context/agents/${agentId}`,
-  UPDATE: (agentId: string) => path`/context/agents/${agentId}`,
+  CREATE: post<AgentRecord, CreateAgentRequest>`/context/agents`,
+  DETAIL: (agentId: string) => get<AgentRecord>`/context/agents/${agentId}`,
+  UPDATE: (agentId: string) => put<AgentRecord, UpdateAgentRequest>`/context/agents/${agentId}`,
   /** Puts the agent out of service; it can come back. */
-  DELETE: (agentId: string) => path`/context/agents/${agentId}`,
-  PERMANENT_DELETE: (agentId: string) => path`/context/agents/${agentId}/permanent`,
-  REACTIVATE: (agentId: string) => path`/context/agents/${agentId}/reactivate`,
-  PREFERRED_MODEL: (agentId: string) => path`/context/agents/${agentId}/preferred-model`,
+  DELETE: (agentId: string) => remove`/context/agents/${agentId}`,
+  PERMANENT_DELETE: (agentId: string) => remove`/context/agents/${agentId}/permanent`,
+  REACTIVATE: (agentId: string) => post<AgentRecord>`/context/agents/${agentId}/reactivate`,
+  /** Of the person who asks, for this agent. */
+  PREFERRED_MODEL: (agentId: string) =>
+    patch<AgentRecord, { model_id: string | null }>`/context/agents/${agentId}/preferred-model`,
   SKILLS: (agentId: string) => path`/context/agents/${agentId}/skills`,
 } as const;
 
 export const ORGANIZATION_AGENT = {
-  LIST: (organizationId: string) => path`/context/organizations/${organizationId}/agents`,
+  /** Those in service, the organisation's own first. */
+  LIST: (organizationId: string) =>
+    get<AgentList, AgentQuery>`/context/organizations/${organizationId}/agents`,
 } as const;
 
 /** Approvals that a workspace remembers, so that its agents need not ask again. */
@@ -24,3 +28,51 @@ export const APPROVAL_MEMO = {
   DELETE: (workspaceId: string, entryId: string) =>
     path`/context/workspaces/${workspaceId}/approval-memo/${entryId}`,
 } as const;
+
+export interface AgentRecord {
+  id: string;
+  organization_id: string;
+  name: string;
+  description: string;
+  avatar: string;
+  /** Who made it; null for the organisation's own. */
+  user_id: string | null;
+  /** Every organisation has one such agent, which can't be taken away. */
+  is_default: boolean;
+  is_active: boolean;
+  /** Free settings by area, such as "memory" or "capabilities". */
+  agent_config: Record<string, unknown>;
+  /** For everybody who works with it. */
+  custom_rules: string;
+  /** These two belong to the person who asks. */
+  personal_rules: string;
+  preferred_model_id: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export interface AgentList {
+  agents: AgentRecord[];
+  total: number;
+}
+
+export type AgentQuery = { page?: number; page_size?: number };
+
+export interface CreateAgentRequest {
+  organization_id: string;
+  name: string;
+  description?: string;
+  avatar?: string;
+  agent_config?: Record<string, unknown>;
+  custom_rules?: string;
+}
+
+export interface UpdateAgentRequest {
+  name?: string;
+  description?: string;
+  avatar?: string;
+  /** Replaces the areas that it names; null takes one away. */
+  agent_config?: Record<string, unknown>;
+  custom_rules?: string;
+  personal_rules?: string;
+}

@@ -15,7 +15,7 @@ export const CHAT = {
   DELETE: (sessionId: string) => remove`/chat/sessions/${sessionId}`,
   GENERATE_TITLE: (sessionId: string) =>
     post<TitleAnswer, TitleRequest>`/chat/sessions/${sessionId}/generate-title`,
-  READ: (sessionId: string) => put<ReadAnswer, ReadState>`/chat/sessions/${sessionId}/read`,
+  READ: (sessionId: string) => put<ReadAnswer, ReadPosition>`/chat/sessions/${sessionId}/read`,
   MESSAGES: (sessionId: string) =>
     get<MessagePage, MessageQuery & Shared>`/chat/sessions/${sessionId}/messages`,
   /** Refused: messages that another device's agent shall answer go by the gateway. */
@@ -65,7 +65,7 @@ export type SessionModel = Pick<
 >;
 
 export interface ReadAnswer {
-  read_state: ReadState;
+  read_state: SessionReadState;
   has_unread_reply: boolean;
 }
 
@@ -107,7 +107,7 @@ export interface ChatSession {
   execution_target?: string | null;
   target_device_id?: string | null;
   run_state?: RunState | null;
-  read_state?: ReadState | null;
+  read_state?: SessionReadState | null;
   has_unread_reply?: boolean;
   message_count?: number;
   last_message_at?: string | null;
@@ -140,10 +140,23 @@ export interface RunState {
   waiting_interaction_id?: string | null;
 }
 
-/** Up to which run's answer the person has read. */
-export interface ReadState {
+/** Up to which run's answer the person has read, also which end of it. */
+export interface ReadPosition {
   run_sequence: number;
   terminal_revision: number;
+}
+
+/**
+ * How far a session has been read. It arrives from lists, single fetches and live updates in any order: positions
+ * only ever move forward, whichever answer comes last. The last three are all null, or all known.
+ */
+export interface SessionReadState {
+  last_read_run_sequence: number;
+  last_read_terminal_revision: number;
+  read_at: string | null;
+  latest_completed_run_id: string | null;
+  latest_completed_run_sequence: number | null;
+  latest_completed_terminal_revision: number | null;
 }
 
 export interface SessionList {
@@ -198,7 +211,7 @@ export interface TitleAnswer {
   reason?: string;
 }
 
-/** Where the person is, for the agent. Keys of the open app's own stand beside these. */
+/** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
 export interface SessionContext {
   current_space_id?: string | null;
   current_project_id?: string | null;

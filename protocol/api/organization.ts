@@ -1,3 +1,4 @@
+import type { AgentList } from "./agent.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
 
 /** Organisations, their members and invitations. */
@@ -40,7 +41,7 @@ export const ORGANIZATION = {
   TRASH_EMPTY: (organizationId: string) => path`/context/organizations/${organizationId}/trash/empty`,
   TRASHED_PROJECTS: (organizationId: string) => path`/context/organizations/${organizationId}/trash/projects`,
   DEACTIVATED_AGENTS: (organizationId: string) =>
-    path`/context/organizations/${organizationId}/agents/deactivated`,
+    get<AgentList>`/context/organizations/${organizationId}/agents/deactivated`,
 } as const;
 
 export const ORGANIZATION_MEMBER = {

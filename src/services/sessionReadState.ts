@@ -1,16 +1,6 @@
-/**
- * How far a chat session has been read. The same session arrives from lists, single fetches and live updates,
- * in any order: positions only ever move forward, whichever answer comes last.
- */
-export interface SessionReadState {
-  last_read_run_sequence: number;
-  last_read_terminal_revision: number;
-  read_at: string | null;
-  /** The newest finished run: these three are all set or all null. */
-  latest_completed_run_id: string | null;
-  latest_completed_run_sequence: number | null;
-  latest_completed_terminal_revision: number | null;
-}
+import type { SessionReadState } from "#protocol/api/chat.ts";
+
+export type { SessionReadState };
 
 /** A record without the key `read_state` says nothing about reading. */
 export interface ReadableSession {

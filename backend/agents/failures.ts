@@ -1,0 +1,9 @@
+import { failuresOf } from "../core/failure.ts";
+
+export const agentFailure = failuresOf({
+  DEFAULT_AGENT: {
+    status: 409,
+    zh: "组织自带的 Agent 不能停用或删除",
+    en: "The organization’s own agent can’t be removed.",
+  },
+});

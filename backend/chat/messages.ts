@@ -1,0 +1,121 @@
+import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
+import type { MessagePage, MessageQuery, PendingInteraction, PutMessageAnswer } from "#protocol/api/chat.ts";
+import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
+import { chatFailure } from "./failures.ts";
+
+type Storage = Pick<Backend, "db" | "now">;
+
+const PREVIEW_LENGTH = 200;
+const DEFAULT_PAGE = 50;
+
+interface MessageRow {
+  position: number;
+  message: string;
+}
+
+/**
+ * Stores a message under its own id: a new one at the end, a known one in its place. The same again changes
+ * nothing, so a host whose answer got lost simply repeats it.
+ */
+export function putMessage(storage: Storage, sessionId: string, message: StoredMessage): PutMessageAnswer {
+  const { db } = storage;
+  const text = JSON.stringify(message);
+  return db.transaction(() => {
+    const changed = db.run`INSERT INTO chat_messages
+        (session_id, id, position, created_at, preview, interaction_status, message)
+      VALUES (${sessionId}, ${message.id},
+        (SELECT coalesce(max(position), 0) + 1 FROM chat_messages WHERE session_id = ${sessionId}),
+        ${message.created_at}, ${previewOf(message)}, ${message.metadata?.hitl?.status ?? null}, ${text})
+      ON CONFLICT (session_id, id) DO UPDATE SET created_at = excluded.created_at, preview = excluded.preview,
+        interaction_status = excluded.interaction_status, message = excluded.message
+      WHERE message <> excluded.message`;
+    if (changed) summarize(storage, sessionId);
+    return headOf(db, sessionId);
+  });
+}
+
+/** Answers whether there was one. */
+export function deleteMessage(storage: Storage, sessionId: string, messageId: string): boolean {
+  return storage.db.transaction(() => {
+    const deleted = storage.db.run`DELETE FROM chat_messages
+      WHERE session_id = ${sessionId} AND id = ${messageId}`;
+    if (deleted) summarize(storage, sessionId);
+    return deleted > 0;
+  });
+}
+
+/** One page, oldest first: the newest one, or the one at the place that the query names. */
+export function readMessages(
+  { db }: Pick<Backend, "db">,
+  sessionId: string,
+  query: MessageQuery,
+): MessagePage {
+  const { limit = DEFAULT_PAGE, before, around, offset } = query;
+  const rows =
+    offset !== undefined
+      ? db.all<MessageRow>`SELECT position, message FROM chat_messages WHERE session_id = ${sessionId}
+          ORDER BY position LIMIT ${limit} OFFSET ${offset}`
+      : around
+        ? neighbours(placeOf(around))
+        : upTo(before ? placeOf(before) - 1 : Number.MAX_SAFE_INTEGER, limit);
+
+  const first = rows[0]?.position ?? 0;
+  const { total, older } = db.get<{ total: number; older: number }>`SELECT count(*) AS total,
+    count(*) FILTER (WHERE position < ${first}) AS older FROM chat_messages WHERE session_id = ${sessionId}`!;
+  return { messages: rows.map(({ message }) => JSON.parse(message)), has_more: older > 0, total };
+
+  function upTo(position: number, count: number): MessageRow[] {
+    return db.all<MessageRow>`SELECT position, message FROM chat_messages
+      WHERE session_id = ${sessionId} AND position <= ${position}
+      ORDER BY position DESC LIMIT ${count}`.toReversed();
+  }
+
+  function neighbours(position: number): MessageRow[] {
+    const older = upTo(position, Math.ceil(limit / 2));
+    const newer = db.all<MessageRow>`SELECT position, message FROM chat_messages
+      WHERE session_id = ${sessionId} AND position > ${position} ORDER BY position LIMIT ${limit - older.length}`;
+    return [...older, ...newer];
+  }
+
+  function placeOf(messageId: string): number {
+    const row = db.get<{ position: number }>`SELECT position FROM chat_messages
+      WHERE session_id = ${sessionId} AND id = ${messageId}`;
+    if (!row) throw chatFailure("MESSAGE_GONE");
+    return row.position;
+  }
+}
+
+/** Approvals and questions that wait for a person, as their messages hold them. */
+export function openInteractions({ db, now }: Storage, sessionId: string): PendingInteraction[] {
+  return db.all<MessageRow>`SELECT position, message FROM chat_messages
+    WHERE session_id = ${sessionId} AND interaction_status = 'pending' ORDER BY position`.flatMap((row) => {
+    const { id, metadata } = JSON.parse(row.message) as StoredMessage;
+    const { kind, request_key, status, payload, expires_at = Infinity } = metadata!.hitl!;
+    return expires_at <= now()
+      ? []
+      : [{ kind, request_key, status, payload, session_id: sessionId, message_id: id }];
+  });
+}
+
+function headOf(db: Backend["db"], sessionId: string): PutMessageAnswer {
+  return db.get<PutMessageAnswer>`SELECT revision, last_message_id FROM chat_sessions WHERE id = ${sessionId}`!;
+}
+
+/** What lists show of the session's messages. A device whose clock runs ahead doesn't keep it on top for ever. */
+function summarize({ db, now }: Storage, sessionId: string) {
+  db.run`UPDATE chat_sessions SET revision = revision + 1,
+      message_count = (SELECT count(*) FROM chat_messages WHERE session_id = ${sessionId}),
+      (last_message_id, last_message_at) = (SELECT id, min(created_at, ${isoTime(now())}) FROM chat_messages
+        WHERE session_id = ${sessionId} ORDER BY position DESC LIMIT 1),
+      last_message_preview = (SELECT preview FROM chat_messages
+        WHERE session_id = ${sessionId} AND preview IS NOT NULL ORDER BY position DESC LIMIT 1)
+    WHERE id = ${sessionId}`;
+}
+
+function previewOf({ content, content_blocks_json: blocks = [], message_kind: kind = "llm" }: StoredMessage) {
+  if (kind !== "llm") return null;
+  const texts = blocks.filter((block): block is ContentBlock & { text: string } => block.type === "text");
+  const text = (content || texts.map(({ text }) => text).join(" ")).slice(0, 5 * PREVIEW_LENGTH);
+  return text.replace(/\s+/g, " ").trim().slice(0, PREVIEW_LENGTH) || null;
+}

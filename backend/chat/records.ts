@@ -1,0 +1,120 @@
+import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
+import type { AgentMode } from "#protocol/agent/operations.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+
+export interface SessionRow {
+  id: string;
+  organization_id: string;
+  user_id: string;
+  workspace_id: string;
+  agent_id: string | null;
+  title: string;
+  title_is_default: number;
+  title_generation_status: ChatSession["title_generation_status"] & string;
+  status: ChatSession["status"];
+  is_pinned: number;
+  agent_mode: AgentMode;
+  current_model_id: string | null;
+  context_tier_id: string | null;
+  model_param_overrides: string | null;
+  target_device_id: string | null;
+  run_state: string | null;
+  latest_completed_run: string | null;
+  read_run_sequence: number;
+  read_terminal_revision: number;
+  read_at: string | null;
+  revision: number;
+  message_count: number;
+  last_message_id: string | null;
+  last_message_at: string | null;
+  last_message_preview: string | null;
+  created_at: string;
+}
+
+/** Whoever calls it has made sure that the session may be read. */
+export function readSession({ db }: Pick<Backend, "db">, sessionId: string): ChatSession {
+  const row = db.get<SessionRow>`SELECT * FROM chat_sessions WHERE id = ${sessionId}`;
+  if (!row) throw failure("NOT_FOUND");
+  return sessionOf(row);
+}
+
+interface ListQuery {
+  organizationId?: string | undefined;
+  spaceId?: string | undefined;
+  status?: ChatSession["status"] | undefined;
+  before?: string | undefined;
+  /** The newest of each workspace; without it, of all together. */
+  perWorkspace?: number;
+  limit: number;
+}
+
+/** The user's own sessions, those with the newest message first. */
+export function listSessions({ db }: Pick<Backend, "db">, userId: string, query: ListQuery): ChatSession[] {
+  const { organizationId = null, spaceId = null, status = null, before = null } = query;
+  return db.all<SessionRow>`
+    WITH own AS (
+      SELECT chat_sessions.*, coalesce(last_message_at, chat_sessions.created_at) AS active_at
+      FROM chat_sessions JOIN members USING (organization_id, user_id)
+      WHERE user_id = ${userId}
+        AND (${organizationId} IS NULL OR organization_id = ${organizationId})
+        AND (${spaceId} IS NULL OR workspace_id = ${spaceId})
+        AND (${status} IS NULL OR status = ${status})
+    ), placed AS (
+      SELECT own.*, row_number() OVER (PARTITION BY workspace_id ORDER BY active_at DESC, id DESC) AS place FROM own
+    )
+    SELECT * FROM placed
+    WHERE (${before} IS NULL OR (active_at, id) < (SELECT active_at, id FROM own WHERE id = ${before}))
+      AND place <= ${query.perWorkspace ?? Number.MAX_SAFE_INTEGER}
+    ORDER BY active_at DESC, id DESC LIMIT ${query.limit}`.map(sessionOf);
+}
+
+function sessionOf(row: SessionRow): ChatSession {
+  const read_state = readStateOf(row);
+  return {
+    id: row.id,
+    title: row.title,
+    title_is_default: Boolean(row.title_is_default),
+    title_generation_status: row.title_generation_status,
+    last_message_preview: row.last_message_preview,
+    status: row.status,
+    is_pinned: Boolean(row.is_pinned),
+    organization_id: row.organization_id,
+    space_id: row.workspace_id,
+    workspace_id: row.workspace_id,
+    project_id: null,
+    agent_id: row.agent_id,
+    agent_mode: row.agent_mode,
+    current_model_id: row.current_model_id,
+    context_tier_id: row.context_tier_id,
+    model_param_overrides: row.model_param_overrides && JSON.parse(row.model_param_overrides),
+    target_device_id: row.target_device_id,
+    run_state: row.run_state && JSON.parse(row.run_state),
+    read_state,
+    has_unread_reply: isUnread(read_state),
+    message_count: row.message_count,
+    last_message_at: row.last_message_at,
+    last_message_id: row.last_message_id,
+    revision: row.revision,
+    created_at: row.created_at,
+  };
+}
+
+function readStateOf(row: SessionRow): SessionReadState {
+  const completed = row.latest_completed_run && (JSON.parse(row.latest_completed_run) as RunState);
+  return {
+    last_read_run_sequence: row.read_run_sequence,
+    last_read_terminal_revision: row.read_terminal_revision,
+    read_at: row.read_at,
+    latest_completed_run_id: completed ? completed.run_id : null,
+    latest_completed_run_sequence: completed ? completed.sequence : null,
+    latest_completed_terminal_revision: completed ? completed.revision : null,
+  };
+}
+
+function isUnread(state: SessionReadState): boolean {
+  const { latest_completed_run_sequence: sequence, latest_completed_terminal_revision: revision } = state;
+  if (sequence === null || revision === null) return false;
+  if (sequence !== state.last_read_run_sequence) return sequence > state.last_read_run_sequence;
+  return revision > state.last_read_terminal_revision;
+}

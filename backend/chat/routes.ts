@@ -1,0 +1,373 @@
+import { randomUUID } from "node:crypto";
+import type { Context } from "hono";
+import { z } from "zod";
+import { AGENT_MODES } from "#protocol/agent/operations.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import {
+  ACTIVE_RUN_STATUSES,
+  CHAT,
+  ENDED_RUN_STATUSES,
+  type ChatGatewayEvents,
+  type ChatSession,
+  type SessionModel,
+} from "#protocol/api/chat.ts";
+import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
+import { defaultAgentOf, readAgent } from "../agents/records.ts";
+import type { BackendPart } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
+import { isoTime } from "../core/time.ts";
+import { ownsWorkspace } from "../workspaces/rights.ts";
+import { chatFailure } from "./failures.ts";
+import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
+import { listSessions, readSession } from "./records.ts";
+import { isOwnSession, requireOwnSession } from "./rights.ts";
+import { markRead, putRunState, readAnswerOf } from "./runs.ts";
+import { CHAT_MIGRATIONS } from "./schema.ts";
+import { generateTitle, publishTitle } from "./title.ts";
+
+/** With the results of many tools and pictures in them. */
+const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
+const MAX_CONTEXT_LENGTH = 256 * 1024;
+const PER_WORKSPACE = 50;
+const MAX_SESSIONS = 10_000;
+
+const id = z.string().min(1).max(200);
+const time = z.iso.datetime({ offset: true });
+const count = z.number().int().min(0);
+const status = z.enum(["active", "archived"]);
+const limit = z.coerce.number().int().min(1).max(500).optional();
+const overrides = z.object({
+  reasoning_effort: z.string().max(100).optional(),
+  thinking_mode: z.string().max(100).optional(),
+  performance_profile: z.string().max(100).optional(),
+});
+
+const requests = {
+  list: z.object({
+    organization_id: id.optional(),
+    space_id: id.optional(),
+    status: status.optional(),
+    limit,
+    before: id.optional(),
+  }),
+  create: z.object({
+    organization_id: id,
+    agent_id: id.nullish(),
+    model_id: id.nullish(),
+    workspace_id: id,
+    target_device_id: id.nullish(),
+    draft_message_id: id.optional(),
+  }),
+  update: z.object({
+    title: z.string().trim().min(1).max(500).optional(),
+    status: status.optional(),
+    agent_id: id.optional(),
+    agent_mode: z.enum(AGENT_MODES).optional(),
+    is_pinned: z.boolean().optional(),
+  }),
+  title: z.object({
+    user_message: z.string(),
+    force: z.boolean().optional(),
+    modelId: id.optional(),
+  }),
+  read: z.object({ run_sequence: count, terminal_revision: count }),
+  messages: z.object({
+    limit,
+    before: id.optional(),
+    around: id.optional(),
+    offset: z.coerce.number().int().min(0).optional(),
+  }),
+  message: z.looseObject({
+    id,
+    role: z.enum(["user", "assistant", "system"]),
+    created_at: time,
+    content: z.string().optional(),
+    content_blocks_json: z.array(z.looseObject({ type: z.string() })).optional(),
+    metadata: z
+      .looseObject({
+        hitl: z
+          .looseObject({
+            kind: z.string(),
+            request_key: z.string(),
+            status: z.string(),
+            payload: z.record(z.string(), z.unknown()),
+            expires_at: z.number().optional(),
+          })
+          .optional(),
+      })
+      .optional(),
+  }),
+  runState: z.object({
+    run_id: id,
+    sequence: count,
+    revision: count,
+    status: z.enum([...ACTIVE_RUN_STATUSES, ...ENDED_RUN_STATUSES]),
+    queue_depth: count,
+    state_changed_at: time,
+    started_at: time.nullish(),
+    ended_at: time.nullish(),
+    stop_reason: z.string().nullish(),
+    error_class: z.string().nullish(),
+    waiting_interaction_id: z.string().nullish(),
+  }),
+  context: z
+    .record(z.string(), z.unknown())
+    .refine((value) => JSON.stringify(value).length <= MAX_CONTEXT_LENGTH),
+  model: z.object({ model_id: id, context_tier_id: id.optional() }),
+  contextTier: z.object({ context_tier_id: id.nullable() }),
+  modelParams: z.object({ model_param_overrides: overrides.nullable() }),
+};
+
+/** Conversations with agents: the host that runs them writes, all devices of their owner read. */
+export const chat: BackendPart = (backend) => {
+  const { api, db, events, gateway, sessions, now } = backend;
+  db.migrate("chat", CHAT_MIGRATIONS);
+  gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
+  gateway.answer("chat.send_message", () => {
+    throw chatFailure("DEVICE_OFFLINE");
+  });
+
+  api.get(CHAT.SESSIONS, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const query = readQuery(c, requests.list);
+    const list = listSessions(backend, userId, {
+      organizationId: query.organization_id,
+      spaceId: query.space_id,
+      status: query.status,
+      before: query.before,
+      limit: query.limit ?? PER_WORKSPACE,
+    });
+    return answer<typeof CHAT.SESSIONS>(c, { sessions: list });
+  });
+
+  api.get(CHAT.ALL_SESSIONS, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { organization_id: organizationId, status } = readQuery(c, requests.list);
+    const query = { organizationId, status, perWorkspace: PER_WORKSPACE, limit: MAX_SESSIONS };
+    return answer<typeof CHAT.ALL_SESSIONS>(c, { sessions: listSessions(backend, userId, query) });
+  });
+
+  api.post(CHAT.CREATE, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { draft_message_id: _, ...request } = await readBody(c, requests.create);
+    return answer<typeof CHAT.CREATE>(c, readSession(backend, create(userId, request)));
+  });
+
+  api.post(CHAT.QUICK_START, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.create);
+    const sessionId = db.transaction(() => findByDraft(userId, request) ?? create(userId, request));
+    return answer<typeof CHAT.QUICK_START>(c, readSession(backend, sessionId));
+  });
+
+  api.get(route(CHAT.SESSION, "id"), (c) => {
+    const { sessionId } = admit(c);
+    return answer<typeof CHAT.SESSION>(c, readSession(backend, sessionId));
+  });
+
+  api.put(route(CHAT.UPDATE, "id"), async (c) => {
+    const changes = await readBody(c, requests.update);
+    const { userId, sessionId } = admit(c);
+    const session = readSession(backend, sessionId);
+    if (changes.agent_id) requireAgentOf(userId, session.organization_id, changes.agent_id);
+    const { agent_id = null, agent_mode = "agent", is_pinned, status } = { ...session, ...changes };
+    db.run`UPDATE chat_sessions SET agent_id = ${agent_id}, agent_mode = ${agent_mode},
+      is_pinned = ${Number(is_pinned)}, status = ${status} WHERE id = ${sessionId}`;
+    if (changes.title) {
+      db.run`UPDATE chat_sessions SET title = ${changes.title}, title_is_default = 0,
+        title_generation_status = 'done' WHERE id = ${sessionId}`;
+      publishTitle(backend, userId, sessionId);
+    }
+    publishChange(userId, session, "updated");
+    return answer<typeof CHAT.UPDATE>(c, readSession(backend, sessionId));
+  });
+
+  api.delete(route(CHAT.DELETE, "id"), (c) => {
+    const { userId, sessionId } = admit(c);
+    const session = readSession(backend, sessionId);
+    db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;
+    publishChange(userId, session, "deleted");
+    return answer<typeof CHAT.DELETE>(c);
+  });
+
+  api.post(route(CHAT.GENERATE_TITLE, "id"), async (c) => {
+    const request = await readBody(c, requests.title);
+    const { userId, sessionId } = admit(c);
+    return answer<typeof CHAT.GENERATE_TITLE>(c, generateTitle(backend, userId, sessionId, request));
+  });
+
+  api.put(route(CHAT.READ, "id"), async (c) => {
+    const position = await readBody(c, requests.read);
+    const { userId, sessionId } = admit(c);
+    if (markRead(backend, sessionId, position))
+      publishChange(userId, readSession(backend, sessionId), "updated");
+    return answer<typeof CHAT.READ>(c, readAnswerOf(backend, sessionId));
+  });
+
+  api.get(route(CHAT.MESSAGES, "id"), (c) => {
+    const query = readQuery(c, requests.messages);
+    const { sessionId } = admit(c);
+    return answer<typeof CHAT.MESSAGES>(c, readMessages(backend, sessionId, query));
+  });
+
+  api.post(route(CHAT.SEND, "id"), (c) => {
+    admit(c);
+    throw chatFailure("DEVICE_OFFLINE", { data: { error_category: "device_offline" } });
+  });
+
+  api.put(route(CHAT.PUT_MESSAGE, "id", "messageId"), async (c) => {
+    const message = await readBody(c, requests.message, MAX_MESSAGE_BYTES);
+    const { sessionId } = admit(c);
+    if (message.id !== pathId(c, "messageId")) throw failure("VALIDATION_ERROR");
+    return answer<typeof CHAT.PUT_MESSAGE>(c, putMessage(backend, sessionId, message as StoredMessage));
+  });
+
+  api.delete(route(CHAT.DELETE_MESSAGE, "id", "messageId"), (c) => {
+    const { sessionId } = admit(c);
+    deleteMessage(backend, sessionId, pathId(c, "messageId"));
+    return answer<typeof CHAT.DELETE_MESSAGE>(c);
+  });
+
+  api.put(route(CHAT.RUN_STATE, "id"), async (c) => {
+    const state = await readBody(c, requests.runState);
+    const { userId, sessionId } = admit(c);
+    if (putRunState(backend, sessionId, state)) {
+      const { organization_id } = readSession(backend, sessionId);
+      tell(
+        "chat.session.run_state.updated",
+        { session_id: sessionId, run_state: state },
+        { userId },
+        organization_id,
+      );
+    }
+    return answer<typeof CHAT.RUN_STATE>(c);
+  });
+
+  api.get(route(CHAT.PENDING_INTERACTIONS, "id"), (c) => {
+    const { sessionId } = admit(c);
+    const interactions = openInteractions(backend, sessionId);
+    return answer<typeof CHAT.PENDING_INTERACTIONS>(c, { interactions });
+  });
+
+  api.get(route(CHAT.CONTEXT, "id"), (c) => {
+    const { sessionId } = admit(c);
+    return answer<typeof CHAT.CONTEXT>(c, contextOf(sessionId));
+  });
+
+  api.put(route(CHAT.PUT_CONTEXT, "id"), async (c) => {
+    const context = await readBody(c, requests.context);
+    const { sessionId } = admit(c);
+    db.run`UPDATE chat_sessions SET context = ${JSON.stringify(context)} WHERE id = ${sessionId}`;
+    return answer<typeof CHAT.PUT_CONTEXT>(c, contextOf(sessionId));
+  });
+
+  api.delete(route(CHAT.CLEAR_CONTEXT, "id"), (c) => {
+    const { sessionId } = admit(c);
+    db.run`UPDATE chat_sessions SET context = '{}' WHERE id = ${sessionId}`;
+    return answer<typeof CHAT.CLEAR_CONTEXT>(c);
+  });
+
+  api.put(route(CHAT.MODEL, "id"), async (c) => {
+    const { model_id, context_tier_id = null } = await readBody(c, requests.model);
+    return answer<typeof CHAT.MODEL>(c, changeModel(c, { current_model_id: model_id, context_tier_id }));
+  });
+
+  api.put(route(CHAT.CONTEXT_TIER, "id"), async (c) => {
+    return answer<typeof CHAT.CONTEXT_TIER>(c, changeModel(c, await readBody(c, requests.contextTier)));
+  });
+
+  api.put(route(CHAT.MODEL_PARAMS, "id"), async (c) => {
+    return answer<typeof CHAT.MODEL_PARAMS>(c, changeModel(c, await readBody(c, requests.modelParams)));
+  });
+
+  /** Who asks about the session of the path, which must be theirs. */
+  function admit(c: Context) {
+    const { userId } = sessions.signedIn(c.req);
+    const sessionId = pathId(c, "id");
+    requireOwnSession(backend, userId, sessionId);
+    return { userId, sessionId };
+  }
+
+  function create(userId: string, request: z.infer<typeof requests.create>): string {
+    const { organization_id, workspace_id, model_id = null, target_device_id = null } = request;
+    requireWorkspaceOf(userId, organization_id, workspace_id);
+    if (request.agent_id) requireAgentOf(userId, organization_id, request.agent_id);
+    const agentId = request.agent_id ?? defaultAgentOf(backend, organization_id);
+    const sessionId = randomUUID();
+    db.run`INSERT INTO chat_sessions (id, organization_id, user_id, workspace_id, agent_id, draft_message_id,
+        current_model_id, target_device_id, created_at)
+      VALUES (${sessionId}, ${organization_id}, ${userId}, ${workspace_id}, ${agentId},
+        ${request.draft_message_id ?? null}, ${model_id}, ${target_device_id}, ${isoTime(now())})`;
+    publishChange(userId, readSession(backend, sessionId), "created");
+    return sessionId;
+  }
+
+  /** The answer to the first request may have got lost: the draft has one session. */
+  function findByDraft(
+    userId: string,
+    {
+      draft_message_id: draft,
+      organization_id,
+    }: { draft_message_id?: string | undefined; organization_id: string },
+  ) {
+    return db.get<{ id: string }>`SELECT chat_sessions.id FROM chat_sessions JOIN members USING (organization_id, user_id)
+      WHERE draft_message_id = ${draft ?? null} AND user_id = ${userId} AND organization_id = ${organization_id}`
+      ?.id;
+  }
+
+  function requireWorkspaceOf(userId: string, organizationId: string, workspaceId: string) {
+    const isThere = db.get`SELECT 1 FROM workspaces
+      WHERE id = ${workspaceId} AND organization_id = ${organizationId}`;
+    if (!isThere || !ownsWorkspace(backend, userId, workspaceId)) throw failure("NOT_FOUND");
+  }
+
+  function requireAgentOf(userId: string, organizationId: string, agentId: string) {
+    if (readAgent(backend, userId, agentId).organization_id !== organizationId) throw failure("NOT_FOUND");
+  }
+
+  const contextOf = (sessionId: string) =>
+    JSON.parse(
+      db.get<{ context: string }>`SELECT context FROM chat_sessions WHERE id = ${sessionId}`!.context,
+    );
+
+  function changeModel(c: Context, changes: Partial<SessionModel>): SessionModel {
+    const { sessionId } = admit(c);
+    const session = { ...readSession(backend, sessionId), ...changes };
+    const model = {
+      current_model_id: session.current_model_id ?? null,
+      context_tier_id: session.context_tier_id ?? null,
+      model_param_overrides: session.model_param_overrides ?? null,
+    };
+    db.run`UPDATE chat_sessions SET current_model_id = ${model.current_model_id},
+      context_tier_id = ${model.context_tier_id},
+      model_param_overrides = ${model.model_param_overrides && JSON.stringify(model.model_param_overrides)}
+      WHERE id = ${sessionId}`;
+    const audience = { topic: GATEWAY_TOPIC.agentSession(sessionId) };
+    tell(
+      "chat.session.model_updated",
+      { session_id: sessionId, ...model },
+      audience,
+      session.organization_id,
+    );
+    return model;
+  }
+
+  function publishChange(
+    userId: string,
+    session: ChatSession,
+    action: ChatGatewayEvents["chat.session.changed"]["action"],
+  ) {
+    const payload = { session_id: session.id, space_id: session.space_id, action };
+    tell("chat.session.changed", payload, { userId }, session.organization_id);
+  }
+
+  function tell<Type extends keyof ChatGatewayEvents>(
+    type: Type,
+    payload: ChatGatewayEvents[Type],
+    audience: { userId: string } | { topic: string },
+    organizationId: string,
+  ) {
+    events.publish({ type, payload, audience, organizationId, about: { session_id: payload.session_id } });
+  }
+};

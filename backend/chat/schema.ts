@@ -1,0 +1,47 @@
+export const CHAT_MIGRATIONS = [
+  `CREATE TABLE chat_sessions (
+    id TEXT PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    workspace_id TEXT NOT NULL REFERENCES workspaces (id) ON DELETE CASCADE,
+    agent_id TEXT REFERENCES agents (id) ON DELETE SET NULL,
+    draft_message_id TEXT,
+    title TEXT NOT NULL DEFAULT '',
+    title_is_default INTEGER NOT NULL DEFAULT 1,
+    title_generation_status TEXT,
+    status TEXT NOT NULL DEFAULT 'active' CHECK (status IN ('active', 'archived')),
+    is_pinned INTEGER NOT NULL DEFAULT 0,
+    agent_mode TEXT NOT NULL DEFAULT 'agent',
+    current_model_id TEXT,
+    context_tier_id TEXT,
+    model_param_overrides TEXT,
+    target_device_id TEXT,
+    run_state TEXT,
+    latest_completed_run TEXT,
+    read_run_sequence INTEGER NOT NULL DEFAULT 0,
+    read_terminal_revision INTEGER NOT NULL DEFAULT 0,
+    read_at TEXT,
+    context TEXT NOT NULL DEFAULT '{}',
+    revision INTEGER NOT NULL DEFAULT 0,
+    message_count INTEGER NOT NULL DEFAULT 0,
+    last_message_id TEXT,
+    last_message_at TEXT,
+    last_message_preview TEXT,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX chat_sessions_by_workspace ON chat_sessions (workspace_id);
+  CREATE INDEX chat_sessions_by_user ON chat_sessions (user_id, organization_id);
+  CREATE UNIQUE INDEX chat_sessions_by_draft ON chat_sessions (user_id, organization_id, draft_message_id);
+  CREATE TABLE chat_messages (
+    session_id TEXT NOT NULL REFERENCES chat_sessions (id) ON DELETE CASCADE,
+    id TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    created_at TEXT NOT NULL,
+    preview TEXT,
+    interaction_status TEXT,
+    message TEXT NOT NULL,
+    PRIMARY KEY (session_id, id)
+  ) STRICT;
+  CREATE UNIQUE INDEX chat_messages_in_order ON chat_messages (session_id, position);
+  CREATE INDEX open_interactions ON chat_messages (session_id) WHERE interaction_status = 'pending';`,
+];
