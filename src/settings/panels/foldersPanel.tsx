@@ -85,9 +85,7 @@ function FolderRow({ known, onForget }: { known: KnownFolder; onForget: () => vo
           </span>
           {!isAllowed && <Badge tone="warning">{t("folders.refused", "不允许")}</Badge>}
         </div>
-        {organization && (
-          <div className="truncate text-sm text-muted">{shownNameOf(t, organization)}</div>
-        )}
+        {organization && <div className="truncate text-sm text-muted">{shownNameOf(t, organization)}</div>}
       </div>
       <Button size="small" onClick={onForget}>
         {t("folders.forget", "移除")}
