@@ -29,6 +29,7 @@ import { generateTitle, publishTitle } from "./title.ts";
 /** With the results of many tools and pictures in them. */
 const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
 const MAX_CONTEXT_LENGTH = 256 * 1024;
+const MAX_OVERRIDES_LENGTH = 32 * 1024;
 const PER_WORKSPACE = 50;
 const MAX_SESSIONS = 10_000;
 
@@ -37,11 +38,14 @@ const time = z.iso.datetime({ offset: true });
 const count = z.number().int().min(0);
 const status = z.enum(["active", "archived"]);
 const limit = z.coerce.number().int().min(1).max(500).optional();
-const overrides = z.object({
-  reasoning_effort: z.string().max(100).optional(),
-  thinking_mode: z.string().max(100).optional(),
-  performance_profile: z.string().max(100).optional(),
-});
+/** Also what the person last chose for other models of the session. */
+const overrides = z
+  .looseObject({
+    reasoning_effort: z.string().optional(),
+    thinking_mode: z.string().optional(),
+    performance_profile: z.string().optional(),
+  })
+  .refine((value) => JSON.stringify(value).length <= MAX_OVERRIDES_LENGTH);
 
 const requests = {
   list: z.object({
@@ -311,7 +315,9 @@ export const chat: BackendPart = (backend) => {
       organization_id,
     }: { draft_message_id?: string | undefined; organization_id: string },
   ) {
-    return db.get<{ id: string }>`SELECT chat_sessions.id FROM chat_sessions JOIN members USING (organization_id, user_id)
+    return db.get<{
+      id: string;
+    }>`SELECT chat_sessions.id FROM chat_sessions JOIN members USING (organization_id, user_id)
       WHERE draft_message_id = ${draft ?? null} AND user_id = ${userId} AND organization_id = ${organization_id}`
       ?.id;
   }

@@ -4,7 +4,7 @@ import { AUTH } from "./auth.ts";
 import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
 import { CHAT } from "./chat.ts";
 import { DEVICE } from "./device.ts";
-import { LLM_CATALOG, LLM_ORGANIZATION, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
+import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
 import { NOTIFICATIONS } from "./notifications.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
@@ -32,6 +32,7 @@ export const ENDPOINTS = {
   LINK_FIELD,
   LLM,
   LLM_CATALOG,
+  LLM_MODEL,
   LLM_ORGANIZATION,
   LLM_SEARCH_MODELS,
   LLM_VALIDATE,

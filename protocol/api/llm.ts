@@ -1,30 +1,303 @@
-import { path } from "./path.ts";
+import { get, path, post, put, remove } from "./path.ts";
 
-/** Which language models there are, and which an organisation and its members use. */
+/** Which language models there are for somebody in an organisation, and how each is reached. */
 export const LLM_CATALOG = {
-  LIST: "/services/llm/catalog",
+  LIST: get<ModelCatalog, { organization_id: string; use_case?: string }>`/services/llm/catalog`,
+  /** An own installation bills nothing. */
+  BILLING_PRECHECK: post<BillingPrecheck, BillingPrecheckRequest>`/services/llm/billing-precheck`,
 } as const;
+
+/** For the host, which speaks with the services itself. The keys stay with the backend. */
+export const LLM_MODEL = {
+  ROUTE: (modelId: string) => get<ModelRoute>`/llm/models/${modelId}/route`,
+  /**
+   * Takes the place of the service's own address: what follows, such as "/chat/completions", is passed on with the
+   * address, the key and the name of the model. Answers that come from the service carry `SERVICE_ANSWER_HEADER`.
+   */
+  RELAY: (modelId: string) => path`/llm/relay/${modelId}`,
+} as const;
+
+/** Tells a refusal of the service, such as a 401 for its key, from one of the backend. */
+export const SERVICE_ANSWER_HEADER = "x-norvane-service-answer";
 
 export const LLM_ORGANIZATION = {
-  PROVIDERS: (organizationId: string) => path`/llm/organizations/${organizationId}/providers`,
+  PROVIDERS: (organizationId: string) =>
+    get<{ providers: ProviderRecord[] }>`/llm/organizations/${organizationId}/providers`,
+  CREATE_PROVIDER: (organizationId: string) =>
+    post<CreatedProvider, CreateProviderRequest>`/llm/organizations/${organizationId}/providers`,
   PROVIDER_DETAIL: (organizationId: string, providerId: string) =>
-    path`/llm/organizations/${organizationId}/providers/${providerId}`,
+    put<null, UpdateProviderRequest>`/llm/organizations/${organizationId}/providers/${providerId}`,
+  DELETE_PROVIDER: (organizationId: string, providerId: string) =>
+    remove`/llm/organizations/${organizationId}/providers/${providerId}`,
+  /** Level 0 asks the service for its models, level 1 also a model for a word. */
   PROVIDER_PROBE: (organizationId: string, providerId: string) =>
-    path`/llm/organizations/${organizationId}/providers/${providerId}/probe`,
+    post<ProbeResult>`/llm/organizations/${organizationId}/providers/${providerId}/probe`,
   PROVIDER_KEYS: (organizationId: string, providerId: string) =>
-    path`/llm/organizations/${organizationId}/providers/${providerId}/keys`,
+    get<ProviderKeyRecord[]>`/llm/organizations/${organizationId}/providers/${providerId}/keys`,
+  CREATE_KEY: (organizationId: string, providerId: string) =>
+    post<
+      ProviderKeyRecord,
+      CreateProviderKeyRequest
+    >`/llm/organizations/${organizationId}/providers/${providerId}/keys`,
   PROVIDER_KEY_DETAIL: (organizationId: string, providerId: string, keyId: string) =>
-    path`/llm/organizations/${organizationId}/providers/${providerId}/keys/${keyId}`,
-  MODELS: (organizationId: string) => path`/llm/organizations/${organizationId}/models`,
+    put<
+      ProviderKeyRecord,
+      UpdateProviderKeyRequest
+    >`/llm/organizations/${organizationId}/providers/${providerId}/keys/${keyId}`,
+  DELETE_KEY: (organizationId: string, providerId: string, keyId: string) =>
+    remove`/llm/organizations/${organizationId}/providers/${providerId}/keys/${keyId}`,
+  MODELS: (organizationId: string) => get<ModelSettings>`/llm/organizations/${organizationId}/models`,
+  CREATE_MODEL: (organizationId: string) =>
+    post<ModelRecord, CreateModelRequest>`/llm/organizations/${organizationId}/models`,
   MODEL_DETAIL: (organizationId: string, modelId: string) =>
-    path`/llm/organizations/${organizationId}/models/${modelId}`,
-  DEFAULT_MODEL: (organizationId: string) => path`/llm/organizations/${organizationId}/default-model`,
+    put<ModelRecord, UpdateModelRequest>`/llm/organizations/${organizationId}/models/${modelId}`,
+  DELETE_MODEL: (organizationId: string, modelId: string) =>
+    remove`/llm/organizations/${organizationId}/models/${modelId}`,
+  DEFAULT_MODEL: (organizationId: string) =>
+    put<null, { model_id: string }>`/llm/organizations/${organizationId}/default-model`,
+  /** Null follows the organisation's. */
   USER_DEFAULT_MODEL: (organizationId: string) =>
-    path`/llm/organizations/${organizationId}/default-model/mine`,
-  SUBAGENT_MODEL: (organizationId: string) => path`/llm/organizations/${organizationId}/subagent-model`,
+    put<null, { model_id: string | null }>`/llm/organizations/${organizationId}/default-model/mine`,
+  SUBAGENT_MODEL: (organizationId: string) =>
+    put<null, SubagentPolicy<"inherit">>`/llm/organizations/${organizationId}/subagent-model`,
   USER_SUBAGENT_MODEL: (organizationId: string) =>
-    path`/llm/organizations/${organizationId}/subagent-model/mine`,
+    put<
+      null,
+      SubagentPolicy<"inherit" | "inherit_main">
+    >`/llm/organizations/${organizationId}/subagent-model/mine`,
 } as const;
 
-export const LLM_VALIDATE = "/llm/providers/validate";
-export const LLM_SEARCH_MODELS = "/llm/models/search";
+/** Its parameters stand in the query: `provider_name`, `organization_id`, `provider_key`. Answers without envelope. */
+export const LLM_VALIDATE = post`/llm/providers/validate`;
+/** What the service of a provider offers, whether it is registered here or not. */
+export const LLM_SEARCH_MODELS = get<
+  { models: FoundModel[] },
+  { keyword: string; organization_id?: string; provider_id?: string }
+>`/llm/models/search`;
+
+/** How a service is spoken with. */
+export type ModelProtocol = "openai_compatible" | "openai" | "anthropic" | "google";
+
+/** Whose the model is: the organisation's, or the person's own. */
+export type ModelScope = "organization" | "user";
+
+export interface ModelRoute {
+  protocol: ModelProtocol;
+  model_name: string;
+  display_name: string;
+  /** Of the provider, to know when a session has gone over to another one. */
+  provider_id: string;
+  context_window_tokens: number;
+  max_output_tokens: number | null;
+  capabilities: ModelCapabilities;
+  /** The service runs on this machine: it may take minutes to read a long prompt. */
+  is_local: boolean;
+}
+
+export interface ModelCapabilities {
+  supports_streaming: boolean;
+  supports_vision: boolean;
+  supports_function_calling: boolean;
+  /** Takes a `reasoning_effort`. */
+  supports_reasoning: boolean;
+}
+
+/** What the pickers show. */
+export interface ModelCatalog {
+  models: CatalogModel[];
+  /** The services that one can connect, by their type. */
+  providers: Record<string, ServiceDescription>;
+  default_model_name: string | null;
+  default_model_id: string | null;
+  user_default_model_id: string | null;
+}
+
+export interface CatalogModel extends ModelCapabilities {
+  id: string;
+  name: string;
+  model_name: string;
+  display_name: string;
+  /** The type of its service, such as "openai". */
+  provider: string;
+  provider_id: string;
+  provider_display_name: string;
+  provider_scope: ModelScope;
+  description: string;
+  max_tokens: number;
+  context_window_tokens: number;
+  max_output_tokens: number | null;
+  cost_per_1k_tokens: number;
+  billing_type: "own_key";
+  is_default: boolean;
+  runtime_controls: never[];
+  runtime_profile: { thinking?: ThinkingProfile };
+}
+
+interface ThinkingProfile {
+  supported: boolean;
+  effort_levels: string[];
+  off_supported: boolean;
+  default_effort: string;
+}
+
+export interface ServiceDescription {
+  display_name: string;
+  /** Empty where people type their own. */
+  default_base_url: string;
+  api_key_required: boolean;
+  supports_openai_compat: boolean;
+  group: "recommended" | "more" | "other";
+  /** Where to get a key. */
+  key_url?: string;
+}
+
+export interface ProviderRecord {
+  id: string;
+  provider_name: string;
+  /** Its name within the organisation. */
+  provider_key: string;
+  display_name: string;
+  base_url: string;
+  scope: ModelScope;
+  protocol: ModelProtocol;
+  /** Masked; null when it needs none. */
+  api_key_preview: string | null;
+  key_count: number;
+  model_count: number;
+  is_enabled: boolean;
+  /** The person who asks may change it and its keys. */
+  can_manage: boolean;
+  created_at: string;
+}
+
+export interface CreateProviderRequest {
+  provider_name: string;
+  provider_key: string;
+  display_name: string;
+  base_url: string;
+  api_key?: string;
+  scope?: ModelScope;
+  /** Also adds the models that the service offers, and a default model where there is none yet. */
+  discover_models?: boolean;
+}
+
+export interface CreatedProvider {
+  provider_id: string;
+  models: ModelRecord[];
+}
+
+export interface UpdateProviderRequest {
+  display_name?: string;
+  /** On another server only together with a key. */
+  base_url?: string;
+  api_key?: string;
+}
+
+export interface ProbeResult {
+  valid: boolean;
+  latency_ms: number;
+  error?: string;
+  error_code?: ServiceErrorCode;
+  status_code?: number;
+  details?: Record<string, unknown>;
+}
+
+/** Why a service didn't do what was asked. */
+export type ServiceErrorCode =
+  | "AUTH_FAILED"
+  | "QUOTA_EXCEEDED"
+  | "RATE_LIMITED"
+  | "NOT_FOUND"
+  | "TIMEOUT"
+  | "NETWORK"
+  | "SERVER_ERROR"
+  | "UNKNOWN";
+
+export interface ProviderKeyRecord {
+  id: string;
+  label: string;
+  api_key_preview: string;
+  /** The lowest goes first. */
+  priority: number;
+  /** Set while it is switched off. */
+  disabled_until: string | null;
+  /** Set while it rests after the service refused it. */
+  cooldown_until: string | null;
+  total_requests: number;
+  error_count: number;
+  last_error: string | null;
+}
+
+export interface CreateProviderKeyRequest {
+  api_key: string;
+  label?: string;
+  priority?: number;
+}
+
+export interface UpdateProviderKeyRequest {
+  is_active?: boolean;
+  label?: string;
+  priority?: number;
+}
+
+export interface ModelSettings {
+  models: ModelRecord[];
+  default_model_id: string | null;
+  user_default_model_id: string | null;
+  subagent_policy: SubagentPolicy<"inherit">;
+  user_subagent_policy: SubagentPolicy<"inherit" | "inherit_main">;
+}
+
+export interface ModelRecord extends ModelCapabilities {
+  id: string;
+  /** At the service. */
+  name: string;
+  display_name: string;
+  provider_id: string;
+  provider_name: string;
+  provider_scope: ModelScope;
+  provider_display_name: string;
+  base_url: string;
+  /** The context window. */
+  max_tokens: number;
+  max_output_tokens: number | null;
+  capabilities_config: Record<string, unknown>;
+  /** Its provider has a key that works, or needs none. */
+  is_ready: boolean;
+  provider_enabled: boolean;
+}
+
+export interface CreateModelRequest {
+  provider_id: string;
+  model_name: string;
+  display_name: string;
+  context_window_tokens?: number;
+  capabilities_config?: Record<string, unknown>;
+}
+
+export type UpdateModelRequest = Partial<Omit<CreateModelRequest, "provider_id">>;
+
+export type SubagentPolicy<Following extends string> =
+  | { mode: Following; model_id?: null }
+  | { mode: "fixed"; model_id: string };
+
+export interface FoundModel extends ModelCapabilities {
+  name: string;
+  display_name: string;
+  provider_id: string;
+  provider_name: string;
+  max_tokens: number;
+  /** It is among the organisation's models already. */
+  is_added: boolean;
+}
+
+export interface BillingPrecheckRequest {
+  organization_id: string;
+  model_id: string;
+  estimated_tokens: number;
+}
+
+export interface BillingPrecheck {
+  allowed: true;
+  estimated_cost: 0;
+}
