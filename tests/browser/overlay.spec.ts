@@ -25,6 +25,8 @@ test("a toast lies over the page and leaves it usable", async ({ norvane, page }
   expect(await topmost()).not.toBe("IFRAME");
   await overlay.getByRole("button").click();
   await expect(overlay.getByText("Saved")).toHaveCount(0);
+  // the tab key passes by a frame that shows nothing
+  await expect(page.locator("iframe")).toHaveJSProperty("inert", true);
 });
 
 test("questions are asked one after the other, and the keyboard returns to where it was", async ({
