@@ -1,6 +1,6 @@
 /** How the parts of the agent engine meet. Each is built and tested by itself against these. */
 import type { z } from "zod";
-import type { EngineEvent } from "#protocol/agent/events.ts";
+import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type {
   ApprovalAction,
   ApprovalDecision,
@@ -12,6 +12,7 @@ import type { BlockDelta } from "#protocol/agent/events.ts";
 import type { ContentBlock, StoredMessage, TokenUsage } from "#protocol/agent/messages.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
+import type { DevicePermissions } from "#protocol/host/desktop.ts";
 
 /** Whose session it is. Everything that is kept on disk lies below these three. */
 export interface SessionRef {
@@ -121,6 +122,19 @@ export interface Permit {
   boxed: boolean;
 }
 
+/** What the tools need of the engine: `createToolRunner` in `tools/runner.ts` takes it. */
+export interface ToolSurroundings {
+  interactions: Interactions;
+  modes: Modes;
+  /** Start, progress and end of every call, for the windows that watch. */
+  notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
+  /**
+   * A command that went on in the background has ended, perhaps long after its run. The block replaces that of its
+   * call; `message` tells the agent.
+   */
+  commandEnded(run: RunRef, ended: FinishedCall & { message: string }): void;
+}
+
 /** Runs the calls of one model message: reading ones beside each other, the others in their order. */
 export interface ToolRunner {
   /** What this session's agent may use now, for the model. */
@@ -161,6 +175,8 @@ export interface Interactions {
 export interface Modes {
   /** The strictest of the session's mode, the workspace's limit and the organisation's. */
   approvalMode(session: SessionRef): ApprovalMode;
+  /** What the person set for this device; nothing set restricts nothing. */
+  devicePermissions(): DevicePermissions | null;
 }
 
 // — what is told and kept
