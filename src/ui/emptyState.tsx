@@ -38,7 +38,7 @@ export function EmptyState({
       className={cx(
         "flex flex-col",
         align === "center" ? "items-center text-center" : "items-start text-start",
-        isCard ? cx("rounded-card border p-4", colors.card) : "p-2",
+        isCard ? cx("rounded-sheet border p-4", colors.card) : "p-2",
         className,
       )}
     >
@@ -86,7 +86,7 @@ const SIZES = {
 };
 
 const TONES = {
-  muted: { icon: "text-faint", title: "text-foreground", tint: "bg-hover", card: "border-line bg-surface" },
+  muted: { icon: "text-faint", title: "text-foreground", tint: "bg-hover", card: "border-line" },
   accent: colored("text-primary", "bg-primary/12", "border-primary/30 bg-primary/5"),
   info: colored("text-info", "bg-info/12", "border-info/30 bg-info/5"),
   success: colored("text-success", "bg-success/12", "border-success/30 bg-success/5"),

@@ -16,7 +16,7 @@ export interface ToolbarProps {
   "aria-label": string;
   /** Buttons in the order of their weight; `checked` makes one that stays pressed, `entries` one with a menu. */
   entries: readonly (ToolbarAction | "separator" | false | null | undefined)[];
-  /** Controls of another kind, before the buttons. They stay when the room gets scarce. */
+  /** Controls of another kind, before the buttons, each in a `ToolbarItem`. They stay when the room gets scarce. */
   children?: ReactNode;
   className?: string;
 }
@@ -67,6 +67,11 @@ export function Toolbar({ entries, children, className, ...rest }: ToolbarProps)
       </div>
     </Primitive.Root>
   );
+}
+
+/** Makes its one child, a control that opens or does something, a part of the toolbar's one stop for Tab. */
+export function ToolbarItem({ children }: { children: ReactNode }) {
+  return <Primitive.Button asChild>{children}</Primitive.Button>;
 }
 
 function ToolbarButton(action: ToolbarAction) {

@@ -54,7 +54,7 @@ export function UploadFloatPanel() {
         onClick={togglePanel}
         className="flex h-9 w-full items-center gap-2 px-3 text-left font-semibold -outline-offset-2 hover:bg-hover"
       >
-        <CloudUpload size={16} aria-hidden className={active > 0 ? "text-primary" : "text-danger"} />
+        <CloudUpload size={16} aria-hidden className={active > 0 ? "text-muted" : "text-danger"} />
         <span aria-live="polite" className="min-w-0 flex-1 truncate">
           {summary}
         </span>
@@ -155,7 +155,7 @@ export const UploadTaskRow = memo(function UploadTaskRow({ task }: { task: Uploa
 
 const STATUS_ICONS = {
   queued: { Icon: Clock, className: "text-muted" },
-  uploading: { Icon: LoaderCircle, className: "animate-spin text-primary" },
+  uploading: { Icon: LoaderCircle, className: "animate-turn text-mark" },
   failed: { Icon: CircleAlert, className: "text-danger" },
   completed: { Icon: CircleCheck, className: "text-success" },
   cancelled: { Icon: Ban, className: "text-muted" },

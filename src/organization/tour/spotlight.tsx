@@ -19,7 +19,7 @@ export function Spotlight({ box, children }: { box: Box | null; children: ReactN
             width: box.width + 2 * FRAME_GAP,
             height: box.height + 2 * FRAME_GAP,
           }}
-          className="absolute rounded-card border-2 border-accent shadow-[0_0_0_9999px_hsl(var(--background)/0.12)] transition-all duration-(--motion-normal)"
+          className="absolute rounded-card border-2 border-mark shadow-[0_0_0_9999px_hsl(var(--background)/0.12)] transition-all duration-(--motion-normal)"
         />
       ) : (
         <div className="absolute inset-0 animate-fade-in bg-overlay" />

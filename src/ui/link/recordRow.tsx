@@ -62,7 +62,7 @@ export const LinkRecordRow = memo(function LinkRecordRow({
       }}
       className={cx(
         "group flex min-h-8 items-center gap-2 rounded-control px-2 outline-none",
-        isHighlighted || isExpanded ? "bg-selected" : isSelected ? "bg-primary/8" : "hover:bg-hover",
+        isHighlighted || isExpanded ? "bg-selected" : "hover:bg-hover",
       )}
     >
       <div role="gridcell" className="flex shrink-0 items-center gap-1">

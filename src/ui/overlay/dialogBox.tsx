@@ -65,9 +65,10 @@ export function DialogBox({
         )}
       >
         <FocusMemory goBackRef={focusReturn.goBackRef} />
-        <PaneGuard pane={pane} />
-        <OutsideField>{children}</OutsideField>
-        <CloseButton label={closeLabel} className={closeClassName} />
+        <PaneGuard pane={pane}>
+          <OutsideField>{children}</OutsideField>
+          <CloseButton label={closeLabel} className={closeClassName} />
+        </PaneGuard>
       </Primitive.Content>
     </DialogLayer>
   );

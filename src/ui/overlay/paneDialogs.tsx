@@ -2,6 +2,7 @@ import { Dialog as Primitive } from "radix-ui";
 import {
   type ComponentProps,
   createContext,
+  type KeyboardEvent as ReactKeyboardEvent,
   type ReactNode,
   use,
   useEffect,
@@ -88,9 +89,9 @@ export function closeWhereTheFocusIs(pane: HTMLElement | null, onEscape?: (event
   };
 }
 
-/** While the box is open, nothing else in its pane can be reached. Draw it inside the box. */
-export function PaneGuard({ pane }: { pane: HTMLElement | null }) {
-  const mark = useRef<HTMLSpanElement>(null);
+/** Around all that is in the box: while it is open, nothing else in its pane can be reached. */
+export function PaneGuard({ pane, children }: { pane: HTMLElement | null; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
   const { setOpen } = use(OpenContext);
   const close = useEffectEvent(() => setOpen(false));
   useEffect(() => {
@@ -98,7 +99,7 @@ export function PaneGuard({ pane }: { pane: HTMLElement | null }) {
     const dialog = { pane, close: () => close() };
     openDialogs.push(dialog);
     const covered = [...pane.children].filter(
-      (element) => !element.contains(mark.current) && !element.matches(`[inert], [${BACKDROP_MARK}]`),
+      (element) => !element.contains(box.current) && !element.matches(`[inert], [${BACKDROP_MARK}]`),
     );
     for (const element of covered) element.setAttribute("inert", "");
     return () => {
@@ -106,7 +107,18 @@ export function PaneGuard({ pane }: { pane: HTMLElement | null }) {
       for (const element of covered) element.removeAttribute("inert");
     };
   }, [pane]);
-  return <span ref={mark} hidden />;
+  if (!pane) return children;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- it only lets a key pass
+    <div ref={box} onKeyDown={leaveByTab} className="contents">
+      {children}
+    </div>
+  );
+}
+
+/** The primitive would lead the tab key back to the box's beginning, away from the other panes. */
+function leaveByTab(event: ReactKeyboardEvent): void {
+  if (event.key === "Tab") event.stopPropagation();
 }
 
 export const BACKDROP_MARK = "data-backdrop";

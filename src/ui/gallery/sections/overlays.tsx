@@ -1,5 +1,5 @@
 import { Copy, FileText, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button, IconButton } from "../../button.tsx";
 import { ConfirmDialog } from "../../confirmDialog.tsx";
 import { ContextMenu } from "../../contextMenu.tsx";
@@ -28,6 +28,7 @@ import {
   MenuTrigger,
 } from "../../menu.tsx";
 import { ContextMenuEntries } from "../../menuEntries.tsx";
+import { OverlayContainerProvider } from "../../overlayContainer.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../popover.tsx";
 import { Sheet, SheetContent } from "../../sheet.tsx";
 import { Tooltip } from "../../tooltip.tsx";
@@ -90,6 +91,10 @@ export default function Overlays() {
             </DialogHeader>
           </SheetContent>
         </Sheet>
+      </Example>
+      <Example name="Dialog in a pane">
+        <Pane name="Left" />
+        <Pane name="Right" />
       </Example>
       <Example name="Menu">
         <Menu>
@@ -197,5 +202,26 @@ export default function Overlays() {
         </Tooltip>
       </Example>
     </>
+  );
+}
+
+function Pane({ name }: { name: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  return (
+    <div ref={box} className="relative h-64 w-80 overflow-hidden border border-line p-3">
+      <OverlayContainerProvider containerRef={box}>
+        <Dialog>
+          <DialogTrigger>
+            <Button>Export {name}</Button>
+          </DialogTrigger>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>Export {name}</DialogTitle>
+            <Field label="File">
+              <Input />
+            </Field>
+          </DialogContent>
+        </Dialog>
+      </OverlayContainerProvider>
+    </div>
   );
 }
