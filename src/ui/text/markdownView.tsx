@@ -55,9 +55,7 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
 function openOutside(address: string): void {
   // a place in the same text, or an address that only its owner could complete
   if (!URL.canParse(address)) return;
-  const host = norvane();
-  if (host?.openExternal) void host.openExternal(address);
-  else window.open(address, "_blank", "noopener");
+  void norvane()?.openExternal?.(address);
 }
 
 const LOOK: Components = {
