@@ -3,7 +3,7 @@ import { GATEWAY_ERROR, GATEWAY_LIMIT, GATEWAY_TOPIC } from "#protocol/gateway.t
 import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { apiService, requestForcedLogout } from "#src/services/api.ts";
-import i18n from "#src/services/i18n.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { getRuntimeConfig } from "#src/services/runtimeEndpointConfig.ts";
@@ -146,16 +146,14 @@ function handleRefusedSignIn(error: GatewayError): void {
   requestForcedLogout("ws_auth_failed");
 }
 
-function handleRefusedOrganization(error: GatewayError): void {
+async function handleRefusedOrganization(error: GatewayError): Promise<void> {
   log.warn("organization access denied:", error.message);
   connectionState().setDisconnected();
   const organizationId = settings.getOrganizationId();
-  if (organizationId) settings.recoverOrganization(organizationId);
-  else
-    connectionState().setOrganizationAccessBlocked(
-      "unknown",
-      i18n.t("organization:unnamed", { defaultValue: "组织" }),
-    );
+  if (organizationId) return settings.recoverOrganization(organizationId);
+  // the name stays, and this may come before any screen has asked for these texts
+  await loadTexts(["organization"]);
+  connectionState().setOrganizationAccessBlocked("unknown", i18n.t("organization:unnamed", "组织"));
 }
 
 function retryCatchup(): void {
