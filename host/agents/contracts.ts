@@ -126,6 +126,8 @@ export interface Permit {
 export interface ToolSurroundings {
   interactions: Interactions;
   modes: Modes;
+  /** The session's messages so far: its list of tasks follows from them. */
+  messages(session: SessionRef): Promise<readonly StoredMessage[]>;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
@@ -141,6 +143,10 @@ export interface ToolRunner {
   describe(run: RunRef): Promise<readonly ToolDescription[]>;
   /** Every call gets its result, also a refused, failed or aborted one, in the order in which they end. */
   runAll(calls: readonly ToolCall[], run: RunRef): AsyncIterable<FinishedCall>;
+  /** After a run's last call, also an aborted one's: keeps what it left behind, for the file history. */
+  endRun(run: RunRef): Promise<void>;
+  /** The person allows more or less from now on: what waits for their word is judged again. */
+  modeChanged(session: SessionRef): void;
   /** Ends what a session still has running in the background. */
   endSession(session: SessionRef): Promise<void>;
 }
@@ -155,6 +161,7 @@ export interface FinishedCall {
 // — people
 
 export type Interaction =
+  /** `messageId` is that of the message which keeps the request; the questions' requests name theirs, too. */
   | { kind: "approval"; actions: ApprovalAction[]; messageId: string }
   | { kind: "choice"; request: ChoiceRequest }
   | { kind: "form"; request: FormRequest }

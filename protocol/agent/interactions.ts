@@ -31,6 +31,8 @@ export interface ApprovalAction {
   risk_level: RiskLevel;
   workspace_zone: "inside" | "outside";
   allowed_scopes: ApprovalScope[];
+  /** The folder that `addFolder` of the decision opens; absent where none can be opened. */
+  addable_folder?: string;
   /** Whose call it is, when a subagent makes it. */
   subagent_context?: { label: string; parent_tool_call_id: string };
 }
