@@ -78,7 +78,8 @@ export function SidebarRow({
               id={trailingId}
               className={cx(
                 "text-xs text-faint tabular-nums",
-                actions && "group-focus-within/row:opacity-0 group-hover/row:opacity-0",
+                actions &&
+                  "group-hover/row:opacity-0 group-has-[[data-actions]_:is(:focus-visible,[data-state=open])]/row:opacity-0",
               )}
             >
               {trailing}
@@ -86,10 +87,12 @@ export function SidebarRow({
           )}
           {actions && (
             <span
+              data-actions=""
+              // without width and colour the tab key still reaches them, which shows them
               className={cx(
-                "relative z-1 -mr-1.5 flex items-center opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 has-data-[state=open]:opacity-100",
+                "relative z-1 -mr-1.5 flex items-center opacity-0 group-hover/row:opacity-100 has-focus-visible:opacity-100 has-data-[state=open]:opacity-100",
                 !reserveActions &&
-                  "w-0 overflow-hidden group-focus-within/row:w-auto group-hover/row:w-auto has-data-[state=open]:w-auto",
+                  "not-group-hover/row:not-has-focus-visible:not-has-data-[state=open]:w-0 not-group-hover/row:not-has-focus-visible:not-has-data-[state=open]:overflow-hidden",
               )}
             >
               {actions}
