@@ -24,6 +24,7 @@ import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
+import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
 import { organizations } from "./organizations/routes.ts";
 import { storage } from "./storage/routes.ts";
@@ -56,6 +57,7 @@ export async function createBackend(options: BackendOptions) {
     workspaces,
     storage,
     agents,
+    llm,
     chat,
     clientErrors,
     system,

@@ -18,3 +18,16 @@ it("keeps its key, but never signs with one that a full disk or a power cut has 
   expect(sign()).toBe(renewed);
   rmSync(folder, { recursive: true });
 });
+
+it("reads what it has encrypted, for the same purpose only and unless somebody changed it", () => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-secrets-"));
+  const secrets = loadSecrets(folder);
+  const encrypted = secrets.encrypt("keys", "sk-密钥");
+  expect(encrypted).not.toBe(secrets.encrypt("keys", "sk-密钥"));
+  expect(loadSecrets(folder).decrypt("keys", encrypted)).toBe("sk-密钥");
+  expect(secrets.decrypt("other", encrypted)).toBeNull();
+  const forged = (encrypted.startsWith("A") ? "B" : "A") + encrypted.slice(1);
+  expect(secrets.decrypt("keys", forged)).toBeNull();
+  expect(secrets.decrypt("keys", "")).toBeNull();
+  rmSync(folder, { recursive: true });
+});

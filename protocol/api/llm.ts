@@ -32,6 +32,7 @@ export const LLM_ORGANIZATION = {
   /** Level 0 asks the service for its models, level 1 also a model for a word. */
   PROVIDER_PROBE: (organizationId: string, providerId: string) =>
     post<ProbeResult>`/llm/organizations/${organizationId}/providers/${providerId}/probe`,
+  /** For those who manage the provider. */
   PROVIDER_KEYS: (organizationId: string, providerId: string) =>
     get<ProviderKeyRecord[]>`/llm/organizations/${organizationId}/providers/${providerId}/keys`,
   CREATE_KEY: (organizationId: string, providerId: string) =>
@@ -67,8 +68,8 @@ export const LLM_ORGANIZATION = {
     >`/llm/organizations/${organizationId}/subagent-model/mine`,
 } as const;
 
-/** Its parameters stand in the query: `provider_name`, `organization_id`, `provider_key`. Answers without envelope. */
-export const LLM_VALIDATE = post`/llm/providers/validate`;
+/** Its parameters stand in the query: `provider_name`, `organization_id`, `provider_key`. */
+export const LLM_VALIDATE = post<{ valid: boolean; message?: string }>`/llm/providers/validate`;
 /** What the service of a provider offers, whether it is registered here or not. */
 export const LLM_SEARCH_MODELS = get<
   { models: FoundModel[] },

@@ -1,0 +1,133 @@
+import type { CreatedProvider, CreateProviderRequest, ModelScope, ProbeResult } from "#protocol/api/llm.ts";
+import type { Backend } from "../core/backend.ts";
+import { SECOND } from "../core/time.ts";
+import { chooseModel, choicesFor } from "./choices.ts";
+import { askForText, type Connection, offeredModels, type OfferedModel } from "./discovery.ts";
+import { llmFailure, serviceFailure } from "./failures.ts";
+import { addKey } from "./keys.ts";
+import { insertOffered, modelRecordOf, modelsFor } from "./models.ts";
+import {
+  allowsPrivate,
+  connectionTo,
+  insertProvider,
+  type ProviderRow,
+  requireProvider,
+} from "./providers.ts";
+import { serviceOf } from "./services.ts";
+import { ServiceError } from "./serviceRequest.ts";
+
+/** More would bury the pickers; the settings find the others by their name. */
+const MAX_DISCOVERED = 20;
+/** Names of the smaller siblings, which are a poor first choice for work with tools. */
+const SMALL = /mini|nano|lite|flash|small|tiny|haiku|preview|-exp|(^|\D)[0-3](\.\d)?b\b/i;
+const WORD_TIMEOUT = 60 * SECOND;
+
+type NewProvider = CreateProviderRequest & { scope: ModelScope };
+
+/**
+ * Connects a service. With `discover_models` it is asked first, so that a wrong key or address leaves nothing behind,
+ * and then stands there ready to be talked to.
+ */
+export async function connect(
+  backend: Backend,
+  userId: string,
+  organizationId: string,
+  request: NewProvider,
+): Promise<CreatedProvider> {
+  const { provider_name, base_url, api_key: key } = request;
+  const connection: Connection = { provider_name, base_url, key, allowPrivate: allowsPrivate(backend) };
+  if (!key && serviceOf(connection).api_key_required) throw llmFailure("API_KEY_REQUIRED");
+  const found = request.discover_models ? await discover(connection) : { base_url, models: [] };
+  if (request.discover_models && found.models.length === 0) throw llmFailure("NO_MODELS_FOUND");
+
+  return backend.db.transaction(() => {
+    const provider_id = insertProvider(backend, userId, organizationId, {
+      ...request,
+      base_url: found.base_url,
+    });
+    if (key) addKey(backend, provider_id, { api_key: key });
+    const provider = requireProvider(backend, userId, "manage", provider_id);
+    const ids = found.models
+      .slice(0, MAX_DISCOVERED)
+      .map((offered) => ({ id: insertOffered(backend, provider, offered), offered }));
+    chooseFirst(backend, userId, provider, ids);
+    const models = modelsFor(backend, userId, organizationId)
+      .filter((known) => known.provider.id === provider_id)
+      .map((known) => modelRecordOf(backend, known));
+    return { provider_id, models };
+  });
+}
+
+/** People type the address of a server on their machine without the path below which it speaks. */
+async function discover(connection: Connection): Promise<{ base_url: string; models: OfferedModel[] }> {
+  const { base_url } = connection;
+  const addresses = new URL(base_url).pathname === "/" ? [`${base_url}/v1`, base_url] : [base_url];
+  for (const [index, address] of addresses.entries()) {
+    try {
+      return { base_url: address, models: await offeredModels({ ...connection, base_url: address }) };
+    } catch (error) {
+      const isElsewhere = error instanceof ServiceError && ["NOT_FOUND", "UNKNOWN"].includes(error.code);
+      if (!isElsewhere || index === addresses.length - 1) throw failureOf(error);
+    }
+  }
+  throw serviceFailure("NOT_FOUND");
+}
+
+/** Whoever has no model chosen yet, and follows nobody's choice, gets one with their first service. */
+function chooseFirst(
+  backend: Backend,
+  userId: string,
+  { organization_id, scope }: ProviderRow,
+  models: { id: string; offered: OfferedModel }[],
+): void {
+  const usable = new Set(modelsFor(backend, userId, organization_id).map(({ model }) => model.id));
+  const chosen = choicesFor(backend, userId, organization_id, usable);
+  const isOpen = !chosen.default_model_id && (scope === "organization" || !chosen.user_default_model_id);
+  const first = pickFirst(models);
+  if (isOpen && first)
+    chooseModel(backend, organization_id, scope === "organization" ? null : userId, first.id);
+}
+
+function pickFirst<Model extends { offered: OfferedModel }>(models: Model[]): Model | undefined {
+  const able = models.filter(({ offered }) => offered.supports_function_calling);
+  return able.find(({ offered }) => !SMALL.test(offered.name)) ?? able[0] ?? models[0];
+}
+
+export function failureOf(error: unknown) {
+  return error instanceof ServiceError
+    ? serviceFailure(error.code, { data: { error: error.message, status_code: error.status } })
+    : error;
+}
+
+/** Whether a provider works: by its list of models, and if asked also by a word from one of them. */
+export async function probe(
+  backend: Backend,
+  provider: ProviderRow,
+  { level, modelName }: { level: number; modelName?: string | undefined },
+): Promise<ProbeResult> {
+  const started = performance.now();
+  const latency = () => performance.now() - started;
+  try {
+    const connection = connectionTo(backend, provider);
+    const model = modelName ?? firstModelOf(backend, provider);
+    // a service without a list may still answer
+    if (level > 0 && model) await askForText(connection, model, "Answer with one word: hello", WORD_TIMEOUT);
+    else await offeredModels(connection);
+    return { valid: true, latency_ms: latency() };
+  } catch (error) {
+    if (!(error instanceof ServiceError)) throw error;
+    const { code, message, status } = error;
+    return {
+      valid: false,
+      latency_ms: latency(),
+      error: message,
+      error_code: code,
+      ...(status !== undefined && { status_code: status }),
+    };
+  }
+}
+
+function firstModelOf({ db }: Backend, provider: ProviderRow): string | undefined {
+  return db.get<{ name: string }>`SELECT model_name AS name FROM llm_models WHERE provider_id = ${provider.id}
+    ORDER BY rowid LIMIT 1`?.name;
+}

@@ -1,0 +1,100 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import type { HttpBindings } from "@hono/node-server";
+import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response";
+import type { Context } from "hono";
+import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { limitBody } from "../core/http.ts";
+import { SECOND } from "../core/time.ts";
+import { llmFailure, serviceFailure } from "./failures.ts";
+import { noteUse, refusesKey, type UsableKey, usableKeys } from "./keys.ts";
+import { LANGUAGES } from "./languages.ts";
+import type { KnownModel } from "./models.ts";
+import { allowsPrivate } from "./providers.ts";
+import { requestService } from "./serviceRequest.ts";
+import { serviceOf } from "./services.ts";
+
+/** A long conversation with pictures in it. */
+const MAX_BODY_BYTES = 128 * 1024 * 1024;
+/** Of the sender's headers the service sees these alone; of its own the sender. */
+const PASSED_ON = ["content-type", "accept", "anthropic-beta"];
+const PASSED_BACK = ["content-type", "retry-after", "retry-after-ms", "request-id", "x-request-id"];
+
+/**
+ * Passes one request on to a model's service with its address, key and name, and the answer back as it comes, byte by
+ * byte. While a key is refused the next one is tried. When the sender goes, the service hears of it at once.
+ */
+export async function relay(backend: Backend, c: Context, { model, provider }: KnownModel, path: string) {
+  const { incoming, outgoing } = c.env as HttpBindings;
+  const service = serviceOf(provider);
+  const { relay, authorize } = LANGUAGES[service.protocol];
+  const target = c.req.method === "POST" ? relay(path, encodeURIComponent(model.model_name)) : null;
+  if (!target) throw llmFailure("PATH_NOT_RELAYED");
+  const body = await readModelRequest(c, model.model_name, service.protocol !== "google");
+  const keys: (UsableKey | undefined)[] = usableKeys(backend, provider.id);
+  if (keys.length === 0) {
+    if (service.api_key_required) throw llmFailure("API_KEY_REQUIRED");
+    keys.push(undefined);
+  }
+
+  const gone = new AbortController();
+  outgoing.once("close", () => gone.abort());
+  for (const [index, key] of keys.entries()) {
+    const answer = await requestService({
+      url: provider.base_url + target + (c.req.query("alt") === "sse" ? "?alt=sse" : ""),
+      method: "POST",
+      headers: { ...pick(incoming.headers, PASSED_ON), ...(key && authorize(key.secret)) },
+      body,
+      signal: gone.signal,
+      allowPrivate: allowsPrivate(backend),
+    }).catch((error: unknown) => {
+      if (gone.signal.aborted) return null;
+      console.error(`[backend] the service of ${provider.display_name} can't be reached:`, error);
+      throw serviceFailure("NETWORK");
+    });
+    if (!answer) break;
+    const status = answer.statusCode ?? 502;
+    if (key) noteUse(backend, key.id, { status, retryAfterMs: retryAfterOf(answer) });
+    if (refusesKey(status) && index < keys.length - 1) {
+      answer.resume();
+      continue;
+    }
+    await passBack(answer, status, outgoing);
+    break;
+  }
+  return RESPONSE_ALREADY_SENT;
+}
+
+async function passBack(
+  answer: IncomingMessage,
+  status: number,
+  outgoing: ServerResponse | HttpBindings["outgoing"],
+) {
+  const response = outgoing as ServerResponse;
+  response.writeHead(status, { ...pick(answer.headers, PASSED_BACK), [SERVICE_ANSWER_HEADER]: "1" });
+  response.flushHeaders();
+  // a cut on one side is a cut on the other: both learn that the answer isn't whole
+  await pipeline(answer, response).catch(() => undefined);
+}
+
+async function readModelRequest(c: Context, modelName: string, isNamedInBody: boolean): Promise<string> {
+  await limitBody(c, MAX_BODY_BYTES);
+  const text = await c.req.text();
+  try {
+    const body = JSON.parse(text);
+    return isNamedInBody ? JSON.stringify({ ...body, model: modelName }) : text;
+  } catch {
+    throw failure("VALIDATION_ERROR", { data: { problem: "body is not JSON" } });
+  }
+}
+
+function retryAfterOf({ headers }: IncomingMessage): number {
+  const seconds = Number(headers["retry-after"]);
+  return Number.isFinite(seconds) ? seconds * SECOND : 0;
+}
+
+function pick(headers: IncomingMessage["headers"], names: string[]): Record<string, string> {
+  return Object.fromEntries(names.flatMap((name) => (headers[name] ? [[name, String(headers[name])]] : [])));
+}

@@ -1,0 +1,107 @@
+import { request as requestPlain, type IncomingMessage } from "node:http";
+import { request as requestSecure } from "node:https";
+import type { ServiceErrorCode } from "#protocol/api/llm.ts";
+import { lookupPublic, requirePublicLiteral } from "./privateAddresses.ts";
+
+export interface ServiceRequest {
+  url: string;
+  method: "GET" | "POST";
+  headers: Record<string, string>;
+  body?: string;
+  signal?: AbortSignal;
+  /** The backend runs on the person's own machine, where their own model servers answer too. */
+  allowPrivate: boolean;
+}
+
+/** What a service said or did instead of what was asked of it. */
+export class ServiceError extends Error {
+  readonly code: ServiceErrorCode;
+  readonly status: number | undefined;
+
+  constructor(code: ServiceErrorCode, message: string, status?: number) {
+    super(message);
+    this.code = code;
+    this.status = status;
+  }
+}
+
+/**
+ * Sends a request and answers as soon as the service does, whatever it says. Follows no redirects, which would carry
+ * the key elsewhere, and waits as long as the sender does: some models think for minutes.
+ */
+export async function requestService(request: ServiceRequest): Promise<IncomingMessage> {
+  const { url, method, headers, body, signal, allowPrivate } = request;
+  if (!allowPrivate) requirePublicLiteral(url);
+  const send = url.startsWith("https:") ? requestSecure : requestPlain;
+  return new Promise((resolve, reject) => {
+    const outgoing = send(
+      url,
+      {
+        method,
+        // the caller passes the bytes on as they come, so they must not be packed
+        headers: { ...headers, "accept-encoding": "identity" },
+        ...(signal && { signal }),
+        ...(!allowPrivate && { lookup: lookupPublic }),
+      },
+      resolve,
+    );
+    outgoing.once("error", reject);
+    outgoing.end(body);
+  });
+}
+
+const MAX_ANSWER = 16 * 1024 * 1024;
+
+/** Sends a small request and reads its JSON answer; fails with a `ServiceError`. */
+export async function askService<Answer>(request: ServiceRequest, timeoutMs: number): Promise<Answer> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  let status: number | undefined;
+  let text = "";
+  try {
+    const answer = await requestService({ ...request, signal });
+    status = answer.statusCode;
+    answer.setEncoding("utf8");
+    for await (const piece of answer) {
+      text += piece;
+      if (text.length > MAX_ANSWER) throw new ServiceError("UNKNOWN", "The answer is too long.", status);
+    }
+  } catch (error) {
+    if (error instanceof ServiceError) throw error;
+    if (signal.aborted) throw new ServiceError("TIMEOUT", `No answer within ${timeoutMs / 1000} s.`);
+    throw new ServiceError("NETWORK", error instanceof Error ? error.message : String(error));
+  }
+  if (status !== 200) throw errorOf(status ?? 0, text);
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new ServiceError("UNKNOWN", "The answer is not JSON.", status);
+  }
+}
+
+export function errorOf(status: number, text: string): ServiceError {
+  return new ServiceError(codeOf(status, text), messageIn(text) || `HTTP ${status}`, status);
+}
+
+function codeOf(status: number, text: string): ServiceErrorCode {
+  // some say 429 for an empty account, others 400 or 403
+  if (status === 402 || /insufficient_quota|insufficient[ _]balance|credit balance|billing/i.test(text))
+    return "QUOTA_EXCEEDED";
+  if (status === 401 || status === 403 || /api[ _]key not valid|invalid[ _]api[ _]key/i.test(text))
+    return "AUTH_FAILED";
+  if (status === 404 || status === 405) return "NOT_FOUND";
+  if (status === 429) return "RATE_LIMITED";
+  if (status === 408 || status === 504) return "TIMEOUT";
+  return status >= 500 ? "SERVER_ERROR" : "UNKNOWN";
+}
+
+const MAX_MESSAGE = 500;
+
+function messageIn(text: string): string {
+  try {
+    const { error, message } = JSON.parse(text);
+    const found = typeof error === "string" ? error : (error?.message ?? message);
+    return typeof found === "string" ? found.slice(0, MAX_MESSAGE) : "";
+  } catch {
+    return text.startsWith("<") ? "" : text.trim().slice(0, MAX_MESSAGE);
+  }
+}
