@@ -24,7 +24,8 @@ const END_PATIENCE_MS = 15_000;
 
 const settings = process.env;
 const dataDir = dataFolder(settings);
-const browser = process.argv.includes("--no-window") || !hasScreen() ? null : findBrowser(settings);
+const wantsWindow = !process.argv.includes("--no-window") && hasScreen();
+const browser = wantsWindow ? findBrowser(settings) : null;
 let programs: Programs | null = null;
 let windows: Windows | null = null;
 /** Also while it is still opening. */
@@ -92,6 +93,9 @@ async function run(programs: Programs) {
   if (hasWindow) {
     hasWindow = false;
     await announceInstance(dataDir, { ...programs, hasWindow });
+  }
+  if (wantsWindow && !browser) {
+    console.log("No Chromium, Chrome or Edge was found for the window; NORVANE_BROWSER can name one.");
   }
   printAddress(programs);
 }
