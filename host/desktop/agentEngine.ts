@@ -1,6 +1,7 @@
 import { join } from "node:path";
-import type { AgentEngineOperations, HostTurnState } from "#protocol/host/agentEngine.ts";
+import type { HostTurnState } from "#protocol/host/agentEngine.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
+import type { HostOperations } from "#protocol/host/operations.ts";
 import { attempt } from "../core/failure.ts";
 import { removeFolder } from "../core/files.ts";
 import { safeName } from "../files/safeName.ts";
@@ -26,7 +27,34 @@ export function createAgentEngine(folder: string) {
     devicePermissions: null,
   };
 
-  const operations: AgentEngineOperations = {
+  const refused = { success: false as const, error: "No agent can run on this computer yet." };
+  const unknown = { ...refused, status: "not_found" as const };
+  const operations: HostOperations["agentEngine"] = {
+    startRun: async () => refused,
+    watchSession: async () => refused,
+    unwatchSession: async () => refused,
+    getState: async (request) =>
+      request?.sessionId ? { sessionId: "", busy: false } : { busy: false, busySessions: [] },
+    abortRun: async () => ({
+      localHit: false,
+      remoteRequested: false,
+      remoteAccepted: false,
+      remotePublished: false,
+    }),
+    promoteRun: async () => ({
+      promoted: false,
+      error: refused.error,
+      abortedActive: false,
+      queuedRunIds: [],
+    }),
+    cancelQueuedRun: async () => ({ cancelled: false, error: refused.error, queuedRunIds: [] }),
+    resolveApproval: async () => unknown,
+    answerInteraction: async () => unknown,
+    cancelInteraction: async () => unknown,
+    setSessionModelParamOverrides: async () => refused,
+    setSessionContext: async () => refused,
+    readTranscript: async () => ({ exists: false, messages: [] }),
+    retryTool: async () => refused,
     async initCapabilityIdentity(identity) {
       Object.assign(context, { identity, turn: {} });
       return { success: true };

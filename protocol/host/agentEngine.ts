@@ -1,26 +1,18 @@
+import type { AgentRunOperations } from "../agent/operations.ts";
+
 export interface HostTurnState {
   agent?: { id: string; detail?: Record<string, unknown> };
   workspace?: { id: string };
 }
 
-export type ApprovalMode = "always_ask" | "auto" | "full_access";
-
-export interface AgentEngineOperations {
+/** The host's agent engine: its runs, and what it has to know of the person and the place they work in. */
+export interface AgentEngineOperations extends AgentRunOperations {
   initCapabilityIdentity(request: { reason: string; organizationId?: string }): Promise<{ success: boolean }>;
   upsertHostTurnState(state: HostTurnState): Promise<{ success: boolean }>;
-  notifyApprovalModeChanged(change: {
-    sessionId: string;
-    approvalMode: string;
-  }): Promise<{ success: boolean; applied?: boolean }>;
   executeModeSwitch(request: {
     sessionId: string;
     proposalId: string;
     outcome: "approved" | "cancelled";
-  }): Promise<{ success: boolean }>;
-  notifyModeSwitched(change: {
-    sessionId: string;
-    toMode: string;
-    fromMode?: string;
   }): Promise<{ success: boolean }>;
   invalidateAgentConfigCache(scope?: {
     agentId?: string;
