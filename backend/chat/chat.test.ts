@@ -10,8 +10,10 @@ import {
   type RunState,
   type SessionList,
 } from "#protocol/api/chat.ts";
+import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { startScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { titleFromText } from "./title.ts";
 
@@ -115,16 +117,33 @@ describe("sessions", () => {
     expect((await list({ limit: 1, before: old.id })).map(({ id }) => id)).toEqual([next.id]);
   });
 
-  it("are named after the first message, unless the person has named them", async () => {
-    const { person, session } = await startChat();
-    const name = (user_message: string, force?: boolean) =>
-      as(person, "POST", CHAT.GENERATE_TITLE(session.id), { user_message, force });
-    const title = async () => (await as<ChatSession>(person, "GET", CHAT.SESSION(session.id))).data!.title;
-    await name("\n# Mend the build\nplease");
-    expect(await title()).toBe("Mend the build");
+  it("are named after the first message, by a model where there is one, unless the person names them", async () => {
+    const models = await startScriptedServer();
+    const { person, session, request } = await startChat();
+    const name = (id: string, user_message: string, force?: boolean) =>
+      as(person, "POST", CHAT.GENERATE_TITLE(id), { user_message, force });
+    const title = async (id: string) => (await as<ChatSession>(person, "GET", CHAT.SESSION(id))).data!.title;
+    await name(session.id, "\n# Mend the build\nplease");
+    await expect.poll(() => title(session.id)).toBe("Mend the build");
+
+    const service = {
+      provider_name: "openai_compatible",
+      provider_key: "m",
+      display_name: "M",
+      base_url: models.url,
+    };
+    const connect = LLM_ORGANIZATION.CREATE_PROVIDER(request.organization_id);
+    await as(person, "POST", connect, { ...service, discover_models: true });
+    const other = (await as<ChatSession>(person, "POST", CHAT.CREATE, request)).data!;
+    await name(other.id, "Mend the build");
+    await expect.poll(() => title(other.id)).toBe("A scripted task");
+
+    // while the model thinks, the person has a name of their own
+    await name(session.id, "Something else", true);
     await as(person, "PUT", CHAT.UPDATE(session.id), { title: "My own" });
-    expect((await name("Something else")).data).toMatchObject({ accepted: false });
-    expect(await title()).toBe("My own");
+    expect((await name(session.id, "Something else")).data).toMatchObject({ accepted: false });
+    await models.close();
+    expect(await title(session.id)).toBe("My own");
   });
 });
 

@@ -24,7 +24,7 @@ import { listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
 import { markRead, putRunState, readAnswerOf } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
-import { generateTitle, publishTitle } from "./title.ts";
+import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
 /** With the results of many tools and pictures in them. */
 const MAX_MESSAGE_BYTES = 32 * 1024 * 1024;
@@ -127,6 +127,7 @@ const requests = {
 export const chat: BackendPart = (backend) => {
   const { api, db, events, gateway, sessions, now } = backend;
   db.migrate("chat", CHAT_MIGRATIONS);
+  forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
   gateway.answer("chat.send_message", () => {
     throw chatFailure("DEVICE_OFFLINE");

@@ -1,29 +1,66 @@
 import type { TitleAnswer, TitleRequest } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
+import { SECOND } from "../core/time.ts";
+import { askModel } from "../llm/ask.ts";
 import { readSession } from "./records.ts";
 
 const MAX_LENGTH = 40;
+/** What stands further down seldom says more of what a task is about. */
+const READ_LENGTH = 2_000;
+/** A small server on the person's machine is busy with the answer itself by now. */
+const TIMEOUT = 60 * SECOND;
 
 /**
- * Names a session after the person's first message. Answers at once; the title follows by the gateway. A name that
- * the person gave stays, also when they give it in the meantime.
+ * Names a session after the person's first message: by a model, else by its first line. Answers at once; the title
+ * follows by the gateway. A name that the person gave stays, also when they give it in the meantime.
  */
 export function generateTitle(
   backend: Backend,
   userId: string,
   sessionId: string,
-  { user_message, force = false }: TitleRequest,
+  { user_message: message, force = false, modelId }: TitleRequest,
 ): TitleAnswer {
   const { db } = backend;
-  const { title_is_default: isDefault, title: before } = readSession(backend, sessionId);
-  if (!isDefault && !force) return { accepted: false, reason: "title_is_set" };
-  const title = titleFromText(user_message);
-  if (!title) return { accepted: false, reason: "message_is_empty" };
+  const session = readSession(backend, sessionId);
+  if (!session.title_is_default && !force) return { accepted: false, reason: "title_is_set" };
+  const firstLine = titleFromText(message);
+  if (!firstLine) return { accepted: false, reason: "message_is_empty" };
 
-  const changed = db.run`UPDATE chat_sessions SET title = ${title}, title_is_default = 0,
-    title_generation_status = 'done' WHERE id = ${sessionId} AND title = ${before}`;
-  if (changed) publishTitle(backend, userId, sessionId);
+  db.run`UPDATE chat_sessions SET title_generation_status = 'pending' WHERE id = ${sessionId}`;
+  void askForTitle(backend, userId, session.organization_id, {
+    message,
+    modelId: modelId ?? session.current_model_id,
+  })
+    .catch((error: unknown) => {
+      console.warn("[backend] no model has named the session:", error);
+      return "";
+    })
+    .then((title) => store(titleFromText(title) || firstLine))
+    .catch((error: unknown) => console.error("[backend] a session has got no title:", error));
   return { accepted: true };
+
+  function store(title: string) {
+    const changed = db.run`UPDATE chat_sessions SET title = ${title}, title_is_default = 0,
+        title_generation_status = 'done'
+      WHERE id = ${sessionId} AND title = ${session.title} AND title_generation_status = 'pending'`;
+    if (changed) publishTitle(backend, userId, sessionId);
+  }
+}
+
+async function askForTitle(
+  backend: Backend,
+  userId: string,
+  organizationId: string,
+  { message, modelId }: { message: string; modelId: string | null | undefined },
+): Promise<string> {
+  const prompt = `Name the task that the message below sets, in at most six words and in the language of the message.
+Answer with the name alone: no quotation marks, no full stop. Don't do the task.
+
+<message>
+${message.slice(0, READ_LENGTH)}
+</message>`;
+  const answer = await askModel(backend, userId, organizationId, { prompt, modelId, timeoutMs: TIMEOUT });
+  return answer?.replace(/^["'“”„«「《]+|["'“”»」》.。]+$/g, "") ?? "";
 }
 
 export function publishTitle(
@@ -41,14 +78,15 @@ export function publishTitle(
   });
 }
 
+/** Nobody is naming them any more after a restart. */
+export function forgetPendingTitles(db: Backend["db"]): void {
+  db.run`UPDATE chat_sessions SET title_generation_status = NULL WHERE title_generation_status = 'pending'`;
+}
+
 /** The first line that says something, cut at a word where there is one. */
 export function titleFromText(text: string): string {
-  const line =
-    text
-      .split("\n")
-      .map((part) => part.replace(/^[\s#>*`-]+|\s+$/g, ""))
-      .find(Boolean) ?? "";
-  const characters = [...line.replace(/\s+/g, " ")];
+  const lines = text.split("\n").map((part) => part.replace(/^[\s#>*`-]+|\s+$/g, ""));
+  const characters = [...(lines.find(Boolean) ?? "").replace(/\s+/g, " ")];
   if (characters.length <= MAX_LENGTH) return characters.join("");
   const end = characters.lastIndexOf(" ", MAX_LENGTH - 1);
   return `${characters.slice(0, end > MAX_LENGTH / 2 ? end : MAX_LENGTH - 1).join("")}…`;

@@ -58,6 +58,8 @@ export async function startScriptedServer(settings: Settings = {}) {
       return sendJson(response, 404, { error: { message: `No such path: ${path}` } });
 
     const body = JSON.parse(await readText(incoming)) as ModelRequest;
+    // comes beside the first answer, at any moment, and so takes no turn of the script
+    if (isForTitle(body)) return sendJson(response, 200, wholeAnswer(body, [{ text: "A scripted task" }]));
     const record = { body, headers: incoming.headers, closedEarly: false };
     response.on("close", () => (record.closedEarly = !response.writableEnded));
     const number = requests.push(record) - 1;
@@ -140,6 +142,9 @@ export async function startScriptedServer(settings: Settings = {}) {
     },
   };
 }
+
+const isForTitle = ({ messages, stream }: ModelRequest) =>
+  !stream && textOf(messages.at(-1)?.content).startsWith("Name the task");
 
 /** Without a script: "read X" reads, "run X" runs, a tool's result is repeated, anything else is answered. */
 function answerByWords({ messages, tools = [] }: ModelRequest): Turn {
