@@ -1,6 +1,8 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+
+const LONGEST_WORK_MS = 5 * 60_000;
 
 /** Runs the work while no other program is at the same one in this checkout. */
 export async function locked<Result>(name: string, work: () => Result): Promise<Awaited<Result>> {
@@ -29,9 +31,10 @@ function take(lock: string): boolean {
   }
 }
 
-/** A program that broke off holds nothing any more. */
+/** A program that broke off holds nothing any more, even if another one has its number by now. */
 function isHeld(lock: string): boolean {
   try {
+    if (Date.now() - statSync(lock).mtimeMs > LONGEST_WORK_MS) return false;
     // empty for the moment between its making and its writing
     const holder = Number(readFileSync(lock, "utf8") || process.pid);
     return process.kill(holder, 0);
