@@ -2,14 +2,16 @@ import { spawn } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { locked } from "./lock.ts";
-import { BUILD_MARK } from "./buildMark.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
+/** In the folder of the built pages, as old as the build's beginning: what changed since is not in them. */
+export const BUILD_MARK = ".built";
 /** Whatever the built pages are made of. */
 const SOURCES = [
   "src",
   "protocol",
   "public",
+  "scripts/texts",
   "scripts/vite",
   "index.html",
   "overlay.html",

@@ -1,7 +1,7 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { Plugin } from "vite";
-import { BUILD_MARK } from "../../host/launcher/buildMark.ts";
+import { BUILD_MARK } from "../../host/launcher/buildPages.ts";
 
 /** Marks the pages once all of them are written: a build that broke off leaves no mark. */
 export function buildMark(): Plugin {
