@@ -18,6 +18,7 @@ import { createGrants } from "./files/grants.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
 import { createHttpClient } from "./requests/client.ts";
+import { createOwnRequests } from "./requests/ownRequests.ts";
 import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
 
@@ -61,6 +62,11 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     "accept-language": language.current,
   });
 
+  const auth = createAuth(
+    createCredentials(join(folder, "credentials.json")),
+    createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
+    pages,
+  );
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const endings = [
     watchForSleep(
@@ -92,11 +98,13 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       headersFor,
       onCall: (notice) => pages.emit("http:call", notice),
     }),
-    auth: createAuth(
-      createCredentials(join(folder, "credentials.json")),
-      createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
-      pages,
-    ),
+    auth,
+    ownRequests: createOwnRequests({
+      send: http.send,
+      apiBaseUrl: environment.BUILD_API_BASE_URL,
+      headers: ownHeaders,
+      auth,
+    }),
     tellSelectedOrganization: (organizationId: string, cause: Page) =>
       pages.emit("organization:onSelected", organizationId, cause),
     checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),

@@ -5,7 +5,7 @@ import {
   CHAT,
   type ChatSession,
   type MessagePage,
-  type PutMessageAnswer,
+  type MessageChangeAnswer,
   type ReadAnswer,
   type RunState,
   type SessionList,
@@ -33,7 +33,7 @@ const message = (text: string, more: Partial<StoredMessage> = {}): StoredMessage
 });
 
 const put = async (person: TestPerson, sessionId: string, stored: StoredMessage) =>
-  (await as<PutMessageAnswer>(person, "PUT", CHAT.PUT_MESSAGE(sessionId, stored.id), stored)).data!;
+  (await as<MessageChangeAnswer>(person, "PUT", CHAT.PUT_MESSAGE(sessionId, stored.id), stored)).data!;
 
 const read = async (person: TestPerson, sessionId: string, query = {}) => {
   const page = await as<MessagePage>(person, "GET", withQuery(CHAT.MESSAGES(sessionId), query));

@@ -1,5 +1,10 @@
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
-import type { MessagePage, MessageQuery, PendingInteraction, PutMessageAnswer } from "#protocol/api/chat.ts";
+import type {
+  MessagePage,
+  MessageQuery,
+  PendingInteraction,
+  MessageChangeAnswer,
+} from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { chatFailure } from "./failures.ts";
@@ -18,7 +23,7 @@ interface MessageRow {
  * Stores a message under its own id: a new one at the end, a known one in its place. The same again changes
  * nothing, so a host whose answer got lost simply repeats it.
  */
-export function putMessage(storage: Storage, sessionId: string, message: StoredMessage): PutMessageAnswer {
+export function putMessage(storage: Storage, sessionId: string, message: StoredMessage): MessageChangeAnswer {
   const { db } = storage;
   const text = JSON.stringify(message);
   return db.transaction(() => {
@@ -35,13 +40,12 @@ export function putMessage(storage: Storage, sessionId: string, message: StoredM
   });
 }
 
-/** Answers whether there was one. */
-export function deleteMessage(storage: Storage, sessionId: string, messageId: string): boolean {
-  return storage.db.transaction(() => {
-    const deleted = storage.db.run`DELETE FROM chat_messages
-      WHERE session_id = ${sessionId} AND id = ${messageId}`;
+export function deleteMessage(storage: Storage, sessionId: string, messageId: string): MessageChangeAnswer {
+  const { db } = storage;
+  return db.transaction(() => {
+    const deleted = db.run`DELETE FROM chat_messages WHERE session_id = ${sessionId} AND id = ${messageId}`;
     if (deleted) summarize(storage, sessionId);
-    return deleted > 0;
+    return headOf(db, sessionId);
   });
 }
 
@@ -98,8 +102,8 @@ export function openInteractions({ db, now }: Storage, sessionId: string): Pendi
   });
 }
 
-function headOf(db: Backend["db"], sessionId: string): PutMessageAnswer {
-  return db.get<PutMessageAnswer>`SELECT revision, last_message_id FROM chat_sessions WHERE id = ${sessionId}`!;
+function headOf(db: Backend["db"], sessionId: string): MessageChangeAnswer {
+  return db.get<MessageChangeAnswer>`SELECT revision, last_message_id FROM chat_sessions WHERE id = ${sessionId}`!;
 }
 
 /** What lists show of the session's messages. A device whose clock runs ahead doesn't keep it on top for ever. */

@@ -230,8 +230,7 @@ export const chat: BackendPart = (backend) => {
 
   api.delete(route(CHAT.DELETE_MESSAGE, "id", "messageId"), (c) => {
     const { sessionId } = admit(c);
-    deleteMessage(backend, sessionId, pathId(c, "messageId"));
-    return answer<typeof CHAT.DELETE_MESSAGE>(c);
+    return answer<typeof CHAT.DELETE_MESSAGE>(c, deleteMessage(backend, sessionId, pathId(c, "messageId")));
   });
 
   api.put(route(CHAT.RUN_STATE, "id"), async (c) => {

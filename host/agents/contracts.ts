@@ -10,6 +10,7 @@ import type {
 } from "#protocol/agent/interactions.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type { ContentBlock, StoredMessage, TokenUsage } from "#protocol/agent/messages.ts";
+import type { RunState } from "#protocol/api/chat.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
@@ -199,7 +200,14 @@ export interface Transcript {
   put(message: StoredMessage): Promise<void>;
   remove(messageId: string): Promise<void>;
   read(): Promise<StoredMessage[]>;
+  /** Answers once the backend has everything, or can't be reached at the moment: what is missing follows later. */
+  synced(): Promise<void>;
+  /** How far the run under way is, for the person's other devices; waiting runs show only as `queue_depth`. */
+  reportRun(report: RunReport): void;
 }
+
+/** Numbered and timed by the transcript, and repeated until it has arrived. */
+export type RunReport = Omit<RunState, "sequence" | "revision" | "state_changed_at">;
 
 export interface Transcripts {
   /** Brought level with the backend first, when another device or a rewind changed it. */

@@ -15,6 +15,8 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
   return {
     /** Whose windows these are; empty while nobody is signed in. */
     accountId: async () => (await store.read())?.user?.id ?? "",
+    credentials: () => store.read(),
+    refreshAccessToken,
 
     operationsFor: (page: Page): Omit<AuthOperations, "onChanged"> => ({
       load: () => store.read(),
@@ -60,17 +62,19 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
           return { success: true };
         }),
 
-      async refreshAccessToken(failedAccessToken) {
-        // another window was faster
-        const current = await store.read();
-        const isReplaced = failedAccessToken && store.whyRetired(failedAccessToken) === "replaced";
-        if (current && isReplaced && (expiryOf(current.accessToken) ?? 0) > Date.now())
-          return { accessToken: current.accessToken };
-        refreshing ??= refresh(store, refreshSession, emit).finally(() => (refreshing = undefined));
-        return { accessToken: (await refreshing).accessToken };
-      },
+      refreshAccessToken,
     }),
   };
+
+  async function refreshAccessToken(failedAccessToken?: string) {
+    // another window was faster
+    const current = await store.read();
+    const isReplaced = failedAccessToken && store.whyRetired(failedAccessToken) === "replaced";
+    if (current && isReplaced && (expiryOf(current.accessToken) ?? 0) > Date.now())
+      return { accessToken: current.accessToken };
+    refreshing ??= refresh(store, refreshSession, emit).finally(() => (refreshing = undefined));
+    return { accessToken: (await refreshing).accessToken };
+  }
 }
 
 async function save(

@@ -22,10 +22,10 @@ export const CHAT = {
   SEND: (sessionId: string) => post`/chat/sessions/${sessionId}/messages`,
   /** By the host: stores a message under its own id, as often as needed. */
   PUT_MESSAGE: (sessionId: string, messageId: string) =>
-    put<PutMessageAnswer, StoredMessage>`/chat/sessions/${sessionId}/messages/${messageId}`,
+    put<MessageChangeAnswer, StoredMessage>`/chat/sessions/${sessionId}/messages/${messageId}`,
   /** By the host, for a message that the person took back before anything came of it. */
   DELETE_MESSAGE: (sessionId: string, messageId: string) =>
-    remove`/chat/sessions/${sessionId}/messages/${messageId}`,
+    remove<MessageChangeAnswer>`/chat/sessions/${sessionId}/messages/${messageId}`,
   /** By the host: how far a run is. */
   RUN_STATE: (sessionId: string) => put<null, RunState>`/chat/sessions/${sessionId}/run-state`,
   PENDING_INTERACTIONS: (sessionId: string) =>
@@ -69,10 +69,10 @@ export interface ReadAnswer {
   has_unread_reply: boolean;
 }
 
-export interface PutMessageAnswer {
-  /** Of the session, with this message in it. */
+export interface MessageChangeAnswer {
+  /** Of the session, with this change in it. */
   revision: number;
-  last_message_id: string;
+  last_message_id: string | null;
 }
 
 /** An approval or question that nobody has answered yet, as its message keeps it. */

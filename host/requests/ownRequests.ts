@@ -1,0 +1,109 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
+import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
+import type { Credentials } from "../auth/credentials.ts";
+import { HostFailure } from "../core/failure.ts";
+import type { HttpAnswer, HttpRequest, SendRequest } from "./client.ts";
+
+interface OwnRequestOptions {
+  send: SendRequest;
+  apiBaseUrl: string;
+  /** What proves to the backend that it is this host. */
+  headers: () => Record<string, string>;
+  auth: {
+    credentials(): Promise<Credentials | null>;
+    refreshAccessToken(failed: string): Promise<{ accessToken: string }>;
+  };
+}
+
+/** The backend's refusal; without an answer the failure is a `HostFailure`. */
+export class BackendRefusal extends Error {
+  readonly status: number;
+  readonly code: string;
+
+  constructor(status: number, code: string, message: string) {
+    super(message);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+type CallOptions<Method extends string, Input> = {
+  method: Method;
+  signal?: AbortSignal;
+} & (Method extends "GET" ? { query?: Input } : [Input] extends [undefined] ? object : { body: Input });
+
+export type OwnRequests = ReturnType<typeof createOwnRequests>;
+
+/**
+ * What the host itself asks of the backend, in the name of one person: never with the token of somebody who has
+ * signed in since. A token that has run out is renewed, and the request sent once more.
+ */
+export function createOwnRequests({ send, apiBaseUrl, headers, auth }: OwnRequestOptions) {
+  return {
+    /** The answer's data: `call(userId, CHAT.SESSION(id), { method: "GET" })`. */
+    async call<Method extends string, Answer, Input>(
+      userId: string,
+      endpoint: Endpoint<Method, Answer, Input>,
+      { method, signal, ...input }: CallOptions<NoInfer<Method>, NoInfer<Input>>,
+    ): Promise<Answer> {
+      const { query = {}, body } = input as { query?: Query; body?: unknown };
+      const answer = await sendAs(userId, withQuery(endpoint, query), {
+        method,
+        headers: { "content-type": "application/json" },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+        ...(signal && { signal }),
+      });
+      const envelope = readEnvelope(await answer.body.text());
+      if (answer.status < 300 && envelope?.success) return envelope.data as Answer;
+      const { code = `HTTP_${answer.status}`, message = code } = envelope ?? {};
+      throw new BackendRefusal(answer.status, code, message);
+    },
+
+    /** The answer as it comes, for what is read while it arrives. */
+    send: sendAs,
+  };
+
+  async function sendAs(
+    userId: string,
+    path: string,
+    request: Omit<HttpRequest, "url">,
+  ): Promise<HttpAnswer> {
+    const token = await tokenOf(userId);
+    const answer = await perform(token);
+    // a model's service that refuses its key says nothing of ours
+    if (answer.status !== 401 || answer.headers[SERVICE_ANSWER_HEADER]) return answer;
+    await answer.body.dump();
+    await auth.refreshAccessToken(token);
+    return perform(await tokenOf(userId));
+
+    function perform(accessToken: string) {
+      return send({
+        ...request,
+        url: apiBaseUrl + path,
+        headers: {
+          ...request.headers,
+          ...headers(),
+          // unpacking would hold back what arrives piece by piece
+          "accept-encoding": "identity",
+          authorization: `Bearer ${accessToken}`,
+        },
+      });
+    }
+  }
+
+  async function tokenOf(userId: string): Promise<string> {
+    const credentials = await auth.credentials();
+    if (!credentials || credentials.user?.id !== userId)
+      throw new HostFailure("SIGNED_OUT", "This person is not signed in any more.");
+    return credentials.accessToken;
+  }
+}
+
+function readEnvelope(text: string): ApiEnvelope | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
