@@ -210,6 +210,13 @@ export interface Transcript {
 export type RunReport = Omit<RunState, "sequence" | "revision" | "state_changed_at">;
 
 export interface Transcripts {
-  /** Brought level with the backend first, when another device or a rewind changed it. */
+  /**
+   * Brought level with the backend first, when another device or a rewind changed it. Fails with "SESSION_GONE" when
+   * it was deleted there.
+   */
   open(session: SessionRef): Promise<Transcript>;
+  /** What this computer has, without asking anybody; null when the session has never been here. */
+  readLocal(session: SessionRef): Promise<StoredMessage[] | null>;
+  /** Before the folder of an account in an organisation is removed: nothing more is written there. */
+  forget(account: Pick<SessionRef, "userId" | "organizationId">): Promise<void>;
 }
