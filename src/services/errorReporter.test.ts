@@ -66,6 +66,34 @@ test("what cannot be sent waits in storage, the newest hundred, and goes first w
   expect(localStorage.getItem(QUEUE)).toBeNull();
 });
 
+test("what waits at a sign-out never goes out in the name of the next user", async () => {
+  const { runAllResetActions } = await import("./resets.ts");
+  let refuse = (_error: Error) => {};
+  apiRequest.mockReturnValueOnce(new Promise((_resolve, reject) => (refuse = reject)));
+  localStorage.setItem(QUEUE, JSON.stringify([{ message: "from the last start" }]));
+  reporter.reportError("under way");
+  const flush = reporter.flushErrors();
+  await vi.advanceTimersByTimeAsync(0);
+  reporter.reportError("waiting");
+
+  await runAllResetActions("logout");
+  refuse(new Error("offline"));
+  await flush;
+  await reporter.flushErrors();
+  expect(apiRequest).toHaveBeenCalledTimes(1);
+  expect(localStorage.getItem(QUEUE)).toBeNull();
+});
+
+test("an error just before a reload waits for the next start", async () => {
+  reporter.initErrorReporter();
+  reporter.reportError("too late");
+  window.dispatchEvent(new Event("beforeunload"));
+  vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(localStorage.getItem(QUEUE)).toContain("too late");
+});
+
 test("nothing secret is in a report, in what was thrown, logged, clicked or fetched", async () => {
   const secret = "abcdef123456";
   vi.stubGlobal(

@@ -5,6 +5,7 @@ import {
   type ReportErrorsRequest,
 } from "#protocol/api/clientErrors.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "./api.ts";
 import { API_CONFIG, joinApiUrl } from "./apiConfig.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import { getDeviceFingerprint } from "./deviceIdentity.ts";
@@ -12,6 +13,8 @@ import { followPage, getBreadcrumbsSnapshot } from "./errors/breadcrumbs.ts";
 import { readClientContext } from "./errors/clientContext.ts";
 import { fingerprintOf, isNoise, locationOf, type Occurrence, occurrenceOf } from "./errors/occurrence.ts";
 import { redactDeep } from "./errors/redactDeep.ts";
+import { registerResetAction } from "./resets.ts";
+import { watchAccount } from "./watchAccount.ts";
 
 /**
  * Collects the page's unexpected errors and sends them in batches to the backend; what cannot be sent waits in
@@ -27,6 +30,8 @@ const REPEAT_WINDOW_MS = 10_000;
 const REMEMBERED_ERRORS = 200;
 /** By then the host has named the installation; the first screen needs the bridge more. */
 const DEVICE_ID_DELAY_MS = 2_000;
+/** A page that is asked whether it may go has gone by then, or stays. */
+const LEAVING_MS = 1_000;
 const STORED_QUEUE_KEY = "__norvane_error_queue";
 
 const sessionId = Math.random().toString(36).slice(2) + Date.now().toString(36);
@@ -35,6 +40,7 @@ let pending: ClientErrorEvent[] = [];
 let context = readClientContext(buildEnvironment.BUILD_APP_VERSION);
 let deviceId = "";
 let isStarted = false;
+let isLeaving = false;
 
 export function initErrorReporter(): void {
   if (isStarted) return;
@@ -48,10 +54,23 @@ export function initErrorReporter(): void {
 
   setInterval(() => void flushErrors(), FLUSH_INTERVAL_MS);
   document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") void flushErrors();
+    if (document.visibilityState !== "hidden") return;
+    // a page that goes is hidden, too: it would take along what it has just kept
+    if (isLeaving) keepPending();
+    else void flushErrors();
   });
-  window.addEventListener("beforeunload", keepPending);
+  window.addEventListener("beforeunload", () => {
+    keepPending();
+    isLeaving = true;
+    setTimeout(() => (isLeaving = false), LEAVING_MS);
+  });
 }
+
+// reports tell what their user clicked: they must not go out in the name of the next
+registerResetAction("error-reports", "reset", () => {
+  pending = [];
+  takeStored();
+});
 
 /** Only "fatal" has an effect of its own: it is sent at once. */
 export function reportError(error: unknown, extra: Record<string, unknown> = {}, level = "error"): void {
@@ -64,10 +83,12 @@ export async function flushErrors(): Promise<void> {
   // swapped out before any wait: what is recorded meanwhile belongs to the next flush
   pending = [];
   if (batch.length === 0) return;
+  const isSameAccount = watchAccount();
   try {
-    await send(batch);
+    const token = await apiService.ensureAccessToken();
+    if (isSameAccount()) await send(batch, token);
   } catch {
-    store([...takeStored(), ...batch]);
+    if (isSameAccount()) store([...takeStored(), ...batch]);
   }
 }
 
@@ -147,8 +168,7 @@ function keepPending(): void {
 }
 
 /** Any answer counts as delivered. */
-async function send(events: ClientErrorEvent[]): Promise<void> {
-  const token = await readToken();
+async function send(events: ClientErrorEvent[], token: string | null): Promise<void> {
   const request = {
     url: joinApiUrl(API_CONFIG.baseURL, token ? CLIENT_ERRORS.REPORT : CLIENT_ERRORS.REPORT_ANONYMOUS),
     method: "POST",
@@ -161,14 +181,6 @@ async function send(events: ClientErrorEvent[]): Promise<void> {
   const throughHost = norvane()?.apiRequest;
   if (throughHost) await throughHost(request);
   else await fetch(request.url, { ...request, keepalive: true });
-}
-
-async function readToken(): Promise<string | null> {
-  try {
-    return (await norvane()?.auth?.getAccessToken?.())?.token ?? null;
-  } catch {
-    return null;
-  }
 }
 
 function takeStored(): ClientErrorEvent[] {
