@@ -1,0 +1,196 @@
+import { appendFileSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { CHAT, type ChatSession, type RunState } from "#protocol/api/chat.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../../backend/testing.ts";
+import type { Log } from "../../core/log.ts";
+import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import type { SessionRef } from "../contracts.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+import { createTranscripts } from "./transcripts.ts";
+
+let backend: TestBackend;
+let person: TestPerson;
+let session: SessionRef;
+let folders: string[];
+
+beforeEach(async () => {
+  backend = await startTestBackend();
+  person = await backend.signUp();
+  const workspace = await backend.createWorkspace(person);
+  const body = { organization_id: workspace.organization_id, workspace_id: workspace.id };
+  const created = await backend.request<ChatSession>("POST", CHAT.CREATE, { token: person.token, body });
+  session = { userId: person.id, organizationId: workspace.organization_id, sessionId: created.data!.id };
+  folders = [];
+});
+afterEach(async () => {
+  await backend.close();
+  for (const folder of folders) rmSync(folder, { recursive: true });
+});
+
+interface Call {
+  method: string;
+  body?: unknown;
+  query?: Record<string, string>;
+}
+
+/** A computer of this person's, whose line to the backend the test can cut, also after the request has arrived. */
+function computer(accounts = mkdtempSync(join(tmpdir(), "norvane-transcripts-"))) {
+  if (!folders.includes(accounts)) folders.push(accounts);
+  const line = { isCut: false, losesAnswers: false, sent: new Array<string>() };
+  const call = async (_user: string, endpoint: string, request: Call) => {
+    const { method, body, query } = request;
+    if (line.isCut) throw new Error("no line");
+    const path = query ? `${endpoint}?${new URLSearchParams(query)}` : endpoint;
+    const answer = await backend.request(method, path, { token: person.token, body });
+    line.sent.push(`${method} ${answer.status}`);
+    if (line.losesAnswers) throw new Error("the answer got lost");
+    if (!answer.success) throw new BackendRefusal(answer.status, answer.code ?? "", answer.message ?? "");
+    return answer.data;
+  };
+  const log = { write: vi.fn() } as unknown as Log;
+  const requests = { call } as unknown as Pick<OwnRequests, "call">;
+  return { ...createTranscripts({ accounts, requests, log }), line, accounts };
+}
+
+const message = (id: string, content = id, more: Partial<StoredMessage> = {}): StoredMessage => ({
+  id,
+  role: "user",
+  created_at: "2026-01-01T00:00:00.000Z",
+  content,
+  ...more,
+});
+const texts = (messages: StoredMessage[] | null) => messages?.map(({ content }) => content);
+const atBackend = async () => {
+  const page = await backend.request<{ messages: StoredMessage[] }>("GET", CHAT.MESSAGES(session.sessionId), {
+    token: person.token,
+  });
+  return texts(page.data!.messages);
+};
+
+describe("one computer", () => {
+  it("keeps its messages over a restart, in their order and their last form", async () => {
+    const first = computer();
+    const transcript = await first.open(session);
+    await transcript.put(message("a"));
+    await transcript.put(message("b", "draft"));
+    await transcript.put(message("c"));
+    await transcript.put(message("b", "whole"));
+    await transcript.remove("c");
+    await transcript.synced();
+    expect(await atBackend()).toEqual(["a", "whole"]);
+    await first.close();
+
+    // the host died while it wrote
+    appendFileSync(join(sessionFolder(first.accounts, session), "messages.jsonl"), '\n{"message":{"id":"x"');
+    const second = computer(first.accounts);
+    expect(texts(await second.readLocal(session))).toEqual(["a", "whole"]);
+    await (await second.open(session)).put(message("d"));
+    expect(texts(await computer(first.accounts).readLocal(session))).toEqual(["a", "whole", "d"]);
+    expect(await second.readLocal({ ...session, sessionId: "other" })).toBeNull();
+  });
+
+  it("works on without the backend, which gets everything with the next start", async () => {
+    const first = computer();
+    const transcript = await first.open(session);
+    first.line.isCut = true;
+    await transcript.put(message("a"));
+    await transcript.put(message("b"));
+    await transcript.synced();
+    expect(texts(await (await first.open(session)).read())).toEqual(["a", "b"]);
+    await first.close();
+    expect(await atBackend()).toEqual([]);
+
+    const second = computer(first.accounts);
+    await expect.poll(atBackend).toEqual(["a", "b"]);
+    await second.close();
+    const third = computer(first.accounts);
+    await third.close();
+    expect(third.line.sent).toEqual([]);
+  });
+
+  it("repeats what it got no answer to, without doubling anything or reading it all anew", async () => {
+    const { open, line } = computer();
+    const transcript = await open(session);
+    line.losesAnswers = true;
+    await transcript.put(message("a"));
+    await transcript.synced();
+    line.losesAnswers = false;
+    await transcript.put(message("b"));
+    await transcript.synced();
+    expect(await atBackend()).toEqual(["a", "b"]);
+    line.sent.length = 0;
+    await open(session);
+    expect(line.sent).toEqual(["GET 200"]);
+  });
+
+  it("lets a message that the backend refuses hold up nobody", async () => {
+    const { open } = computer();
+    const transcript = await open(session);
+    await transcript.put(message("bad", "bad", { created_at: "yesterday" }));
+    await transcript.put(message("good"));
+    await transcript.synced();
+    expect(await atBackend()).toEqual(["good"]);
+    expect(texts(await (await open(session)).read())).toEqual(["bad", "good"]);
+  });
+
+  it("writes nothing more for an organisation that was left", async () => {
+    const { open, forget, accounts, readLocal } = computer();
+    const transcript = await open(session);
+    await transcript.put(message("a"));
+    await forget(session);
+    rmSync(join(accounts, session.userId, session.organizationId), { recursive: true });
+    await expect(transcript.put(message("b"))).rejects.toThrow("ENOENT");
+    expect(await readLocal(session)).toBeNull();
+  });
+});
+
+describe("two computers", () => {
+  it("go on where the other one stopped, and keep what they couldn't tell yet", async () => {
+    const [home, office] = [computer(), computer()];
+    await (await home.open(session)).put(message("a"));
+    await (await home.open(session)).synced();
+    const atOffice = await office.open(session);
+    expect(texts(await atOffice.read())).toEqual(["a"]);
+    home.line.isCut = true;
+    await (await home.open(session)).put(message("from home"));
+    await atOffice.put(message("from the office"));
+    await atOffice.put(message("a", "a, rewritten"));
+    await atOffice.synced();
+    home.line.isCut = false;
+
+    expect(texts(await (await home.open(session)).read())).toEqual([
+      "a, rewritten",
+      "from the office",
+      "from home",
+    ]);
+    const again = computer(home.accounts);
+    expect(texts(await again.readLocal(session))).toEqual(["a, rewritten", "from the office", "from home"]);
+    expect(texts(await (await office.open(session)).read())).toEqual(await atBackend());
+  });
+
+  it("count a session's runs on from each other", async () => {
+    const [home, office] = [computer(), computer()];
+    const state = async () => {
+      const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(session.sessionId), {
+        token: person.token,
+      });
+      const { run_id, sequence, revision, status } = data!.run_state ?? ({} as RunState);
+      return [run_id, sequence, revision, status];
+    };
+    const atHome = await home.open(session);
+    atHome.reportRun({ run_id: "1", status: "running", queue_depth: 0 });
+    atHome.reportRun({ run_id: "1", status: "completed", queue_depth: 0 });
+    await expect.poll(state).toEqual(["1", 1, 2, "completed"]);
+    (await office.open(session)).reportRun({ run_id: "2", status: "running", queue_depth: 0 });
+    await expect.poll(state).toEqual(["2", 2, 1, "running"]);
+  });
+
+  it("learn that a session was deleted", async () => {
+    const { open } = computer();
+    await backend.request("DELETE", CHAT.DELETE(session.sessionId), { token: person.token });
+    await expect(open(session)).rejects.toMatchObject({ code: "SESSION_GONE" });
+  });
+});
