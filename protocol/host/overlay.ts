@@ -5,7 +5,7 @@ export type OverlayMessage =
   | ({ type: "toast" } & OverlayToast)
   | ({ type: "toast-control"; action: "destroy-all" | "destroy" | "update"; id?: string } & Omit<
       OverlayToast,
-      "id"
+      "id" | "action"
     >)
   | ({ type: "confirm"; requestId: string } & ConfirmOptions)
   | {
@@ -26,6 +26,7 @@ export interface OverlayToast {
   description?: string;
   /** Milliseconds; 0 keeps the toast until it is closed. */
   duration?: number;
+  action?: { label: string; onClick(): void };
 }
 
 export interface ConfirmOptions {
@@ -43,6 +44,7 @@ export interface ConfirmResult {
 }
 
 export interface OverlayOperations {
+  /** What comes before the overlay is ready waits for it. */
   push(message: OverlayMessage): Promise<void>;
   onConfirmResult(listener: (result: ConfirmResult) => void): Unsubscribe;
   /** Overlay window only. */

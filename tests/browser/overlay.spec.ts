@@ -2,28 +2,32 @@ import type { Page } from "@playwright/test";
 import { expect, test } from "./norvane.ts";
 
 interface Notify {
-  toast(options: { title: string; duration?: number }): void;
+  toast(options: { title: string; duration?: number; action?: { label: string; onClick(): void } }): void;
   confirm(options: { title: string }): Promise<boolean>;
 }
-type Window = { __norvaneNotify: Notify; Norvane: { overlay: { push?: unknown } } };
+type Window = { __norvaneNotify: Notify; Norvane: { overlay: { onConfirmResult?: unknown } } };
 
-async function open(page: Page, address: string) {
-  await page.goto(address);
-  await page.waitForFunction(() => (window as unknown as Window).Norvane.overlay.push);
-  return page.frameLocator('iframe[src="/overlay.html"]');
-}
+const overlayOf = (page: Page) => page.frameLocator('iframe[src="/overlay.html"]');
 
 test("a toast lies over the page and leaves it usable", async ({ norvane, page }) => {
-  const overlay = await open(page, norvane.address());
+  await page.goto(norvane.address());
+  // at once: the overlay itself may still be loading
+  await page.waitForFunction(() => (window as unknown as Window).__norvaneNotify);
   await page.evaluate(() =>
-    (window as unknown as Window).__norvaneNotify.toast({ title: "Saved", duration: 0 }),
+    (window as unknown as Window).__norvaneNotify.toast({
+      title: "Saved",
+      duration: 0,
+      action: { label: "Undo", onClick: () => (document.title = "undone") },
+    }),
   );
+  const overlay = overlayOf(page);
   await expect(overlay.getByText("Saved")).toBeVisible();
 
   const topmost = () =>
     page.evaluate(() => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.tagName);
   expect(await topmost()).not.toBe("IFRAME");
-  await overlay.getByRole("button").click();
+  await overlay.getByRole("button", { name: "Undo" }).click();
+  await expect(page).toHaveTitle("undone");
   await expect(overlay.getByText("Saved")).toHaveCount(0);
   // the tab key passes by a frame that shows nothing
   await expect(page.locator("iframe")).toHaveJSProperty("inert", true);
@@ -33,7 +37,9 @@ test("questions are asked one after the other, and the keyboard returns to where
   norvane,
   page,
 }) => {
-  const overlay = await open(page, norvane.address());
+  await page.goto(norvane.address());
+  await page.waitForFunction(() => (window as unknown as Window).Norvane.overlay.onConfirmResult);
+  const overlay = overlayOf(page);
   await page.evaluate(() => {
     document.body.insertAdjacentHTML("beforeend", '<input id="before" />');
     document.getElementById("before")!.focus();

@@ -56,7 +56,8 @@ const TYPES = {
 } as const;
 
 /** Only what the message names: the rest of a toast that is shown stays. */
-function fieldsOf({ variant, title, description, duration }: Omit<OverlayToast, "id">): MessageOptions {
-  const fields = { type: variant && TYPES[variant], content: title, description, duration };
+function fieldsOf(toast: Omit<OverlayToast, "id">): MessageOptions {
+  const { variant, title, description, duration, action } = toast;
+  const fields = { type: variant && TYPES[variant], content: title, description, duration, action };
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }

@@ -172,21 +172,25 @@ test("released builds have no inspector", () => {
   expect(openBridge().devInspector).toBeNull();
 });
 
-test("the overlay gets messages only while it listens, and leaves no question open", async () => {
+test("the overlay gets every message, also those that came before it, and leaves no question open", async () => {
   const { overlay } = openBridge();
-  expect(overlay?.push).toBeUndefined();
+  expect(overlay?.onConfirmResult).toBeUndefined();
+  const early = { type: "toast", action: { label: "Undo", onClick: () => undefined } } as const;
+  await overlay?.push?.(early);
 
   const frame = Object.assign(new EventTarget(), { parent: window }) as unknown as Window;
   const start = { platform: "linux", arch: "x64" } as PageStart;
   const inFrame = createBridge({ connection, start, window: frame, isDevelopment: false }).overlay;
   const [pushed, answered] = [vi.fn(), vi.fn()];
   inFrame?.subscribePush?.(pushed);
+  expect(pushed).not.toHaveBeenCalled();
   await inFrame?.notifyReady?.();
+  expect(pushed).toHaveBeenCalledExactlyOnceWith(early);
 
   overlay?.onConfirmResult?.(answered);
   await overlay?.push?.({ type: "confirm", requestId: "1" });
   await overlay?.push?.({ type: "confirm", requestId: "2" });
-  expect(pushed).toHaveBeenCalledTimes(2);
+  expect(pushed).toHaveBeenCalledTimes(3);
   await inFrame?.sendConfirmResult?.({ type: "confirm-result", requestId: "1", confirmed: true });
 
   frame.dispatchEvent(new Event("pagehide"));

@@ -23,12 +23,21 @@ export function createOverlay(page: Window): Partial<OverlayOperations> {
   return main ? overlaySide(page, main) : mainSide(page);
 }
 
-/** The main page's side: `push` and `onConfirmResult` exist only while an overlay listens. */
+/** More than the overlay could show. */
+const MAX_EARLY = 20;
+
+/**
+ * The main page's side. `onConfirmResult` exists only while an overlay listens, so that a question is asked in
+ * another way; messages of the first moments wait for it.
+ */
 function mainSide(page: Window): Partial<OverlayOperations> {
   const pushed = createListeners<OverlayMessage>("overlay");
   const results = createListeners<ConfirmResult>("overlay");
   const unanswered = new Set<string>();
-  const operations: Partial<OverlayOperations> = {};
+  let early: OverlayMessage[] = [];
+  const operations: Partial<OverlayOperations> = {
+    push: async (message) => void (early = [...early, message].slice(-MAX_EARLY)),
+  };
 
   results.add(({ requestId }) => unanswered.delete(requestId));
   page.__norvaneOverlayMeeting = {
@@ -44,8 +53,10 @@ function mainSide(page: Window): Partial<OverlayOperations> {
       operations.onConfirmResult = results.add;
       operations.push = async (message) => {
         if (message.type === "confirm") unanswered.add(message.requestId);
-        pushed.tell(structuredClone(message));
+        // as it is: both pages are of one origin, and the function of a button could not be copied
+        pushed.tell(message);
       };
+      for (const message of early.splice(0)) pushed.tell(message);
     },
   };
   return operations;
@@ -63,7 +74,7 @@ function overlaySide(page: Window, meeting: OverlayMeeting): Partial<OverlayOper
   return {
     subscribePush: meeting.pushed.add,
     notifyReady: async () => meeting.setReady(true),
-    sendConfirmResult: async (result) => meeting.results.tell(structuredClone(result)),
+    sendConfirmResult: async (result) => meeting.results.tell(result),
   };
 }
 
