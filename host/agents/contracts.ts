@@ -59,7 +59,8 @@ export interface ToolDescription {
 export type BlockEvent =
   | { kind: "start"; index: number; block: ContentBlock }
   | { kind: "delta"; index: number; delta: BlockDelta }
-  | { kind: "stop"; index: number }
+  /** With what the service wants to see again next time. */
+  | { kind: "stop"; index: number; providerMetadata?: Record<string, unknown> }
   | { kind: "end"; stopReason: string; usage: TokenUsage; calls: ToolCall[] };
 
 export interface ToolCall {

@@ -123,6 +123,10 @@ export interface EngineEvents {
   "agent.stream.request_approval_required": ConfirmationRequest;
   "agent.stream.single_hitl_resolved": { request_id: string };
   "agent.stream.compaction": CompactionNotice;
+  /** A turn waits behind the one under way, or for somebody to send it. */
+  "agent.stream.message_queued": { run_id: string; queue_position: number; message: StoredMessage };
+  /** It won't be sent. */
+  "agent.stream.message_dequeued": { run_id: string };
 }
 
 export type EngineEvent = {

@@ -62,10 +62,26 @@ export type ContentBlock =
   | RichContentBlock
   | OtherBlock;
 
+interface NamedBlocks {
+  text: TextBlock;
+  thinking: ThinkingBlock;
+  tool_use: ToolUseBlock;
+  tool_result: ToolResultBlock;
+  norvane_rich_content: RichContentBlock;
+}
+
+/** Narrows to one of the named types. The compiler can't by itself, because a block may have any other type, too. */
+export const isBlock = <Type extends keyof NamedBlocks>(
+  block: ContentBlock,
+  type: Type,
+): block is NamedBlocks[Type] => block.type === type;
+
 interface BlockBase {
   block_id?: string;
   /** Orders the blocks of a turn across its messages by when they arrived: milliseconds × 1000 + a counter. */
   arrival_seq?: number;
+  /** What the model's service wants to see again with it, such as a signature. Only host and backend hold it. */
+  provider_metadata?: Record<string, unknown>;
 }
 
 export interface TextBlock extends BlockBase {
