@@ -1,0 +1,173 @@
+import { expect, it, vi } from "vitest";
+import type { CompactionNotice } from "#protocol/agent/events.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { Log } from "../../core/log.ts";
+import type { ModelCall, Transcript } from "../contracts.ts";
+import { readFitting } from "./compaction.ts";
+import { readCompactionSettings } from "./settings.ts";
+
+let clock = 0;
+const at = () => new Date(Date.UTC(2026, 0, 1) + clock++ * 1000).toISOString();
+const asks = (id: string, content = id): StoredMessage => ({ id, role: "user", created_at: at(), content });
+
+/** A step of the agent: one call with a result of this length. */
+const works = (id: string, length: number, input_tokens = 0): StoredMessage => ({
+  id,
+  role: "assistant",
+  created_at: at(),
+  content: "",
+  content_blocks_json: [
+    { type: "tool_use", id: `${id}-call`, name: "read_file", input: { path: id } },
+    { type: "tool_result", tool_use_id: `${id}-call`, content: "x".repeat(length), is_error: false },
+  ],
+  ...(input_tokens && { usage_json: { input_tokens, output_tokens: 0 } }),
+});
+
+function conversation(
+  messages: StoredMessage[],
+  { contextWindow = 10_000, strategy = "auto_condense", words = "Notes" } = {},
+) {
+  const stored = new Map(messages.map((message) => [message.id, message]));
+  const notices = new Array<CompactionNotice>();
+  const questions = new Array<string>();
+  const model: ModelCall & { contextWindow: number } = {
+    contextWindow,
+    async *stream({ messages }) {
+      questions.push(messages[0]!.content!);
+      if (!words) throw new Error("The service is down.");
+      yield { kind: "delta", index: 0, delta: { type: "text_delta", text: words } };
+    },
+  };
+  const transcript = {
+    read: async () => [...stored.values()],
+    put: async (message: StoredMessage) => void stored.set(message.id, message),
+  } as unknown as Transcript;
+  const working_memory = { strategy, emergency_keep_messages: 3 };
+  const read = (more = {}) =>
+    readFitting({
+      transcript,
+      model,
+      settings: readCompactionSettings({ memory: { working_memory } }),
+      signal: new AbortController().signal,
+      log: { write: vi.fn() } as unknown as Log,
+      tell: (notice) => notices.push(notice),
+      ...more,
+    });
+  return {
+    read,
+    notices,
+    questions,
+    stored,
+    add: (message: StoredMessage) => void stored.set(message.id, message),
+  };
+}
+
+const idsOf = (messages: StoredMessage[]) => messages.map(({ id, message_kind: kind }) => kind ?? id);
+/** Every call that the model reads about comes with its result. */
+const hasPairs = (messages: StoredMessage[]) =>
+  messages.every(({ content_blocks_json: blocks = [] }) => {
+    const count = (type: string) => blocks.filter((block) => block.type === type).length;
+    return count("tool_use") === count("tool_result");
+  });
+
+it("changes nothing while the conversation fits, by what the service has counted", async () => {
+  const messages = [asks("q"), works("a", 100_000, 2_000), asks("again")];
+  messages[1]!.content_blocks_json!.pop();
+  const { read, notices } = conversation(messages);
+  expect(await read()).toEqual(messages);
+  expect(notices).toEqual([]);
+});
+
+it("first tells old results in short, and then the same way every time", async () => {
+  const messages = [
+    asks("q"),
+    works("a", 60_000),
+    works("b", 20_000),
+    works("c", 900),
+    works("d", 900),
+    works("e", 900),
+  ];
+  const { read, notices, questions, stored } = conversation(messages, { contextWindow: 30_000 });
+  const view = await read();
+  expect(idsOf(view)).toEqual(["q", "a", "b", "c", "d", "e"]);
+  expect(JSON.stringify(view[1]!.content_blocks_json)).toContain("this result is old");
+  expect(hasPairs(view)).toBe(true);
+  expect(notices.map(({ phase, mode }) => [phase, mode])).toEqual([
+    ["start", "auto_condense"],
+    ["end", "micro"],
+  ]);
+  expect(notices[1]!.stats!.tokens_freed).toBeGreaterThan(5_000);
+  expect(questions).toEqual([]);
+
+  expect(JSON.stringify(await read())).toBe(JSON.stringify(view));
+  expect(notices).toHaveLength(2);
+  // what people read stays whole
+  expect(stored.get("a")!.content_blocks_json).toEqual(messages[1]!.content_blocks_json);
+});
+
+it("then summarises, keeps the newest messages and the person's request, and goes on from there", async () => {
+  const long = "y".repeat(9_000);
+  const messages = [
+    asks("q", "Mend the build."),
+    asks("r", long),
+    asks("s", long),
+    asks("t", "And the tests."),
+    works("a", 500),
+    works("b", 500),
+    works("c", 500),
+  ];
+  const { read, notices, questions, stored, add } = conversation(messages, { contextWindow: 8_000 });
+  const view = await read();
+  expect(idsOf(view)).toEqual(["compaction_summary", "a", "b", "c"]);
+  expect(view[0]!.metadata!.model_text).toMatch(/Notes[^]*word for word:\nAnd the tests\./);
+  expect(questions[0]).toContain("Mend the build.");
+  expect(notices.at(-1)).toMatchObject({
+    phase: "end",
+    mode: "auto_condense",
+    compacted_up_to_message_id: "t",
+  });
+  expect(stored.size).toBe(8);
+
+  for (const id of ["d", "e", "f", "g"]) add(works(id, 5_900));
+  const next = await read();
+  expect(next[0]!.metadata!.model_text).toContain("And the tests.");
+  expect(hasPairs(next)).toBe(true);
+});
+
+it("goes on without a summary when the model gives none, and leaves it out where the person wants none", async () => {
+  const messages = ["a", "b", "c", "d", "e"].map((id) => asks(id, "z".repeat(9_000)));
+  const broken = conversation(messages, { words: "" });
+  expect(idsOf(await broken.read())[0]).toBe("compaction_summary");
+  expect(broken.notices.at(-1)!.mode).toBe("truncate_head");
+  const plain = conversation(messages, { strategy: "prune_only" });
+  expect(idsOf(await plain.read())).toEqual(["a", "b", "c", "d", "e"]);
+  expect(plain.questions).toEqual([]);
+});
+
+it("condenses whatever was counted once the service has said that it is too long", async () => {
+  const messages = [asks("a"), works("b", 10, 50), asks("c"), works("d", 10, 60), asks("e")];
+  const { read, notices } = conversation(messages);
+  expect(idsOf(await read({ isTooLong: true }))).toEqual(["compaction_summary", "c", "d", "e"]);
+  expect(notices.at(-1)!.mode).toBe("recovery_413");
+});
+
+it("forgets a summary whose messages were taken back", async () => {
+  const summary = {
+    ...asks("s"),
+    message_kind: "compaction_summary" as const,
+    metadata: { compacted_up_to_message_id: "gone" },
+  };
+  expect(idsOf(await conversation([asks("a"), summary, asks("b")]).read())).toEqual(["a", "b"]);
+});
+
+it.each([
+  [{}, { summarizes: true, threshold: 0.75, keepMessages: 8, maxSummaryTokens: 1024 }],
+  [
+    {
+      memory: {
+        working_memory: { strategy: "prune_only", pressure_threshold: 7, max_summary_tokens: "many" },
+      },
+    },
+    { summarizes: false, threshold: 0.75, keepMessages: 8, maxSummaryTokens: 1024 },
+  ],
+])("reads the settings %j", (config, expected) => expect(readCompactionSettings(config)).toEqual(expected));

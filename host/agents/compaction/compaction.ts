@@ -1,0 +1,145 @@
+import { randomUUID } from "node:crypto";
+import type { CompactionNotice } from "#protocol/agent/events.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { messageOf } from "../../core/failure.ts";
+import type { Log } from "../../core/log.ts";
+import type { ModelCall, Transcript } from "../contracts.ts";
+import type { CompactionSettings } from "./settings.ts";
+import { estimate, sizeOf } from "./size.ts";
+import { summarize } from "./summary.ts";
+import { condensedAt, condensedView } from "./view.ts";
+
+export interface Reading {
+  transcript: Transcript;
+  model: ModelCall & { contextWindow: number };
+  settings: CompactionSettings;
+  signal: AbortSignal;
+  log: Log;
+  /** For the windows. */
+  tell(notice: CompactionNotice): void;
+  /** The service has just refused the conversation as too long: it is condensed whatever was counted. */
+  isTooLong?: boolean;
+}
+
+/** After a condensation this much of the window is used at most, so that it lasts for a while. */
+const AIM = 0.4;
+/** That of the window may go into the text that a summary is made from; characters, of which a token has three. */
+const SUMMARY_CHARACTERS_PER_TOKEN = 1.5;
+const KEPT_REQUEST = 4_000;
+
+/**
+ * The conversation as the model reads it next. When it no longer fits well, it is condensed first: older results of
+ * tools in short, then everything older in a summary by the same model. Nothing is taken from the transcript.
+ */
+export async function readFitting(reading: Reading): Promise<StoredMessage[]> {
+  const { transcript, model, settings, isTooLong = false } = reading;
+  const messages = await transcript.read();
+  const view = condensedView(messages);
+  const size = sizeOf(view, condensedAt(messages), model.contextWindow);
+  if (!isTooLong && size <= model.contextWindow * settings.threshold) return view;
+  return condense(reading, messages, size);
+}
+
+async function condense(reading: Reading, messages: StoredMessage[], size: number): Promise<StoredMessage[]> {
+  const { transcript, model, settings, signal, isTooLong } = reading;
+  const before = condensedView(messages);
+  reading.tell({ phase: "start", mode: "auto_condense" });
+
+  const shortened = await shortenResults(transcript, messages, settings.keepMessages);
+  const freed = total(before) - total(condensedView(shortened));
+  const fits = size - freed <= model.contextWindow * AIM;
+  if ((fits && !isTooLong) || !settings.summarizes) return finish("micro", shortened);
+
+  const { older, upTo } = cutOff(condensedView(shortened), model.contextWindow, settings.keepMessages);
+  if (!upTo) return finish("emergency", shortened);
+  const maxCharacters = model.contextWindow * SUMMARY_CHARACTERS_PER_TOKEN;
+  const words = await summarize({
+    model,
+    messages: older,
+    maxCharacters,
+    maxTokens: settings.maxSummaryTokens,
+    signal,
+  }).catch((error: unknown) => {
+    signal.throwIfAborted();
+    reading.log.write("warn", "agents", "a conversation can't be summarised", { reason: messageOf(error) });
+    return "";
+  });
+  const summary = summaryMessage(words || "What was said can't be told any more.", older, upTo.id);
+  await transcript.put(summary);
+  return finish(
+    !words ? "truncate_head" : isTooLong ? "recovery_413" : "auto_condense",
+    [...shortened, summary],
+    summary,
+  );
+
+  function finish(mode: string, stored: StoredMessage[], summary?: StoredMessage): StoredMessage[] {
+    const after = condensedView(stored);
+    const tokensFreed = Math.max(0, total(before) - total(after));
+    reading.tell({
+      phase: "end",
+      mode,
+      stats: {
+        messages_before: before.length,
+        messages_after: after.length,
+        tokens_before: size,
+        tokens_after: size - tokensFreed,
+        tokens_freed: tokensFreed,
+      },
+      ...(summary && {
+        summary: summary.content ?? "",
+        compacted_up_to_message_id: String(summary.metadata?.compacted_up_to_message_id),
+      }),
+    });
+    return after;
+  }
+}
+
+/** Marks the place up to which results are told in short; the newest messages keep theirs. */
+async function shortenResults(
+  transcript: Transcript,
+  messages: StoredMessage[],
+  keep: number,
+): Promise<StoredMessage[]> {
+  const place = messages.length - 1 - keep;
+  const last = messages[place];
+  if (!last) return messages;
+  const marked = { ...last, metadata: { ...last.metadata, results_shortened_at: new Date().toISOString() } };
+  await transcript.put(marked);
+  return messages.with(place, marked);
+}
+
+/**
+ * Where the summary ends. A message holds its calls together with their results, so every place between two is a
+ * sound one; before a person's message is the best.
+ */
+function cutOff(view: StoredMessage[], contextWindow: number, keep: number) {
+  const room = (contextWindow * AIM) / 2;
+  let start = view.length - 1;
+  for (let size = estimate(view[start]!); start > 1 && view.length - start < keep; start--) {
+    size += estimate(view[start - 1]!);
+    if (size > room) break;
+  }
+  const person = view.findIndex(({ role }, place) => place >= start && role === "user");
+  // unless that left nothing but the newest request
+  if (person > 0 && person < view.length - 1) start = person;
+  const older = view.slice(0, start);
+  // a summary of nothing but an earlier summary would gain nothing
+  const upTo = older.findLast(({ message_kind: kind }) => kind !== "compaction_summary");
+  return { older, upTo };
+}
+
+/** What the person asked for last stands in it word for word, however often a long run is condensed. */
+function summaryMessage(words: string, older: readonly StoredMessage[], upToId: string): StoredMessage {
+  const asked = older.findLast(({ role }) => role === "user");
+  const request = asked?.metadata?.latest_request ?? asked?.content?.slice(0, KEPT_REQUEST);
+  return {
+    id: randomUUID(),
+    role: "system",
+    created_at: new Date().toISOString(),
+    message_kind: "compaction_summary",
+    content: request ? `${words}\n\nThe person’s latest request so far, word for word:\n${request}` : words,
+    metadata: { compacted_up_to_message_id: upToId, source: "auto", latest_request: request },
+  };
+}
+
+const total = (view: readonly StoredMessage[]) => view.reduce((sum, message) => sum + estimate(message), 0);
