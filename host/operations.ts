@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
+import { createAgentOperations } from "./agents/operations.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
@@ -24,7 +25,12 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     apiRequest: (request) => host.apiRequest(request, page.signal),
     openExternal,
 
-    agentEngine: host.agentEngine.operations,
+    agentEngine: createAgentOperations({
+      engine: host.agents,
+      accounts: host.accounts,
+      accountId: host.auth.accountId,
+      page,
+    }),
     auth: host.auth.operationsFor(page),
     checkpoint: onlyWhereAllowed(host.checkpoints, host.grants, owner),
     contextMenu: {
@@ -33,7 +39,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     desktop: {
-      setDevicePermissions: host.agentEngine.setDevicePermissions,
+      async setDevicePermissions(permissions) {
+        host.agents.context.setDevicePermissions(permissions);
+        return { success: true };
+      },
       getDeviceIdentity: host.identity,
       async openWindow(kind) {
         host.windows?.open(kind === "im-detached" ? "/?mode=im-detached" : "/");

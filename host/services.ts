@@ -2,6 +2,9 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
+import { createEngine } from "./agents/engine.ts";
+import { noTools } from "./agents/noTools.ts";
+import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
@@ -9,7 +12,6 @@ import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
-import { createAgentEngine } from "./desktop/agentEngine.ts";
 import { createSaveBundle } from "./desktop/diagnostics.ts";
 import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
@@ -67,6 +69,23 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
     pages,
   );
+  const ownRequests = createOwnRequests({
+    send: http.send,
+    apiBaseUrl: environment.BUILD_API_BASE_URL,
+    headers: ownHeaders,
+    auth,
+  });
+  /** What is kept for each account, below a folder of its own. */
+  const accounts = join(folder, "accounts");
+  const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
+  const agents = createEngine({
+    accounts,
+    pages,
+    log,
+    transcripts,
+    requests: ownRequests,
+    createTools: () => noTools,
+  });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const endings = [
     watchForSleep(
@@ -92,19 +111,14 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     agentFolders,
     /** Conversations brought in from elsewhere, by organisation and workspace. */
     archives: join(folder, "archives"),
-    agentEngine: createAgentEngine(join(folder, "accounts")),
+    accounts,
+    agents,
     apiRequest: createApiRequest({
       send: http.send,
       headersFor,
       onCall: (notice) => pages.emit("http:call", notice),
     }),
     auth,
-    ownRequests: createOwnRequests({
-      send: http.send,
-      apiBaseUrl: environment.BUILD_API_BASE_URL,
-      headers: ownHeaders,
-      auth,
-    }),
     tellSelectedOrganization: (organizationId: string, cause: Page) =>
       pages.emit("organization:onSelected", organizationId, cause),
     checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),
@@ -114,6 +128,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
     async close() {
       for (const end of endings) end();
+      await agents.close();
+      await transcripts.close();
       await http.close();
     },
   };

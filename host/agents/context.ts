@@ -1,0 +1,56 @@
+import { APPROVAL_MODES, type ApprovalMode, type ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import type { DevicePermissions } from "#protocol/host/desktop.ts";
+import type { Modes, SessionRef } from "./contracts.ts";
+
+interface SessionContext {
+  approvalMode?: ApprovalMode;
+  overrides?: ModelParamOverrides | null;
+  /** Where the person is. */
+  place?: Record<string, unknown>;
+}
+
+export type EngineContext = ReturnType<typeof createContext>;
+
+/** What the pages have told of the person, their place and what they allow. */
+export function createContext() {
+  const sessions = new Map<string, SessionContext>();
+  let organizationId: string | undefined;
+  let turn: HostTurnState = {};
+  let devicePermissions: DevicePermissions | null = null;
+  const of = (sessionId: string) => sessions.get(sessionId) ?? {};
+
+  const modes: Modes = {
+    approvalMode: ({ sessionId }: SessionRef) => of(sessionId).approvalMode ?? "always_ask",
+    devicePermissions: () => devicePermissions,
+  };
+
+  return {
+    modes,
+    overrides: (sessionId: string) => of(sessionId).overrides,
+    place: (sessionId: string) => of(sessionId).place,
+    turn: (): Readonly<HostTurnState> => turn,
+
+    change(sessionId: string, change: SessionContext) {
+      sessions.set(sessionId, { ...of(sessionId), ...change });
+    },
+
+    /** Answers in which organisation the person works from now on; null after they signed out. */
+    identify(next: string | undefined): string | null {
+      if (next !== organizationId) turn = {};
+      organizationId = next;
+      return next ?? null;
+    },
+
+    changeTurn(change: HostTurnState) {
+      turn = { ...turn, ...change };
+    },
+
+    setDevicePermissions(permissions: DevicePermissions | null) {
+      devicePermissions = permissions;
+    },
+  };
+}
+
+export const asApprovalMode = (mode: string): ApprovalMode | undefined =>
+  APPROVAL_MODES.find((known) => known === mode);

@@ -1,0 +1,133 @@
+import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
+import { messageOf } from "../core/failure.ts";
+import type { Log } from "../core/log.ts";
+import { createQueues } from "../core/queue.ts";
+import type { OwnRequests } from "../requests/ownRequests.ts";
+import type { RunRef, SessionRef, ToolRunner, ToolSurroundings, Transcripts } from "./contracts.ts";
+import { createContext } from "./context.ts";
+import { contextFor, instructionsFor } from "./models/instructions.ts";
+import { createModels } from "./models/models.ts";
+import { unfinishedSessions } from "./runs/journal.ts";
+import { openSession, type Session } from "./runs/session.ts";
+
+export interface EngineOptions {
+  /** The folder below which each account has its own. */
+  accounts: string;
+  pages: Pick<ConnectedPages, "emitTo">;
+  requests: OwnRequests;
+  log: Log;
+  transcripts: Transcripts;
+  createTools: (surroundings: ToolSurroundings) => ToolRunner;
+}
+
+const MAX_STEPS = 100;
+
+export type Engine = ReturnType<typeof createEngine>;
+
+/** Runs agents on this computer: one run a conversation at a time, for the account that is signed in. */
+export function createEngine({ accounts, pages, requests, log, transcripts, createTools }: EngineOptions) {
+  const context = createContext();
+  const sessions = new Map<string, Session>();
+  const watching = new Map<string, Set<Page>>();
+  const opening = createQueues();
+  const models = createModels(requests, {
+    resultForModel: (_name, content) => ({ text: content }),
+    filesOf: () => [],
+  });
+  const tools = createTools({
+    modes: context.modes,
+    interactions: {
+      ask: async (run, interaction, signal) =>
+        sessions.get(run.session.sessionId)?.line.ask(run, interaction, signal) ?? {
+          kind: "dismissed",
+          reason: "The conversation has ended.",
+        },
+    },
+    messages: async (session) => (await transcripts.open(session)).read(),
+    notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
+    commandEnded: () => undefined,
+  });
+  void openUnfinished().catch((error) =>
+    log.write("error", "agents", `unfinished runs can't be looked for: ${messageOf(error)}`),
+  );
+
+  return {
+    context,
+    tools,
+    transcripts,
+    open,
+    find: (sessionId: string) => sessions.get(sessionId),
+    all: () => [...sessions.values()],
+
+    /** Also before the session's first run. */
+    watch(page: Page, sessionId: string) {
+      models.prepare();
+      const pages = watching.get(sessionId) ?? new Set();
+      watching.set(sessionId, pages.add(page));
+      sessions.get(sessionId)?.watch(page);
+    },
+
+    unwatch(page: Page, sessionId: string) {
+      watching.get(sessionId)?.delete(page);
+      if (watching.get(sessionId)?.size === 0) watching.delete(sessionId);
+      sessions.get(sessionId)?.unwatch(page);
+    },
+
+    /** Ends what runs in other organisations than this one; without one, everything. */
+    async keepOnly(organizationId: string | null) {
+      const others = [...sessions.values()].filter(({ ref }) => ref.organizationId !== organizationId);
+      await Promise.all(others.map((session) => session.abort()));
+    },
+
+    /** Before the folder of an account in an organisation is removed. */
+    async forgetAccount(account: Pick<SessionRef, "userId" | "organizationId">) {
+      for (const [sessionId, session] of sessions) {
+        const { userId, organizationId } = session.ref;
+        if (userId !== account.userId || organizationId !== account.organizationId) continue;
+        await session.close();
+        sessions.delete(sessionId);
+      }
+      await transcripts.forget(account);
+    },
+
+    async close() {
+      await Promise.all([...sessions.values()].map((session) => session.close()));
+    },
+  };
+
+  function open(ref: SessionRef): Promise<Session> {
+    return opening(ref.sessionId, async () => {
+      const standing = sessions.get(ref.sessionId);
+      if (standing && standing.ref.userId === ref.userId) return standing;
+      await standing?.close();
+      const session = await openSession(ref, {
+        accounts,
+        pages,
+        log,
+        transcripts,
+        tools,
+        openModel: ({ options: { modelId } }: RunRef) =>
+          models.open({ session: ref, modelId, overrides: context.overrides(ref.sessionId) }),
+        contextOf: (run) => contextFor(run, context.place(ref.sessionId)),
+        readPrompt: async (run, _model, transcript) => ({
+          system: instructionsFor(run, context.turn()),
+          messages: await transcript.read(),
+        }),
+        maxSteps: () => MAX_STEPS,
+      });
+      sessions.set(ref.sessionId, session);
+      for (const page of watching.get(ref.sessionId) ?? []) session.watch(page);
+      return session;
+    });
+  }
+
+  /** Puts them in order, and holds what waits in them until somebody sends it. */
+  async function openUnfinished() {
+    for (const ref of await unfinishedSessions(accounts))
+      await open(ref).catch((error) =>
+        log.write("warn", "agents", `an unfinished run is left as it is: ${messageOf(error)}`, {
+          session: ref.sessionId,
+        }),
+      );
+  }
+}

@@ -1,0 +1,107 @@
+import type {
+  LanguageModelV4FilePart,
+  LanguageModelV4Message,
+  LanguageModelV4TextPart,
+} from "@ai-sdk/provider";
+import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+
+export interface HistoryOptions {
+  system: string;
+  /** Thoughts are given back only to the service that had them. */
+  providerId: string;
+  /** What a tool's stored answer says to a model. */
+  resultForModel: (toolName: string, content: string) => ToolWords;
+  /** Pictures and texts that came with a person's message. */
+  filesOf: (message: StoredMessage) => readonly LanguageModelV4FilePart[];
+}
+
+export interface ToolWords {
+  text: string;
+  pictures?: readonly { mediaType: string; data: Uint8Array }[];
+}
+
+type Answer = Extract<LanguageModelV4Message, { role: "assistant" }>;
+type Results = Extract<LanguageModelV4Message, { role: "tool" }>;
+type Asked = Extract<LanguageModelV4Message, { role: "user" }>;
+
+/**
+ * The stored messages as a model reads them. The same messages always give the same words, so that services find what
+ * they have read before.
+ */
+export function toPrompt(
+  messages: readonly StoredMessage[],
+  options: HistoryOptions,
+): LanguageModelV4Message[] {
+  const prompt: LanguageModelV4Message[] = options.system
+    ? [{ role: "system", content: options.system }]
+    : [];
+  for (const message of messages) {
+    if (SILENT_KINDS.includes(message.message_kind ?? "llm")) continue;
+    if (message.role === "assistant") prompt.push(...answerOf(message, options));
+    else {
+      const asked = questionOf(message, options);
+      if (asked.content.length > 0) prompt.push(asked);
+    }
+  }
+  return prompt;
+}
+
+/** Ids of the calls that a conversation knows already. */
+export function callIdsOf(messages: readonly StoredMessage[]): Set<string> {
+  const blocks = messages.flatMap(({ content_blocks_json = [] }) => content_blocks_json);
+  return new Set(blocks.flatMap((block) => (isBlock(block, "tool_use") ? [block.id] : [])));
+}
+
+/** Stand in the conversation for people alone. */
+const SILENT_KINDS = ["hitl_interaction", "error_envelope", "tool_artifact"];
+
+const UNANSWERED = "Nobody knows whether this call took effect: the program ended before it answered.";
+
+function answerOf(message: StoredMessage, options: HistoryOptions): LanguageModelV4Message[] {
+  const blocks = message.content_blocks_json ?? [{ type: "text", text: message.content ?? "" }];
+  const isSameService = message.metadata?.provider_id === options.providerId;
+  const content = blocks.flatMap((block) => answerPart(block, isSameService));
+  // thoughts alone say nothing, and some services refuse them
+  if (!content.some(({ type }) => type !== "reasoning")) return [];
+
+  const results: Results["content"] = [];
+  const pictures: LanguageModelV4FilePart[] = [];
+  for (const call of blocks) {
+    if (!isBlock(call, "tool_use")) continue;
+    const stored = blocks.findLast((block) => isBlock(block, "tool_result") && block.tool_use_id === call.id);
+    const result = stored && isBlock(stored, "tool_result") ? stored : undefined;
+    const words = result ? options.resultForModel(call.name, result.content) : { text: UNANSWERED };
+    const type = result && !result.is_error ? "text" : "error-text";
+    results.push({
+      type: "tool-result",
+      toolCallId: call.id,
+      toolName: call.name,
+      output: { type, value: words.text },
+    });
+    for (const { mediaType, data } of words.pictures ?? [])
+      pictures.push({ type: "file", mediaType, data: { type: "data", data } });
+  }
+  return [
+    { role: "assistant", content },
+    ...(results.length > 0 ? [{ role: "tool" as const, content: results }] : []),
+    // not every service takes pictures in a tool's answer
+    ...(pictures.length > 0 ? [{ role: "user" as const, content: pictures }] : []),
+  ];
+}
+
+function answerPart(block: ContentBlock, isSameService: boolean): Answer["content"] {
+  const metadata = isSameService && block.provider_metadata;
+  const given = metadata ? { providerOptions: metadata as never } : {};
+  if (isBlock(block, "text")) return block.text ? [{ type: "text", text: block.text }] : [];
+  if (isBlock(block, "thinking"))
+    return isSameService ? [{ type: "reasoning", text: block.thinking, ...given }] : [];
+  if (!isBlock(block, "tool_use")) return [];
+  const { id: toolCallId, name: toolName, input } = block;
+  return [{ type: "tool-call", toolCallId, toolName, input, ...given }];
+}
+
+function questionOf(message: StoredMessage, options: HistoryOptions): Asked {
+  const texts = message.metadata?.model_text ?? message.content ?? "";
+  const text: LanguageModelV4TextPart[] = texts ? [{ type: "text", text: String(texts) }] : [];
+  return { role: "user", content: [...options.filesOf(message), ...text] };
+}

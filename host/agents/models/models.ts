@@ -1,0 +1,129 @@
+import { Readable } from "node:stream";
+import type { ReadableStream as WebStream } from "node:stream/web";
+import type { LanguageModelV4CallOptions } from "@ai-sdk/provider";
+import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
+import { LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
+import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import type { ModelCall, SessionRef } from "../contracts.ts";
+import { callModel } from "./call.ts";
+import { asModelFailure, ModelFailure } from "./failures.ts";
+import type { HistoryOptions } from "./history.ts";
+
+/** A model that a run can ask. */
+export interface OpenModel extends ModelCall {
+  id: string;
+  name: string;
+  providerId: string;
+  contextWindow: number;
+  takesTools: boolean;
+}
+
+export interface ModelChoice {
+  session: SessionRef;
+  /** Nothing takes the person's default. */
+  modelId?: string | undefined;
+  overrides?: ModelParamOverrides | null | undefined;
+}
+
+export type Models = ReturnType<typeof createModels>;
+
+type ModelSettings = Pick<HistoryOptions, "filesOf" | "resultForModel">;
+
+const PAUSE_MS = 120_000;
+/** Servers on one's own machine read long prompts slowly. */
+const LOCAL_FIRST_WORD_MS = 600_000;
+
+/** The models of an organisation, spoken with through the backend, which adds the keys. */
+export function createModels(requests: OwnRequests, settings: ModelSettings) {
+  return {
+    /** Loads what the first run needs, so that it needn't wait. */
+    prepare: () => void import("./services.ts").catch(() => undefined),
+
+    async open({ session, modelId, overrides }: ModelChoice): Promise<OpenModel> {
+      const { userId } = session;
+      const id = modelId || (await defaultModel(session));
+      const [route, { openService }] = await Promise.all([readRoute(userId, id), import("./services.ts")]);
+      const { capabilities, is_local: isLocal } = route;
+      const model = openService(route.protocol, route.model_name, {
+        baseURL: `${RELAY_ORIGIN}${LLM_MODEL.RELAY(id)}`,
+        fetch: (input, init) => relay(userId, input, init),
+      });
+      const reasoning = capabilities.supports_reasoning ? reasoningOf(overrides) : undefined;
+      return {
+        id,
+        name: route.display_name,
+        providerId: route.provider_id,
+        contextWindow: route.context_window_tokens,
+        takesTools: capabilities.supports_function_calling,
+        stream: (prompt, signal) =>
+          callModel(
+            model,
+            prompt,
+            {
+              ...settings,
+              providerId: route.provider_id,
+              takesTools: capabilities.supports_function_calling,
+              maxOutputTokens: route.max_output_tokens,
+              ...(reasoning && { reasoning }),
+              firstWordMs: isLocal ? LOCAL_FIRST_WORD_MS : PAUSE_MS,
+              pauseMs: PAUSE_MS,
+            },
+            signal,
+          ),
+      };
+    },
+  };
+
+  async function readRoute(userId: string, modelId: string): Promise<ModelRoute> {
+    try {
+      return await requests.call(userId, LLM_MODEL.ROUTE(modelId), { method: "GET" });
+    } catch (error) {
+      if (error instanceof BackendRefusal && error.status === 404)
+        throw new ModelFailure("This model is gone. Choose another one.", "gone");
+      throw asModelFailure(error);
+    }
+  }
+
+  async function defaultModel({ userId, organizationId }: SessionRef): Promise<string> {
+    const query = { organization_id: organizationId, use_case: "chat" };
+    const catalog = await requests
+      .call(userId, LLM_CATALOG.LIST, { method: "GET", query })
+      .catch((error) => Promise.reject(asModelFailure(error)));
+    const id = catalog.user_default_model_id ?? catalog.default_model_id ?? catalog.models[0]?.id;
+    if (!id) throw new ModelFailure("No model is connected yet.", "gone");
+    return id;
+  }
+
+  async function relay(userId: string, input: Parameters<typeof fetch>[0], init: RequestInit = {}) {
+    const { pathname, search } = new URL(input instanceof Request ? input.url : input);
+    const answer = await requests.send(userId, pathname + search, {
+      method: init.method ?? "POST",
+      headers: Object.fromEntries(new Headers(init.headers)),
+      body: init.body as string,
+      // the one who asks has a clock of their own
+      timeoutMs: 0,
+      ...(init.signal && { signal: init.signal }),
+    });
+    const headers = new Headers();
+    for (const [name, value] of Object.entries(answer.headers)) headers.set(name, String(value));
+    const body = Readable.toWeb(answer.body) as WebStream as ReadableStream;
+    return new Response(body, { status: answer.status, headers });
+  }
+}
+
+/** Never reached: only the path behind it goes to the backend. */
+const RELAY_ORIGIN = "http://relay.invalid";
+
+const EFFORTS = ["none", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
+const EFFORT_OF_MODE: Record<string, (typeof EFFORTS)[number]> = {
+  off: "none",
+  standard: "medium",
+  deep: "high",
+};
+
+function reasoningOf(
+  overrides: ModelParamOverrides | null | undefined,
+): LanguageModelV4CallOptions["reasoning"] {
+  const { reasoning_effort: effort, thinking_mode: mode = "" } = overrides ?? {};
+  return EFFORTS.find((known) => known === (effort === "off" ? "none" : effort)) ?? EFFORT_OF_MODE[mode];
+}

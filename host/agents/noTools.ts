@@ -1,0 +1,10 @@
+import type { ToolRunner } from "./contracts.ts";
+
+/** An agent that can only talk. */
+export const noTools: ToolRunner = {
+  describe: async () => [],
+  async *runAll() {},
+  endRun: async () => undefined,
+  modeChanged: () => undefined,
+  endSession: async () => undefined,
+};

@@ -1,0 +1,159 @@
+import { join } from "node:path";
+import type { HostOperations } from "#protocol/host/operations.ts";
+import type { Page } from "../bridge/connectedPages.ts";
+import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
+import { removeFolder } from "../core/files.ts";
+import { safeName } from "../files/safeName.ts";
+import { asApprovalMode } from "./context.ts";
+import type { Engine } from "./engine.ts";
+
+interface Surroundings {
+  engine: Engine;
+  /** The folder below which each account has its own. */
+  accounts: string;
+  accountId(): Promise<string>;
+  page: Page;
+}
+
+const NOTHING_REMOTE = { remoteRequested: false, remoteAccepted: false, remotePublished: false };
+const NOT_FOUND = { success: false, status: "not_found" } as const;
+
+/** What the agent engine answers to one page. */
+export function createAgentOperations(around: Surroundings): HostOperations["agentEngine"] {
+  const { engine, accounts, accountId, page } = around;
+  const { context } = engine;
+  const watched = new Set<string>();
+  page.signal.addEventListener("abort", () => {
+    for (const sessionId of watched) engine.unwatch(page, sessionId);
+  });
+
+  return {
+    async startRun(request) {
+      const { sessionId, options } = request;
+      const userId = await accountId();
+      if (!userId) return { success: false, error: "Nobody is signed in.", code: "SIGNED_OUT" };
+      const approvalMode = options.approvalMode && asApprovalMode(options.approvalMode);
+      if (approvalMode) context.change(sessionId, { approvalMode });
+      try {
+        const session = await engine.open({ userId, organizationId: options.organizationId, sessionId });
+        return await session.start(request);
+      } catch (error) {
+        return { success: false, error: describe(error), code: codeOf(error) };
+      }
+    },
+
+    async watchSession(sessionId) {
+      watched.add(sessionId);
+      engine.watch(page, sessionId);
+      return { success: true };
+    },
+    async unwatchSession(sessionId) {
+      watched.delete(sessionId);
+      engine.unwatch(page, sessionId);
+      return { success: true };
+    },
+
+    async getState({ sessionId } = {}) {
+      if (sessionId) {
+        const session = engine.find(sessionId);
+        return session ? { sessionId, ...session.state() } : { sessionId: "", busy: false, queuedRunIds: [] };
+      }
+      const busySessions = engine.all().flatMap((session) => {
+        const { busy, queuedRunIds } = session.state();
+        return busy ? [{ sessionId: session.ref.sessionId, queuedRunIds }] : [];
+      });
+      return { busy: busySessions.length > 0, busySessions };
+    },
+
+    async abortRun(sessionId, options) {
+      return { localHit: (await engine.find(sessionId)?.abort(options)) === true, ...NOTHING_REMOTE };
+    },
+    async promoteRun({ sessionId, runId }) {
+      const session = engine.find(sessionId);
+      if (!session) return { promoted: false, error: GONE, abortedActive: false, queuedRunIds: [] };
+      return { ...(await session.promote(runId)), queuedRunIds: session.state().queuedRunIds };
+    },
+    async cancelQueuedRun({ sessionId, runId }) {
+      const session = engine.find(sessionId);
+      const cancelled = (await session?.cancelQueued(runId)) === true;
+      const { queuedRunIds = [] } = session?.state() ?? {};
+      return { cancelled, queuedRunIds, ...(!cancelled && { error: GONE }) };
+    },
+
+    async resolveApproval({ sessionId, batchId, decisions }) {
+      return outcomeOf(engine.find(sessionId)?.line.decide(batchId, decisions));
+    },
+    async answerInteraction({ sessionId, interruptId, payload }) {
+      return outcomeOf(engine.find(sessionId)?.line.answer(interruptId, payload));
+    },
+    async cancelInteraction({ sessionId, requestKey, reason }) {
+      return outcomeOf(engine.find(sessionId)?.line.dismiss(requestKey, reason));
+    },
+
+    async notifyApprovalModeChanged({ sessionId, approvalMode }) {
+      const mode = asApprovalMode(approvalMode);
+      if (!mode) return { success: false, applied: false, error: "There is no such mode." };
+      context.change(sessionId, { approvalMode: mode });
+      const session = engine.find(sessionId);
+      if (session) engine.tools.modeChanged(session.ref);
+      const inForce = session ? context.modes.approvalMode(session.ref) : mode;
+      return { success: true, applied: inForce === mode };
+    },
+    async notifyModeSwitched({ sessionId, toMode }) {
+      return { success: engine.find(sessionId)?.switchMode(toMode) !== false };
+    },
+    // agents don't propose another mode yet
+    executeModeSwitch: async () => ({ success: false }),
+
+    async setSessionModelParamOverrides(sessionId, overrides) {
+      context.change(sessionId, { overrides });
+      return { success: true };
+    },
+    async setSessionContext({ sessionId, context: place }) {
+      context.change(sessionId, { place });
+      return { success: true };
+    },
+    async readTranscript({ sessionId, organizationId }) {
+      const userId = await accountId();
+      const session = { userId, organizationId, sessionId };
+      const messages = userId ? await engine.transcripts.readLocal(session) : null;
+      return { exists: messages !== null, messages: messages ?? [] };
+    },
+    async retryTool() {
+      return { success: false, error: "The tool can't be run again." };
+    },
+
+    async initCapabilityIdentity({ organizationId }) {
+      await engine.keepOnly(context.identify(organizationId));
+      return { success: true };
+    },
+    async upsertHostTurnState(state) {
+      context.changeTurn(state);
+      return { success: true };
+    },
+    // each run reads the configuration anew
+    invalidateAgentConfigCache: async () => ({ success: true }),
+
+    resetAccountSync: ({ userId, organizationId }) =>
+      attempt(async () => {
+        await engine.forgetAccount({ userId, organizationId });
+        const folder = join(accounts, safeName(userId), safeName(organizationId));
+        return { clearedFiles: await removeFolder(folder) };
+      }),
+  };
+}
+
+const GONE = "This message no longer waits.";
+
+function outcomeOf(status: "resolved" | "already_handled" | "not_found" | undefined) {
+  return status ? { success: status === "resolved", status } : NOT_FOUND;
+}
+
+const codeOf = (error: unknown) =>
+  error instanceof HostFailure ? error.code : (errorCode(error) ?? "INTERNAL");
+
+function describe(error: unknown): string {
+  return errorCode(error) === "ENOSPC"
+    ? "The disk is full, so your message can't be saved. Free some space and send it again."
+    : messageOf(error);
+}

@@ -1,0 +1,14 @@
+/** Pieces of one block that arrive faster than this go out together: a screen can't show more. */
+export const JOIN_MS = 30;
+/** A window takes a session for stalled after two minutes without a word. */
+export const HEARTBEAT_MS = 15_000;
+/** A window that reads so slowly loses events, and is told to load the messages anew once it has caught up. */
+export const MAX_UNSENT_BYTES = 8 * 1024 * 1024;
+export const CAUGHT_UP_BYTES = 256 * 1024;
+export const CATCH_UP_CHECK_MS = 250;
+/** Whoever stops a run waits so long for its end. */
+export const ABORT_PATIENCE_MS = 5_000;
+/** A turn's end is told when the backend has its messages, or doesn't take them. */
+export const SYNC_PATIENCE_MS = 5_000;
+/** What an answer has brought so far is kept so often: a crash costs no more than this. */
+export const KEEP_PARTIAL_MS = 1_000;

@@ -1,0 +1,27 @@
+import type { RunErrorCategory, RunErrorClass } from "#protocol/agent/events.ts";
+import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
+import { messageOf } from "../../core/failure.ts";
+import { ModelFailure } from "../models/failures.ts";
+
+/** Ends a run, with the words for the person. */
+export class RunFailure extends Error {
+  readonly info: MessageErrorInfo & { error_class: RunErrorClass; category: RunErrorCategory };
+
+  constructor(error_class: RunErrorClass, category: RunErrorCategory, message: string, suggested?: string) {
+    super(message);
+    this.info = {
+      error_class,
+      category,
+      error_message: message,
+      ...(suggested && { suggested_action: suggested }),
+      partial_reason: "stream_interrupted",
+    };
+  }
+}
+
+export function asRunFailure(error: unknown): RunFailure {
+  if (error instanceof RunFailure) return error;
+  if (error instanceof ModelFailure)
+    return new RunFailure(error.errorClass, error.category, error.message, error.suggestedAction);
+  return new RunFailure("INTERNAL", "internal", messageOf(error));
+}

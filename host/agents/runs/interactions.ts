@@ -1,0 +1,209 @@
+import { randomUUID } from "node:crypto";
+import type { EngineEvent } from "#protocol/agent/events.ts";
+import {
+  type ApprovalAction,
+  type ApprovalDecision,
+  type ApprovalRequest,
+  type InteractionOutcome,
+  MAX_REASON_LENGTH,
+} from "#protocol/agent/interactions.ts";
+import type { StoredInteraction, StoredMessage } from "#protocol/agent/messages.ts";
+import { createQueues } from "../../core/queue.ts";
+import type { Answer, Interaction, RunRef } from "../contracts.ts";
+
+/** An approval or question as windows show it, and as its message keeps it. */
+interface OpenInteraction {
+  key: string;
+  /** Sending a new message instead passes over it. */
+  isSoft: boolean;
+  actions?: ApprovalAction[];
+  event: EngineEvent;
+  stored: StoredMessage;
+  settle(answer: Answer): void;
+}
+
+interface Surroundings {
+  emit(event: EngineEvent): void;
+  keep(message: StoredMessage): Promise<void>;
+  /** The run waits for the person, or goes on. */
+  onWaiting(key: string | null): void;
+}
+
+export type InteractionLine = ReturnType<typeof createInteractionLine>;
+
+/** Late answers to older ones than these count as unknown. */
+const MAX_HANDLED = 200;
+
+/** A session's approvals and questions: one is open at a time, and the first answer to it counts. */
+export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
+  const inLine = createQueues();
+  const handled = new Set<string>();
+  let open: OpenInteraction | undefined;
+
+  return {
+    ask: (run: RunRef, interaction: Interaction, signal: AbortSignal): Promise<Answer> =>
+      inLine("", () => askNow(run, interaction, signal)),
+
+    /** Actions without a decision are rejected; an action's first decision counts. */
+    decide(batchId: string, decisions: readonly ApprovalDecision[]): InteractionOutcome {
+      const actions = open?.key === batchId && open.actions;
+      if (!actions) return missing(batchId);
+      const complete = actions.map((action) => decisionOn(action, decisions));
+      return settle({ kind: "decisions", decisions: complete });
+    },
+
+    answer(key: string, payload: Record<string, unknown>): InteractionOutcome {
+      if (open?.key !== key || open.actions) return missing(key);
+      return settle(payload.skipped ? SKIPPED : { kind: "answer", payload });
+    },
+
+    dismiss(key: string, reason: string): InteractionOutcome {
+      if (open?.key !== key) return missing(key);
+      return settle({ kind: "dismissed", reason: reason.slice(0, MAX_REASON_LENGTH) });
+    },
+
+    dismissOpen: (reason: string) => open && settle({ kind: "dismissed", reason }),
+
+    /** The person may send a message instead of answering. */
+    canPassOver: () => open?.isSoft === true && !handled.has(open.key),
+    passOver: () => open?.isSoft && settle(SKIPPED),
+
+    retell: (tell: (event: EngineEvent) => void) => open && tell(open.event),
+  };
+
+  async function askNow(run: RunRef, interaction: Interaction, signal: AbortSignal): Promise<Answer> {
+    if (signal.aborted) return STOPPED;
+    const { promise, resolve } = Promise.withResolvers<Answer>();
+    const asked = { ...describe(run, interaction), settle: resolve };
+    const stop = () => resolve(STOPPED);
+    signal.addEventListener("abort", stop, { once: true });
+    open = asked;
+    try {
+      await keep(asked.stored);
+      if (!handled.has(asked.key)) emit(asked.event);
+      onWaiting(asked.key);
+      const answer = await promise;
+      remember(asked.key);
+      open = undefined;
+      emit(resolvedEvent(asked));
+      onWaiting(null);
+      await keep(withStatus(asked.stored, answer.kind === "dismissed" ? "cancelled" : "resolved"));
+      return answer;
+    } finally {
+      signal.removeEventListener("abort", stop);
+    }
+  }
+
+  function settle(answer: Answer): InteractionOutcome {
+    if (!open || handled.has(open.key)) return "already_handled";
+    remember(open.key);
+    open.settle(answer);
+    return "resolved";
+  }
+
+  function missing(key: string): InteractionOutcome {
+    return handled.has(key) ? "already_handled" : "not_found";
+  }
+
+  function remember(key: string) {
+    handled.add(key);
+    const [oldest] = handled;
+    if (handled.size > MAX_HANDLED && oldest !== undefined) handled.delete(oldest);
+  }
+}
+
+const SKIPPED: Answer = { kind: "answer", payload: { skipped: true } };
+const STOPPED: Answer = { kind: "dismissed", reason: "The run was stopped." };
+
+/** Of a run that has ended, so that nobody is asked to answer it. */
+export function expired(message: StoredMessage): StoredMessage | null {
+  return message.metadata?.hitl?.status === "pending" ? withStatus(message, "expired") : null;
+}
+
+function decisionOn(action: ApprovalAction, decisions: readonly ApprovalDecision[]): ApprovalDecision {
+  const given = decisions.find(({ requestId }) => requestId === action.request_id);
+  if (given?.outcome !== "approve")
+    return {
+      requestId: action.request_id,
+      outcome: "reject",
+      ...(given?.reason && { reason: String(given.reason).slice(0, MAX_REASON_LENGTH) }),
+    };
+  const scope = given.scope && action.allowed_scopes.includes(given.scope) ? given.scope : "once";
+  const { request_id: requestId } = action;
+  return { requestId, outcome: "approve", scope, ...(given.addFolder === true && { addFolder: true }) };
+}
+
+function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, "settle"> {
+  if (interaction.kind === "approval") {
+    const { actions, messageId } = interaction;
+    const request: ApprovalRequest = {
+      batch_id: randomUUID(),
+      message_id: messageId,
+      interaction_type: "review",
+      blocking_policy: "hard",
+      runtime_mode: "interactive",
+      interrupted_at: Math.floor(Date.now() / 1000),
+      action_requests: actions,
+    };
+    return {
+      key: request.batch_id,
+      isSoft: false,
+      actions,
+      event: { type: "agent.stream.approval_requested", payload: request },
+      stored: messageOf(run, messageId, "tool_approval", request.batch_id, { ...request }),
+    };
+  }
+  const { request } = interaction;
+  const key = request.request_id;
+  const asked = { key, isSoft: request.blocking_policy === "soft" };
+  const stored = (kind: string) => messageOf(run, request.message_id, kind, key, { ...request });
+  switch (interaction.kind) {
+    case "choice":
+      return {
+        ...asked,
+        event: { type: "agent.stream.ask_user_required", payload: interaction.request },
+        stored: stored("ask_user"),
+      };
+    case "form":
+      return {
+        ...asked,
+        event: { type: "agent.stream.ask_form_required", payload: interaction.request },
+        stored: stored("ask_form"),
+      };
+    case "confirmation":
+      return {
+        ...asked,
+        event: { type: "agent.stream.request_approval_required", payload: interaction.request },
+        stored: stored("request_approval"),
+      };
+  }
+}
+
+function messageOf(
+  run: RunRef,
+  id: string,
+  kind: string,
+  request_key: string,
+  payload: StoredInteraction["payload"],
+): StoredMessage {
+  return {
+    id,
+    role: "assistant",
+    created_at: new Date().toISOString(),
+    content: "",
+    message_kind: "hitl_interaction",
+    agent_run_id: run.runId,
+    metadata: { hitl: { kind, request_key, status: "pending", payload } },
+  };
+}
+
+function withStatus(message: StoredMessage, status: StoredInteraction["status"]): StoredMessage {
+  const hitl = message.metadata?.hitl;
+  return hitl ? { ...message, metadata: { ...message.metadata, hitl: { ...hitl, status } } } : message;
+}
+
+function resolvedEvent({ key, actions }: OpenInteraction): EngineEvent {
+  return actions
+    ? { type: "agent.stream.approval_resolved", payload: { batch_id: key } }
+    : { type: "agent.stream.single_hitl_resolved", payload: { request_id: key } };
+}

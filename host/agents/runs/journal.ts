@@ -1,0 +1,77 @@
+import { glob, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { RunOptions } from "#protocol/agent/operations.ts";
+import { readJson, writePrivately } from "../../core/files.ts";
+import { appendLine, readLines } from "../../core/jsonLines.ts";
+import type { SessionRef } from "../contracts.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+
+/** What a run was asked, and how far it got. */
+export interface RunRecord {
+  runId: string;
+  /** ISO 8601. */
+  createdAt: string;
+  message: string;
+  options: RunOptions;
+  state: RunRecordState;
+  /** What the window heard that sent it, should it ask again; 0 when the run began at once. */
+  queuePosition: number;
+  /** Actions that a person allowed or refused. */
+  decisions?: ApprovalDecision[];
+}
+
+export type RunRecordState = "queued" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
+
+type Change = Partial<RunRecord> & { runId: string };
+
+export type Journal = Awaited<ReturnType<typeof openJournal>>;
+
+/** Lies beside the runs while one of them is unfinished, so that the next start finds the session. */
+const UNFINISHED = "unfinished.json";
+
+/** The session's runs on disk, one change a line. */
+export async function openJournal(accounts: string, session: SessionRef) {
+  const folder = sessionFolder(accounts, session);
+  const file = join(folder, "runs.jsonl");
+  const mark = join(folder, UNFINISHED);
+  const runs = new Map<string, RunRecord>();
+  let isMarked = false;
+  for (const change of await readLines<Change>(file)) apply(change);
+
+  return {
+    runs: (): readonly RunRecord[] => [...runs.values()],
+
+    async add(run: RunRecord) {
+      if (!isMarked) await writePrivately(mark, session);
+      isMarked = true;
+      await appendLine(file, run);
+      apply(run);
+    },
+
+    async change(change: Change) {
+      apply(change);
+      await appendLine(file, change);
+    },
+
+    /** Nothing is under way or waits any more. */
+    async settled() {
+      isMarked = false;
+      await rm(mark, { force: true });
+    },
+  };
+
+  function apply(change: Change) {
+    const known = runs.get(change.runId);
+    if (known) Object.assign(known, change);
+    else if (change.options) runs.set(change.runId, change as RunRecord);
+  }
+}
+
+/** The sessions that the host's last start left with unfinished runs. */
+export async function unfinishedSessions(accounts: string): Promise<SessionRef[]> {
+  const found: (SessionRef | null)[] = [];
+  for await (const mark of glob(join("*", "*", "sessions", "*", UNFINISHED), { cwd: accounts }))
+    found.push(await readJson<SessionRef>(join(accounts, mark)));
+  return found.filter((session) => session !== null);
+}

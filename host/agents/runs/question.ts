@@ -1,0 +1,34 @@
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { RunRef } from "../contracts.ts";
+
+/** The person's message as everybody keeps it. What only the model reads stands in `metadata.model_text`. */
+export function questionOf(run: RunRef, message: string, context: string): StoredMessage {
+  const { options, session } = run;
+  const { displayMessage = message, attachments = [], userMessageBlocks = [], replyTo } = options;
+  const modelText = [context, replyTo && quote(replyTo.preview), message].filter(Boolean).join("\n\n");
+  return {
+    id: run.messageId,
+    role: "user",
+    created_at: new Date().toISOString(),
+    content: displayMessage,
+    message_kind: "llm",
+    client_event_id: run.messageId,
+    sender_user_id: session.userId,
+    agent_run_id: run.runId,
+    ...(userMessageBlocks.length > 0 && { content_blocks_json: userMessageBlocks }),
+    ...(attachments.length > 0 && { attachments_json: attachments }),
+    ...(replyTo && { reply_to_message_id: replyTo.messageId, reply_to_preview: replyTo.preview }),
+    metadata: {
+      client_message_id: run.messageId,
+      ...(options.triggeredBy && { triggered_by: options.triggeredBy }),
+      ...(modelText !== displayMessage && { model_text: modelText }),
+    },
+  };
+}
+
+const quote = (preview: string) => contextBlock("quoted-message", preview);
+
+/** What the person didn't type: the model must be able to tell it apart. */
+export function contextBlock(type: string, text: string): string {
+  return `<context type="${type}">\n${text.replaceAll("</context>", "<\\/context>")}\n</context>`;
+}

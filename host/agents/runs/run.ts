@@ -1,0 +1,202 @@
+import { randomUUID } from "node:crypto";
+import type { RunResult } from "#protocol/agent/events.ts";
+import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
+import { messageOf } from "../../core/failure.ts";
+import type { Log } from "../../core/log.ts";
+import type { FinishedCall, Prompt, RunRef, ToolCall, ToolRunner, Transcript } from "../contracts.ts";
+import { asModelFailure, ModelFailure, waitBeforeRepeat } from "../models/failures.ts";
+import type { OpenModel } from "../models/models.ts";
+import { createDraft, type Draft, type DraftModel } from "./draft.ts";
+import { asRunFailure, type RunFailure } from "./failure.ts";
+import { createLimits } from "./limits.ts";
+import type { WatchedStream } from "./stream.ts";
+import { addUsage } from "./usage.ts";
+
+export interface RunSurroundings {
+  stream: WatchedStream;
+  transcript: Transcript;
+  tools: ToolRunner;
+  log: Log;
+  openModel(): Promise<OpenModel>;
+  /** What the model reads next, out of everything that was said. */
+  readPrompt(model: OpenModel, lastUsage: TokenUsage | undefined): Promise<Omit<Prompt, "tools">>;
+  maxSteps: number;
+  /** The answer that is coming in, for windows that come late. */
+  onDraft(draft: Draft | undefined): void;
+  /** What an earlier run left behind is in order: tools may change files again. */
+  isTidy: Promise<unknown>;
+  /** The person has passed over a question with a new message: no further step. */
+  isSuperseded(): boolean;
+}
+
+export type RunEnd = { state: "completed" } | { state: "cancelled" } | { state: "failed"; error: RunFailure };
+
+/**
+ * One turn: asks the model, runs the tools that it calls, and asks again with their answers, until it calls none. The
+ * answer of each step is stored before its tools run, and again with their results.
+ */
+export async function performRun(run: RunRef, around: RunSurroundings): Promise<RunEnd> {
+  const { stream, transcript, tools, log } = around;
+  const limits = createLimits(around.maxSteps);
+  let total: TokenUsage | undefined;
+  let last: TokenUsage | undefined;
+  let draft: Draft | undefined;
+  let messageId: string | undefined;
+
+  try {
+    const model = await around.openModel();
+    for (;;) {
+      run.signal.throwIfAborted();
+      const offered = model.takesTools ? await tools.describe(run) : [];
+      const prompt = { ...(await around.readPrompt(model, last)), tools: offered };
+      draft = openDraft(model);
+      const calls = await ask(model, prompt, draft);
+      if (calls.length > 0) {
+        await Promise.all([transcript.put(draft.stored()), around.isTidy]);
+        await answer(calls, draft);
+      }
+      await close(draft);
+      draft = undefined;
+      if (calls.length === 0 || around.isSuperseded()) break;
+      limits.step();
+    }
+    return await finish({ state: "completed" });
+  } catch (error) {
+    if (run.signal.aborted) return finish({ state: "cancelled" });
+    const failure = asRunFailure(error);
+    log.write("warn", "agents", `a run failed: ${failure.message}`, { run: run.runId });
+    return finish({ state: "failed", error: failure });
+  }
+
+  function openDraft(model: DraftModel): Draft {
+    messageId = randomUUID();
+    const opened = createDraft(run, messageId, model, (part) => stream.part(run.traceId, part));
+    around.onDraft(opened);
+    return opened;
+  }
+
+  /** A broken answer is asked for again: none of its tools has run yet. */
+  async function ask(model: OpenModel, prompt: Prompt, into: Draft): Promise<ToolCall[]> {
+    for (let failures = 0; ;) {
+      into.begin();
+      try {
+        for await (const event of model.stream(prompt, run.signal)) {
+          if (event.kind !== "end") {
+            into.apply(event);
+            continue;
+          }
+          into.finish(event, event.calls);
+          last = event.usage;
+          total = addUsage(total, event.usage);
+          return event.calls;
+        }
+        throw new ModelFailure("The answer broke off.", "network");
+      } catch (error) {
+        run.signal.throwIfAborted();
+        const failure = asModelFailure(error);
+        const wait = waitBeforeRepeat(failure, ++failures);
+        if (wait === null) throw failure;
+        log.write("info", "agents", `a model is asked again: ${failure.message}`, {
+          run: run.runId,
+          failures,
+        });
+        await pause(wait, run.signal);
+      }
+    }
+  }
+
+  async function answer(calls: readonly ToolCall[], into: Draft) {
+    for await (const finished of tools.runAll(calls, run)) {
+      into.add(finished.block);
+      limits.note(finished);
+    }
+    // whatever the tools did not answer would leave the conversation unreadable for the model
+    for (const call of into.openCalls()) into.add(unansweredBlock(call, "The call was not run."));
+  }
+
+  async function close(finished: Draft, error?: MessageErrorInfo) {
+    const reason = run.signal.aborted ? "Stopped by the user." : "The run ended before this call was run.";
+    for (const call of finished.openCalls()) finished.add(unansweredBlock(call, reason));
+    finished.close(error);
+    await transcript.put(finished.stored());
+    around.onDraft(undefined);
+    void transcript.synced().then(() => {
+      const { id } = finished;
+      stream.emit({
+        type: "agent.stream.message_committed",
+        payload: { message_id: id, server_id: id, role: "assistant", message_kind: "llm", run_id: run.runId },
+      });
+    });
+  }
+
+  async function finish(end: RunEnd): Promise<RunEnd> {
+    const info = end.state === "failed" ? end.error.info : end.state === "cancelled" ? ABORTED : undefined;
+    // also what failed before the model said a word stands in the conversation
+    if (info && !draft && end.state === "failed") {
+      draft = openDraft({ id: run.options.modelId ?? "", name: "", providerId: "" });
+      draft.begin();
+    }
+    if (draft)
+      await close(draft, info).catch((error) => {
+        log.write("error", "agents", `an answer can't be stored: ${messageOf(error)}`, { run: run.runId });
+        around.onDraft(undefined);
+      });
+    stream.emit({ type: "agent.stream.done", payload: resultOf(run, end, { messageId, total, last }) });
+    return end;
+  }
+}
+
+const ABORTED: MessageErrorInfo = { error_class: "ABORT", partial_reason: "aborted", aborted: true };
+
+/** The run's last word on itself, as `done` tells it. */
+export function resultOf(
+  run: RunRef,
+  end: RunEnd,
+  { messageId, total, last }: { messageId?: string | undefined; total?: TokenUsage; last?: TokenUsage } = {},
+): RunResult {
+  const base = {
+    run_id: run.runId,
+    trace_id: run.traceId,
+    ...(messageId && { message_id: messageId }),
+    ...(total && {
+      usage: {
+        ...total,
+        last_input_tokens: last?.input_tokens ?? 0,
+        last_cache_read_input_tokens: last?.cache_read_input_tokens ?? 0,
+        last_cache_creation_input_tokens: last?.cache_creation_input_tokens ?? 0,
+      },
+    }),
+  };
+  if (end.state === "completed") return base;
+  if (end.state === "cancelled")
+    return { ...base, error: true, error_class: "ABORT", error_category: "aborted" };
+  const { error_class, category, error_message, suggested_action } = end.error.info;
+  return {
+    ...base,
+    error: true,
+    error_class,
+    error_category: category,
+    ...(error_message && { error_message }),
+    ...(suggested_action && { suggested_action }),
+  };
+}
+
+function unansweredBlock(call: ToolCall, message: string): FinishedCall["block"] {
+  const error_kind = "internal_error";
+  const result = { success: false, error: { message, code: error_kind }, error_kind };
+  return { type: "tool_result", tool_use_id: call.id, content: JSON.stringify(result), is_error: true };
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      clearTimeout(timer);
+      reject(signal.reason);
+    };
+    const timer = setTimeout(() => {
+      signal.removeEventListener("abort", stop);
+      resolve();
+    }, ms);
+    signal.addEventListener("abort", stop, { once: true });
+  });
+}

@@ -1,0 +1,133 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { RunOptions, StartRunRequest } from "#protocol/agent/operations.ts";
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { startTestBackend } from "../backend/testing.ts";
+import { type Script, startScriptedServer } from "./models/scriptedServer.ts";
+import type { Page } from "../host/bridge/connectedPages.ts";
+import { createLog } from "../host/core/log.ts";
+import { createHttpClient } from "../host/requests/client.ts";
+import { createOwnRequests } from "../host/requests/ownRequests.ts";
+import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
+import { createEngine } from "../host/agents/engine.ts";
+import { noTools } from "../host/agents/noTools.ts";
+import { createAgentOperations } from "../host/agents/operations.ts";
+import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
+
+export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
+
+/** The agent engine with a backend and a scripted model of its own, and one person's conversation in it. */
+export async function startTestEngine(script?: Script) {
+  const backend = await startTestBackend();
+  const models = await startScriptedServer(script && { script });
+  const person = await backend.signUp();
+  const workspace = await backend.createWorkspace(person);
+  const { token } = person;
+  const organizationId = workspace.organization_id;
+  const connected = await backend.request<CreatedProvider>(
+    "POST",
+    LLM_ORGANIZATION.CREATE_PROVIDER(organizationId),
+    {
+      token,
+      body: {
+        provider_name: "openai_compatible",
+        provider_key: "scripted",
+        display_name: "Scripted",
+        base_url: models.url,
+        discover_models: true,
+      },
+    },
+  );
+  const modelId = connected.data!.models[0]!.id;
+  const sessionId = await newSession();
+
+  const dataDir = mkdtempSync(join(tmpdir(), "norvane-engine-"));
+  const accounts = join(dataDir, "accounts");
+  const log = createLog(dataDir);
+  const http = createHttpClient("test");
+  const credentials = { accessToken: token, refreshToken: "", user: { id: person.id } };
+  const requests = createOwnRequests({
+    send: http.send,
+    apiBaseUrl: `${backend.url}/api`,
+    headers: () => ({}),
+    auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
+  });
+  let createTools = (_surroundings: ToolSurroundings): ToolRunner => noTools;
+  let running = startEngine();
+
+  function startEngine() {
+    const transcripts = createTranscripts({ accounts, requests, log });
+    const heard = new Map<Page, SessionStreamMessage[]>();
+    const pages = {
+      emitTo: (page: Page, _channel: string, message: unknown) =>
+        // as it crosses the bridge
+        void heard.get(page)?.push(structuredClone(message) as SessionStreamMessage),
+    };
+    const engine = createEngine({ accounts, pages, requests, log, transcripts, createTools });
+    return { engine, transcripts, heard };
+  }
+
+  async function newSession() {
+    const body = { organization_id: organizationId, workspace_id: workspace.id };
+    return (await backend.request<ChatSession>("POST", CHAT.CREATE, { token, body })).data!.id;
+  }
+
+  return {
+    backend,
+    models,
+    person,
+    workspace,
+    organizationId,
+    sessionId,
+    modelId,
+    dataDir,
+    newSession,
+    get engine() {
+      return running.engine;
+    },
+
+    /** A window with what it can ask, and everything it is told. */
+    openPage() {
+      const closing = new AbortController();
+      const page: Page & { unsentBytes: number } = { signal: closing.signal, unsentBytes: 0 };
+      const heard = new Array<SessionStreamMessage>();
+      running.heard.set(page, heard);
+      const ask = createAgentOperations({
+        engine: running.engine,
+        accounts,
+        accountId: async () => person.id,
+        page,
+      });
+      return { page, heard, ask, close: () => closing.abort() };
+    },
+
+    request: (message: string, options: Partial<RunOptions> = {}): StartRunRequest => ({
+      sessionId,
+      message,
+      options: { clientMessageId: crypto.randomUUID(), organizationId, modelId, ...options },
+    }),
+
+    /** From the next start of the engine on. */
+    useTools(create: typeof createTools) {
+      createTools = create;
+    },
+
+    /** As after a crash: nobody says goodbye. */
+    restart() {
+      running = startEngine();
+    },
+
+    async close() {
+      await running.engine.close();
+      await running.transcripts.close();
+      await log.flush();
+      await http.close();
+      await models.close();
+      await backend.close();
+      rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
