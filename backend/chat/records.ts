@@ -54,17 +54,17 @@ export function listSessions({ db }: Pick<Backend, "db">, userId: string, query:
   const { organizationId = null, spaceId = null, status = null, before = null } = query;
   return db.all<SessionRow>`
     WITH own AS (
-      SELECT chat_sessions.*, coalesce(last_message_at, chat_sessions.created_at) AS active_at
+      SELECT chat_sessions.id, coalesce(last_message_at, created_at) AS active_at, row_number() OVER (
+        PARTITION BY workspace_id ORDER BY coalesce(last_message_at, created_at) DESC, chat_sessions.id DESC) AS place
       FROM chat_sessions JOIN members USING (organization_id, user_id)
       WHERE user_id = ${userId}
         AND (${organizationId} IS NULL OR organization_id = ${organizationId})
         AND (${spaceId} IS NULL OR workspace_id = ${spaceId})
         AND (${status} IS NULL OR status = ${status})
-    ), placed AS (
-      SELECT own.*, row_number() OVER (PARTITION BY workspace_id ORDER BY active_at DESC, id DESC) AS place FROM own
     )
-    SELECT * FROM placed
-    WHERE (${before} IS NULL OR (active_at, id) < (SELECT active_at, id FROM own WHERE id = ${before}))
+    SELECT chat_sessions.* FROM own JOIN chat_sessions USING (id)
+    WHERE (${before} IS NULL OR (active_at, id) < (SELECT coalesce(last_message_at, created_at), id
+      FROM chat_sessions WHERE id = ${before} AND user_id = ${userId}))
       AND place <= ${query.perWorkspace ?? Number.MAX_SAFE_INTEGER}
     ORDER BY active_at DESC, id DESC LIMIT ${query.limit}`.map(sessionOf);
 }
