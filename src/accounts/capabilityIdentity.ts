@@ -2,7 +2,7 @@ import { onOrganizationSelected } from "./organizationStore.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { resetHostTurnPush } from "#src/services/hostTurnPush.ts";
+import { repeatHostTurnState, resetHostTurnPush } from "#src/services/hostTurnPush.ts";
 
 const log = createLogger("CapabilityIdentity");
 
@@ -12,20 +12,23 @@ export function followCapabilityIdentity(): void {
 
   registerResetAction("capability-identity", "reset", () => {
     organizationId = null;
+    resetHostTurnPush();
     return initialise("logout");
   });
   onOrganizationSelected((selectedId) => {
     if (!selectedId || selectedId === organizationId) return;
     organizationId = selectedId;
+    resetHostTurnPush();
     void initialise("organization-switch", selectedId);
   });
-  onHostBack(({ isNew }) => {
-    if (isNew && organizationId) void initialise("host-restart", organizationId);
+  onHostBack(async ({ isNew }) => {
+    if (!isNew || !organizationId) return;
+    await initialise("host-restart", organizationId);
+    repeatHostTurnState();
   });
 }
 
 async function initialise(reason: string, organizationId?: string): Promise<void> {
-  resetHostTurnPush();
   try {
     await norvane()?.agentEngine?.initCapabilityIdentity?.({
       reason,
