@@ -10,6 +10,7 @@ import {
   type RunState,
   type SessionList,
 } from "#protocol/api/chat.ts";
+import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
@@ -247,6 +248,25 @@ describe("runs", () => {
     expect(has_unread_reply).toBe(true);
     expect(read_state).toMatchObject({ last_read_run_sequence: 1, last_read_terminal_revision: 2 });
   });
+});
+
+it("a run ends for everybody when its device goes silent, and goes on when it wakes up", async () => {
+  const { person, session } = await startChat();
+  const report = (revision: number, status: RunState["status"], state_changed_at: string) => {
+    const run = { run_id: "r", sequence: 1, revision, status, queue_depth: 0, state_changed_at };
+    return as(person, "PUT", CHAT.RUN_STATE(session.id), run);
+  };
+  const status = async () =>
+    (await as<ChatSession>(person, "GET", CHAT.SESSION(session.id))).data!.run_state!.status;
+  const fingerprint = `device of ${person.id}`;
+  await report(1, "running", "2026-01-01T00:00:00.000Z");
+  await as(person, "POST", DEVICE.OFFLINE, { fingerprint });
+  expect(await status()).toBe("interrupted");
+  await report(2, "completed", "2099-01-01T00:00:00.000Z");
+  expect(await status()).toBe("completed");
+  await as(person, "POST", DEVICE.HEARTBEAT, { fingerprint });
+  await as(person, "POST", DEVICE.OFFLINE, { fingerprint });
+  expect(await status()).toBe("completed");
 });
 
 it.each([

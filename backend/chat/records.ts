@@ -1,5 +1,5 @@
-import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
 import type { AgentMode } from "#protocol/agent/operations.ts";
+import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 

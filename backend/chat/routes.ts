@@ -1,8 +1,8 @@
-import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import { AGENT_MODES } from "#protocol/agent/operations.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { AGENT_MODES } from "#protocol/agent/operations.ts";
 import {
   ACTIVE_RUN_STATUSES,
   CHAT,
@@ -11,6 +11,7 @@ import {
   type ChatSession,
   type SessionModel,
 } from "#protocol/api/chat.ts";
+import { DEVICE_EVENT, type DeviceStatusPayload } from "#protocol/api/device.ts";
 import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import { defaultAgentOf, readAgent } from "../agents/records.ts";
 import type { BackendPart } from "../core/backend.ts";
@@ -22,7 +23,7 @@ import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
-import { markRead, putRunState, readAnswerOf } from "./runs.ts";
+import { interruptRunsOf, markRead, putRunState, readAnswerOf } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -235,16 +236,8 @@ export const chat: BackendPart = (backend) => {
 
   api.put(route(CHAT.RUN_STATE, "id"), async (c) => {
     const state = await readBody(c, requests.runState);
-    const { userId, sessionId } = admit(c);
-    if (putRunState(backend, sessionId, state)) {
-      const { organization_id } = readSession(backend, sessionId);
-      tell(
-        "chat.session.run_state.updated",
-        { session_id: sessionId, run_state: state },
-        { userId },
-        organization_id,
-      );
-    }
+    const { userId, sessionId, deviceId = null } = admit(c);
+    if (putRunState(backend, sessionId, state, deviceId)) tellRunState(userId, sessionId);
     return answer<typeof CHAT.RUN_STATE>(c);
   });
 
@@ -285,12 +278,18 @@ export const chat: BackendPart = (backend) => {
     return answer<typeof CHAT.MODEL_PARAMS>(c, changeModel(c, await readBody(c, requests.modelParams)));
   });
 
+  return events.subscribe(({ type, payload }) => {
+    const { user_id: userId, device_id: deviceId, status } = payload as Partial<DeviceStatusPayload>;
+    if (type !== DEVICE_EVENT.DEVICE_STATUS || status !== "offline" || !userId || !deviceId) return;
+    for (const sessionId of interruptRunsOf(backend, deviceId)) tellRunState(userId, sessionId);
+  });
+
   /** Who asks about the session of the path, which must be theirs. */
   function admit(c: Context) {
-    const { userId } = sessions.signedIn(c.req);
+    const { userId, deviceId } = sessions.signedIn(c.req);
     const sessionId = pathId(c, "id");
     requireOwnSession(backend, userId, sessionId);
-    return { userId, sessionId };
+    return { userId, deviceId, sessionId };
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {
@@ -332,10 +331,11 @@ export const chat: BackendPart = (backend) => {
     if (readAgent(backend, userId, agentId).organization_id !== organizationId) throw failure("NOT_FOUND");
   }
 
-  const contextOf = (sessionId: string) =>
-    JSON.parse(
+  function contextOf(sessionId: string) {
+    return JSON.parse(
       db.get<{ context: string }>`SELECT context FROM chat_sessions WHERE id = ${sessionId}`!.context,
     );
+  }
 
   function changeModel(c: Context, changes: Partial<SessionModel>): SessionModel {
     const { sessionId } = admit(c);
@@ -357,6 +357,12 @@ export const chat: BackendPart = (backend) => {
       session.organization_id,
     );
     return model;
+  }
+
+  function tellRunState(userId: string, sessionId: string) {
+    const { organization_id, run_state } = readSession(backend, sessionId);
+    const payload = { session_id: sessionId, run_state: run_state! };
+    tell("chat.session.run_state.updated", payload, { userId }, organization_id);
   }
 
   function publishChange(

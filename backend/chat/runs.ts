@@ -1,16 +1,26 @@
-import type { ReadAnswer, ReadPosition, RunState } from "#protocol/api/chat.ts";
+import {
+  ACTIVE_RUN_STATUSES,
+  type ReadAnswer,
+  type ReadPosition,
+  type RunState,
+} from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
 import { readSession } from "./records.ts";
 
 /** Takes what a host says of a run, and answers whether that was news: reports can come late and twice. */
-export function putRunState({ db }: Pick<Backend, "db">, sessionId: string, state: RunState): boolean {
+export function putRunState(
+  { db }: Pick<Backend, "db">,
+  sessionId: string,
+  state: RunState,
+  deviceId: string | null,
+): boolean {
   return db.transaction(() => {
     const { run_state: last } = readSession({ db }, sessionId);
     if (last && !isNewer(state, last)) return false;
     const text = JSON.stringify(state);
     const completed = state.status === "completed" ? text : null;
-    db.run`UPDATE chat_sessions SET run_state = ${text},
+    db.run`UPDATE chat_sessions SET run_state = ${text}, run_device_id = ${deviceId},
       latest_completed_run = coalesce(${completed}, latest_completed_run) WHERE id = ${sessionId}`;
     return true;
   });
@@ -18,9 +28,33 @@ export function putRunState({ db }: Pick<Backend, "db">, sessionId: string, stat
 
 /** Two devices that count from the same run on give the next ones the same number: then the later one holds. */
 export function isNewer(state: RunState, last: RunState): boolean {
-  if (state.run_id === last.run_id) return state.revision > last.revision;
-  if (state.sequence !== last.sequence) return state.sequence > last.sequence;
-  return state.state_changed_at > last.state_changed_at;
+  const [next, before] =
+    state.run_id === last.run_id ? [state.revision, last.revision] : [state.sequence, last.sequence];
+  return next === before ? state.state_changed_at > last.state_changed_at : next > before;
+}
+
+/**
+ * A device that has gone silent, as after a power cut, can't say that its runs have ended. Should it have slept only,
+ * its next word holds again. Answers the sessions.
+ */
+export function interruptRunsOf({ db, now }: Pick<Backend, "db" | "now">, deviceId: string): string[] {
+  const rows = db.all<{ id: string; run_state: string }>`SELECT id, run_state FROM chat_sessions
+    WHERE run_device_id = ${deviceId}`;
+  return rows.flatMap(({ id, run_state }) => {
+    const last = JSON.parse(run_state) as RunState;
+    if (!(ACTIVE_RUN_STATUSES as readonly string[]).includes(last.status)) return [];
+    const time = isoTime(now());
+    const state: RunState = {
+      ...last,
+      status: "interrupted",
+      revision: last.revision + 1,
+      state_changed_at: time,
+      ended_at: time,
+      waiting_interaction_id: null,
+    };
+    db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)} WHERE id = ${id}`;
+    return [id];
+  });
 }
 
 /** Only ever moves forward. Answers whether it did. */

@@ -44,4 +44,6 @@ export const CHAT_MIGRATIONS = [
   ) STRICT;
   CREATE UNIQUE INDEX chat_messages_in_order ON chat_messages (session_id, position);
   CREATE INDEX open_interactions ON chat_messages (session_id) WHERE interaction_status = 'pending';`,
+  // who goes silent takes its runs along
+  `ALTER TABLE chat_sessions ADD COLUMN run_device_id TEXT;`,
 ];
