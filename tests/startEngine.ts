@@ -12,10 +12,16 @@ import { createLog } from "../host/core/log.ts";
 import { createHttpClient } from "../host/requests/client.ts";
 import { createOwnRequests } from "../host/requests/ownRequests.ts";
 import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
-import { createEngine } from "../host/agents/engine.ts";
+import { createEngine, type Engine } from "../host/agents/engine.ts";
 import { noTools } from "../host/agents/noTools.ts";
 import { createAgentOperations } from "../host/agents/operations.ts";
 import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
+
+interface RunningEngine {
+  engine: Engine;
+  transcripts: ReturnType<typeof createTranscripts>;
+  heard: Map<Page, SessionStreamMessage[]>;
+}
 
 export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
 
@@ -56,9 +62,10 @@ export async function startTestEngine(script?: Script) {
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
   let createTools = (_surroundings: ToolSurroundings): ToolRunner => noTools;
+  const all = new Array<RunningEngine>();
   let running = startEngine();
 
-  function startEngine() {
+  function startEngine(): RunningEngine {
     const transcripts = createTranscripts({ accounts, requests, log });
     const heard = new Map<Page, SessionStreamMessage[]>();
     const pages = {
@@ -67,7 +74,8 @@ export async function startTestEngine(script?: Script) {
         void heard.get(page)?.push(structuredClone(message) as SessionStreamMessage),
     };
     const engine = createEngine({ accounts, pages, requests, log, transcripts, createTools });
-    return { engine, transcripts, heard };
+    all.push({ engine, transcripts, heard });
+    return all.at(-1)!;
   }
 
   async function newSession() {
@@ -121,8 +129,10 @@ export async function startTestEngine(script?: Script) {
     },
 
     async close() {
-      await running.engine.close();
-      await running.transcripts.close();
+      for (const { engine, transcripts } of all) {
+        await engine.close();
+        await transcripts.close();
+      }
       await log.flush();
       await http.close();
       await models.close();

@@ -1,13 +1,301 @@
-import { afterEach, expect, it } from "vitest";
+import { afterEach, describe, expect, it } from "vitest";
+import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
+import type { Script } from "../../tests/models/scriptedServer.ts";
 
 let test: TestEngine;
 afterEach(() => test.close());
 
-it("tells a turn from its start to its last word, and the backend has it by then", async () => {
-  test = await startTestEngine([[{ reasoning: "Easy." }, { text: "Hello, how are you today?" }]]);
+async function open(script?: Script) {
+  test = await startTestEngine(script);
   const page = test.openPage();
   await page.ask.watchSession(test.sessionId);
-  await page.ask.startRun(test.request("Hi"));
-  await expect.poll(() => page.heard.at(-1)).toMatchObject({ terminal: { reason: "completed" } });
+  return page;
+}
+
+type Page = Awaited<ReturnType<typeof open>>;
+
+const eventsOf = ({ heard }: Page) => heard.flatMap((one) => ("event" in one ? [one.event] : []));
+const typesOf = (page: Page) => eventsOf(page).map(({ type }) => type.replace("agent.stream.", ""));
+const payloadsOf = (page: Page, type: string) =>
+  eventsOf(page).flatMap((event) => (event.type === `agent.stream.${type}` ? [event.payload] : []));
+const terminalsOf = ({ heard }: Page) =>
+  heard.flatMap((one) => ("terminal" in one ? [one.terminal.reason] : []));
+const textOf = (page: Page) =>
+  payloadsOf(page, "content_block_delta")
+    .map(({ delta }) => (delta as { text?: string }).text ?? "")
+    .join("");
+/** Long enough for a second try. */
+const PATIENCE = { timeout: 5_000 };
+const ended = (page: Page, runs = 1) => expect.poll(() => terminalsOf(page).length, PATIENCE).toBe(runs);
+
+async function storedMessages(): Promise<StoredMessage[]> {
+  const { token } = test.person;
+  const { data } = await test.backend.request<MessagePage>("GET", CHAT.MESSAGES(test.sessionId), { token });
+  return data!.messages;
+}
+async function storedSession(): Promise<ChatSession> {
+  const { token } = test.person;
+  return (await test.backend.request<ChatSession>("GET", CHAT.SESSION(test.sessionId), { token })).data!;
+}
+
+describe("a turn", () => {
+  it("is told from its start to its last word, and the backend has it before its end is told", async () => {
+    const page = await open([
+      [
+        { reasoning: "Easy." },
+        { text: "Hello!" },
+        { usage: { prompt_tokens: 10, completion_tokens: 4, cached_tokens: 6 } },
+      ],
+    ]);
+    const request = test.request("Hi");
+    const answer = await page.ask.startRun(request);
+    await ended(page);
+
+    const committed = "message_committed";
+    expect(typesOf(page).filter((type) => type !== committed)).toEqual([
+      ..."run_sync user lifecycle message_start".split(" "),
+      ..."content_block_start content_block_delta content_block_stop".split(" "),
+      ..."content_block_start content_block_delta content_block_stop".split(" "),
+      ..."message_delta message_stop done lifecycle run_sync".split(" "),
+    ]);
+    expect(typesOf(page).indexOf(committed)).toBeLessThan(typesOf(page).lastIndexOf("lifecycle"));
+    expect(answer).toEqual({ success: true, runDisposition: "started", runId: expect.any(String) });
+    expect(payloadsOf(page, "done")).toMatchObject([
+      { usage: { input_tokens: 4, cache_read_input_tokens: 6, output_tokens: 4, last_input_tokens: 4 } },
+    ]);
+    const numbers = eventsOf(page).flatMap(({ payload }) => (payload._seq as number) ?? []);
+    expect(numbers).toEqual([...new Set(numbers)].toSorted((a, b) => a - b));
+    expect(await storedMessages()).toMatchObject([
+      { id: request.options.clientMessageId, role: "user", content: "Hi" },
+      { role: "assistant", content: "Hello!", stop_reason: "end_turn" },
+    ]);
+    expect(await storedSession()).toMatchObject({ run_state: { status: "completed" } });
+  });
+
+  it("gives the model what was said before, word for word", async () => {
+    const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
+    await page.ask.startRun(test.request("First"));
+    await ended(page);
+    await page.ask.startRun(test.request("Second"));
+    await ended(page, 2);
+    const [first, second] = test.models.requests.map(({ body }) => body.messages);
+    expect(second!.slice(0, first!.length)).toEqual(first);
+    expect(second!.slice(first!.length)).toMatchObject([
+      { role: "assistant", content: "One" },
+      { role: "user" },
+    ]);
+  });
+
+  it("runs once, however often its message arrives", async () => {
+    const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
+    const request = test.request("Hi");
+    const answers = await Promise.all([page.ask.startRun(request), page.ask.startRun(request)]);
+    await ended(page);
+    answers.push(await page.ask.startRun(request));
+    expect(new Set(answers.map((answer) => JSON.stringify(answer))).size).toBe(1);
+    expect(test.models.requests).toHaveLength(1);
+  });
+
+  it.each<[string, Script, { error_class: string; error_category: string }, number]>([
+    [
+      "a wrong key",
+      [{ status: 401, error: "Invalid key" }],
+      { error_class: "AUTH_ERROR", error_category: "auth" },
+      1,
+    ],
+    [
+      "no credit",
+      [{ status: 402, error: "Insufficient credit" }],
+      { error_class: "LLM_BILLING_ERROR", error_category: "permission" },
+      1,
+    ],
+    [
+      "a model that is gone",
+      [{ status: 404, error: "No such model" }],
+      { error_class: "LLM_CAPABILITY_GATE", error_category: "upstream_error" },
+      1,
+    ],
+  ])(
+    "ends with a clear word after %s, and the next message works",
+    async (_what, script, error, requests) => {
+      const page = await open(script);
+      await page.ask.startRun(test.request("Hi"));
+      await ended(page);
+      expect(payloadsOf(page, "done")).toMatchObject([{ error: true, ...error }]);
+      expect(test.models.requests).toHaveLength(requests);
+      expect((await storedMessages()).at(-1)).toMatchObject({
+        error_info_json: { error_class: error.error_class },
+      });
+
+      test.models.play([[{ text: "Better" }]]);
+      await page.ask.startRun(test.request("Again"));
+      await ended(page, 2);
+      expect(textOf(page)).toBe("Better");
+    },
+  );
+
+  it.each<[string, Script]>([
+    ["a cut stream", [[{ text: "Hel" }, "cut"], [{ text: "Hello" }]]],
+    ["an overloaded service", [{ status: 503, error: "Overloaded" }, [{ text: "Hello" }]]],
+  ])("is asked for again after %s, and the windows forget the first try", async (_what, script) => {
+    const page = await open(script);
+    await page.ask.startRun(test.request("Hi"));
+    await ended(page);
+    const starts = payloadsOf(page, "message_start");
+    expect(new Set(starts.map(({ message_id }) => message_id)).size).toBe(1);
+    expect(starts).toHaveLength(2);
+    expect((await storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
+  });
+
+  it("goes on after a line that can't be read", async () => {
+    const page = await open([[{ text: "Hel" }, { garbage: "{what" }, { text: "lo" }]]);
+    await page.ask.startRun(test.request("Hi"));
+    await ended(page);
+    expect([textOf(page), terminalsOf(page)]).toEqual(["Hello", ["completed"]]);
+  });
+});
+
+describe("stopping", () => {
+  it("keeps the text so far, and closes the connection to the model", async () => {
+    const page = await open([[{ text: "Once upon a time" }, "hang"]]);
+    await page.ask.startRun(test.request("Tell me a story"));
+    await expect.poll(() => textOf(page)).toBe("Once upon a time");
+    const startedAt = performance.now();
+    expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: true });
+    expect(performance.now() - startedAt).toBeLessThan(200);
+
+    expect(terminalsOf(page)).toEqual(["aborted"]);
+    expect(payloadsOf(page, "message_stop")).toMatchObject([{ error_info: { partial_reason: "aborted" } }]);
+    await expect
+      .poll(storedMessages)
+      .toMatchObject([{ role: "user" }, { content: "Once upon a time", error_info_json: { aborted: true } }]);
+    await expect.poll(() => test.models.requests[0]?.closedEarly).toBe(true);
+    expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: false });
+  });
+
+  it("takes the message back when the person wants it so", async () => {
+    const page = await open([["hang"]]);
+    await page.ask.startRun(test.request("Oops"));
+    await expect.poll(() => test.models.requests).toHaveLength(1);
+    await page.ask.abortRun(test.sessionId, { withdraw: true });
+    await expect.poll(storedMessages).toEqual([]);
+  });
+});
+
+describe("the queue", () => {
+  it("sends one message after the other, and never looks idle in between", async () => {
+    const page = await open([[{ text: "One" }, { wait: 50 }], [{ text: "Two" }]]);
+    await page.ask.startRun(test.request("First"));
+    const second = await page.ask.startRun(test.request("Second"));
+    expect(second).toMatchObject({ runDisposition: "queued", queuePosition: 1 });
+    await ended(page, 2);
+    expect(payloadsOf(page, "run_sync").map(({ status }) => status)).toEqual([
+      "running",
+      "running",
+      "queued",
+      "running",
+      "completed",
+    ]);
+    const stored = await storedMessages();
+    expect(stored.map(({ content }) => content)).toEqual(["First", "One", "Second", "Two"]);
+  });
+
+  it("sends a waiting message now, and forgets another", async () => {
+    const page = await open([["hang"], [{ text: "Now" }]]);
+    await page.ask.startRun(test.request("First"));
+    const runIds = new Array<string>();
+    for (const message of ["Second", "Third"]) {
+      const answer = await page.ask.startRun(test.request(message));
+      if (answer.success) runIds.push(answer.runId);
+    }
+    const { sessionId } = test;
+    const [second = "", third = ""] = runIds;
+    expect(await page.ask.cancelQueuedRun({ sessionId, runId: second })).toEqual({
+      cancelled: true,
+      queuedRunIds: [third],
+    });
+    expect(await page.ask.promoteRun({ sessionId, runId: third })).toMatchObject({
+      promoted: true,
+      abortedActive: true,
+    });
+    await ended(page, 2);
+    expect(terminalsOf(page)).toEqual(["aborted", "completed"]);
+    expect(await page.ask.promoteRun({ sessionId, runId: second })).toMatchObject({ promoted: false });
+    const asked = (await storedMessages()).filter(({ role }) => role === "user");
+    expect(asked.map(({ content }) => content)).toEqual(["First", "Third"]);
+  });
+});
+
+describe("windows", () => {
+  it("that come late hear what is open, and from then on the same as the others", async () => {
+    const page = await open([[{ text: "Hello " }, { wait: 300 }, { text: "world" }]]);
+    await page.ask.startRun(test.request("Hi"));
+    await expect.poll(() => textOf(page)).toBe("Hello ");
+    const late = test.openPage();
+    await late.ask.watchSession(test.sessionId);
+    await late.ask.watchSession(test.sessionId);
+    await Promise.all([ended(page), ended(late)]);
+    expect(typesOf(late).slice(0, 3)).toEqual(["run_sync", "message_start", "content_block_start"]);
+    expect(payloadsOf(late, "content_block_start")).toMatchObject([{ block: { text: "Hello " } }]);
+    expect(textOf(late)).toBe("world");
+    const tail = ({ heard }: Page) => heard.slice(-5);
+    expect(tail(late)).toEqual(tail(page));
+  });
+
+  it("that don't read in time are told to load anew once they do", async () => {
+    const page = await open([[{ text: "Hello " }, { wait: 400 }, { text: "world" }, { wait: 600 }]]);
+    await page.ask.startRun(test.request("Hi"));
+    await expect.poll(() => textOf(page)).toBe("Hello ");
+    page.page.unsentBytes = 9 * 1024 * 1024;
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(textOf(page)).toBe("Hello ");
+    page.page.unsentBytes = 0;
+    await ended(page);
+    const gap = page.heard.findIndex((one: SessionStreamMessage) => "control" in one);
+    expect(page.heard.slice(gap + 1)).toEqual(
+      expect.arrayContaining([
+        expect.objectContaining({
+          event: expect.objectContaining({
+            payload: expect.objectContaining({ block: { type: "text", text: "Hello world" } }),
+          }),
+        }),
+      ]),
+    );
+  });
+});
+
+describe("after a crash", () => {
+  it("keeps the text of the answer, and holds waiting messages until somebody sends them", async () => {
+    const before = await open([[{ text: "Half an" }, "hang"], [{ text: "Later" }]]);
+    await before.ask.startRun(test.request("First"));
+    const waiting = await before.ask.startRun(test.request("Second"));
+    await expect.poll(() => textOf(before)).toBe("Half an");
+    await new Promise((resolve) => setTimeout(resolve, 1_200));
+    test.restart();
+
+    const page = test.openPage();
+    const { sessionId } = test;
+    await page.ask.watchSession(sessionId);
+    await expect
+      .poll(() => payloadsOf(page, "message_queued"))
+      .toMatchObject([{ message: { content: "Second" } }]);
+    expect(await page.ask.getState({ sessionId })).toMatchObject({
+      busy: false,
+      queuedRunIds: [expect.any(String)],
+    });
+    await expect
+      .poll(storedMessages)
+      .toMatchObject([
+        { content: "First" },
+        { content: "Half an", error_info_json: { partial_reason: "stream_interrupted" } },
+      ]);
+    expect(await storedSession()).toMatchObject({ run_state: { status: "interrupted" } });
+
+    if (waiting.success) await page.ask.promoteRun({ sessionId, runId: waiting.runId });
+    await ended(page);
+    expect(textOf(page)).toBe("Later");
+  });
 });
