@@ -1,6 +1,6 @@
+import type { MiddlewareHandler } from "hono";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { MiddlewareHandler } from "hono";
 import { DEVICE } from "#protocol/api/device.ts";
 import { HOST_KEY_FILE, HOST_KEY_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { INVITATION_PAGE } from "#protocol/api/organization.ts";

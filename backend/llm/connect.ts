@@ -13,8 +13,8 @@ import {
   type ProviderRow,
   requireProvider,
 } from "./providers.ts";
-import { serviceOf } from "./services.ts";
 import { ServiceError } from "./serviceRequest.ts";
+import { serviceOf } from "./services.ts";
 
 /** More would bury the pickers; the settings find the others by their name. */
 const MAX_DISCOVERED = 20;

@@ -2,8 +2,8 @@ import type { ModelCapabilities } from "#protocol/api/llm.ts";
 import { SECOND } from "../core/time.ts";
 import { LANGUAGES } from "./languages.ts";
 import { isPrivateHost } from "./privateAddresses.ts";
-import { serviceOf, UNKNOWN_CONTEXT_WINDOW } from "./services.ts";
 import { askService, ServiceError } from "./serviceRequest.ts";
+import { serviceOf, UNKNOWN_CONTEXT_WINDOW } from "./services.ts";
 
 export interface Connection {
   provider_name: string;

@@ -1,8 +1,8 @@
-import { onOrganizationSelected } from "./organizationStore.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
+import { repeatHostTurnState, resetHostTurnPush } from "#src/services/hostTurnPush.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { repeatHostTurnState, resetHostTurnPush } from "#src/services/hostTurnPush.ts";
+import { onOrganizationSelected } from "./organizationStore.ts";
 
 const log = createLogger("CapabilityIdentity");
 

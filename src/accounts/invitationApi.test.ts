@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from "vitest";
+import { failureText } from "#src/services/failureText.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import {
   getInvitationDisplayLabel,
   type OrganizationInvitation,
   OrganizationInvitationApi,
 } from "./invitationApi.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { findInvitationToken } from "./invitationLink.ts";
 import { getInvitationErrorDetails, isInvitationUnauthorizedError } from "./invitations/errorDetails.ts";
 

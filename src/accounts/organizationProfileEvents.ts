@@ -1,5 +1,5 @@
-import { createLogger } from "#src/services/log.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
 import { type OrganizationProfilePatch, useOrganizationStore } from "./organizationStore.ts";
 
 const log = createLogger("OrganizationProfile");

@@ -1,13 +1,13 @@
 import { useEffect } from "react";
-import { startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
-import { useDeviceStore } from "./deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { createLogger } from "#src/services/log.ts";
-import { runResetActions } from "#src/services/resets.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, reconnectGateway } from "#src/realtime/gateway.ts";
 import { disconnectCentrifugo, reconnectCentrifugo } from "#src/realtime/imClient.ts";
+import { createLogger } from "#src/services/log.ts";
+import { runResetActions } from "#src/services/resets.ts";
 import { HEARTBEAT_AFTER_WAKE_MS } from "./connectionRecovery/constants.ts";
+import { startDeviceHeartbeat, stopDeviceHeartbeat } from "./deviceHeartbeat.ts";
+import { useDeviceStore } from "./deviceStore.ts";
 
 const log = createLogger("SleepRecovery");
 

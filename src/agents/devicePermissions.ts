@@ -1,7 +1,7 @@
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { createHostState } from "#src/services/hostState.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { createHostState } from "#src/services/hostState.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 /** A push that is lost must come again: else a tool that is blocked would run. */

@@ -1,6 +1,6 @@
+import type { MaybeNorvane, RawChannels } from "#protocol/host/bridge.ts";
 import type { HostBack } from "#protocol/host/desktop.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
-import type { MaybeNorvane, RawChannels } from "#protocol/host/bridge.ts";
 
 declare global {
   interface Window {

@@ -1,6 +1,6 @@
-import { toast } from "#src/ui/toast.tsx";
-import i18n from "#src/services/i18n.ts";
 import type { StorageQuotaWarning } from "#src/services/directUpload.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
 
 const RANKS: Record<string, number> = { info: 1, warning: 2, critical: 3 };
 

@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
-import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
-import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
+import { OrganizationApiService } from "#src/accounts/organizationApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { AvatarCropUploader } from "#src/settings/avatarCropUploader.tsx";

@@ -1,5 +1,5 @@
-import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { GATEWAY_ERROR, GATEWAY_LIMIT, GATEWAY_TOPIC } from "#protocol/gateway.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { apiService, requestForcedLogout } from "#src/services/api.ts";

@@ -1,7 +1,7 @@
 import type { AppHostBridge } from "#protocol/host/appHost.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { createLogger } from "./log.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { createLogger } from "./log.ts";
 
 const log = createLogger("AppHostClient");
 

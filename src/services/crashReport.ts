@@ -1,8 +1,8 @@
 import type { ErrorEvent } from "@sentry/browser";
+import { redactDiagnosticsText } from "#src/bridge/redact.ts";
 import { bridgedFetch } from "./bridgedFetch.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
 import { redactDeep } from "./errors/redactDeep.ts";
-import { redactDiagnosticsText } from "#src/bridge/redact.ts";
 
 /** Reports to an outside error-reporting service, in builds that name one. */
 export async function startCrashReporting(): Promise<void> {

@@ -1,7 +1,7 @@
+import { isRecord } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { API_ENDPOINTS } from "./apiConfig.ts";
 import { AppHostClient, type TransportAnswer, type TransportRequest } from "./appHostClient.ts";
-import { isRecord } from "#src/bridge/values.ts";
 
 /**
  * What the data layer of the tables needs from the page around it. It knows neither host nor sign-in: whoever

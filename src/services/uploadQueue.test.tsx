@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { beforeEach, expect, test, vi } from "vitest";
-import { runAllResetActions } from "./resets.ts";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
+import { runAllResetActions } from "./resets.ts";
 import { useUploadQueueStore } from "./uploadQueue.ts";
 
 const queue = () => useUploadQueueStore.getState();

@@ -1,12 +1,12 @@
 import { MonitorSmartphone, RefreshCw } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { type AccountDevice, useAccountDevicesQuery } from "#src/accounts/accountDevices.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type AccountDevice, useAccountDevicesQuery } from "#src/accounts/accountDevices.ts";
 import { DeviceRow } from "./devices/deviceRow.tsx";
 
 /** The settings section with every installation on which the account is signed in. */

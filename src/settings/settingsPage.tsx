@@ -4,14 +4,14 @@ import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import type { SettingsSection } from "#src/shell/settingsSections.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
-import type { SettingsSection } from "#src/shell/settingsSections.ts";
 import { FIRST_SECTION, findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
-import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 
 /** Everything that belongs to the person and to their organisation. */
 export default function SettingsPage() {

@@ -1,10 +1,10 @@
 import { act, renderHook } from "@testing-library/react";
 import { describe, expect, it, vi } from "vitest";
 import type { GatewayMessage } from "#protocol/gateway.ts";
-import { useCollectionsStore } from "./useCollectionsStore.ts";
-import { useContextItemsStore } from "./useContextItemsStore.ts";
 import { openTestWindow } from "#src/realtime/gateway/testWindow.ts";
 import { parseResourceStreamEvent, useResourceEventStream } from "./resourceEvents.ts";
+import { useCollectionsStore } from "./useCollectionsStore.ts";
+import { useContextItemsStore } from "./useContextItemsStore.ts";
 
 const HERE = { scope: "space", spaceId: "s1", organizationId: "o1" } as const;
 const ORGANIZATION = { ...HERE, scope: "organization" } as const;

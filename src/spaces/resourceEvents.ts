@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from "react";
 import { RESOURCE_TOPIC, type GatewayMessage } from "#protocol/gateway.ts";
-import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { parseResourceStreamEvent, type ResourceStreamEvent } from "./resourceEvents/parser.ts";
 import {
   useGatewayTopicSubscription,
   type TopicReconnection,
   type TopicStatus,
 } from "#src/realtime/topics.ts";
+import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { parseResourceStreamEvent, type ResourceStreamEvent } from "./resourceEvents/parser.ts";
 
 export {
   parseResourceStreamEvent,

@@ -1,7 +1,7 @@
 import { create } from "zustand";
-import type { ResourceEvent, ResourceStructuralEvent } from "./resourceEvents.ts";
 import { without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import type { ResourceEvent, ResourceStructuralEvent } from "./resourceEvents.ts";
 
 export interface ContextItem {
   /** Empty until the server has named it. */

@@ -4,10 +4,10 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
 import { hostSpace } from "#src/services/hostSpace.ts";
+import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { closeSpace } from "#src/shell/spaceDeletion.ts";
-import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 export type SpaceRecord = WorkspaceRecord;

@@ -1,6 +1,4 @@
 import { norvane } from "#src/bridge/host.ts";
-import { copyText } from "./copy.tsx";
-import { toast } from "./toast.tsx";
 import {
   getBreadcrumbsSnapshot,
   getClientContextSnapshot,
@@ -8,6 +6,8 @@ import {
 } from "#src/services/errorReporter.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger, readRendererLog } from "#src/services/log.ts";
+import { copyText } from "./copy.tsx";
+import { toast } from "./toast.tsx";
 
 /** What helps to find a fault, put together for whoever the user sends it to. Its parts are redacted already. */
 

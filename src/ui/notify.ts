@@ -1,8 +1,8 @@
-import { norvane } from "#src/bridge/host.ts";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
-import { message as messages } from "./toast.tsx";
+import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { message as messages } from "./toast.tsx";
 
 const log = createLogger("notify");
 

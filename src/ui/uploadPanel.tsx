@@ -12,11 +12,11 @@ import {
 } from "lucide-react";
 import { memo, useEffect, useId } from "react";
 import { useTranslation } from "react-i18next";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { isActive, isFinished, type UploadTask, useUploadQueueStore } from "#src/services/uploadQueue.ts";
 import { Button, IconButton } from "./button.tsx";
 import { cx } from "./className.ts";
 import { ProgressBar } from "./progress.tsx";
-import { formatFileSize } from "#src/services/fileSize.ts";
-import { isActive, isFinished, type UploadTask, useUploadQueueStore } from "#src/services/uploadQueue.ts";
 
 /** More would only slow the list down; the heading counts them all. */
 const SHOWN_TASKS = 50;

@@ -1,9 +1,9 @@
 import { Suspense } from "react";
 import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { preloadable } from "#src/ui/preloadable.tsx";
 import { ToastHost } from "#src/ui/toast.tsx";
 import { SignedInFrame } from "./layout/frame.ts";
-import { preloadable } from "#src/ui/preloadable.tsx";
 
 const Layout = preloadable(() => import("./layout/appLayout.tsx"));
 

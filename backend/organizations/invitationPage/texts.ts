@@ -1,5 +1,5 @@
-import type { Language } from "#protocol/language.ts";
 import type { InvitationErrorCode, OrganizationRole } from "#protocol/api/organization.ts";
+import type { Language } from "#protocol/language.ts";
 
 export interface PageTexts {
   invites: (inviter: string, organization: string) => string;

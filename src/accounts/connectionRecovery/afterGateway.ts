@@ -1,8 +1,8 @@
-import { accounts } from "#src/services/accountsPort.ts";
 import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { accounts } from "#src/services/accountsPort.ts";
 import { RECOVERY_COOLDOWN_MS } from "./constants.ts";
-import { reconnectMessages } from "./messages.ts";
 import { log } from "./log.ts";
+import { reconnectMessages } from "./messages.ts";
 import { recoverStoresAfterGatewayReconnect } from "./stores.ts";
 
 /** The first connection of a window follows these: there is nothing to recover yet. */

@@ -1,8 +1,8 @@
-import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { delay } from "#src/services/flow.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
+import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { delay } from "#src/services/flow.ts";
 import { MEMBERSHIP_GRACE_MS, membershipReconnectDelays } from "./constants.ts";
 import { log } from "./log.ts";
 

@@ -1,6 +1,6 @@
-import { reconnectCentrifugo } from "#src/realtime/imClient.ts";
 import { reconnectGateway } from "#src/realtime/gateway.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
+import { reconnectCentrifugo } from "#src/realtime/imClient.ts";
 import { useIMStatusStore } from "#src/realtime/imStatus.ts";
 import { log } from "./log.ts";
 

@@ -1,9 +1,9 @@
-import { useDeviceStore } from "../deviceStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { reconnectGateway } from "#src/realtime/gateway.ts";
+import { useDeviceStore } from "../deviceStore.ts";
+import { announceAttention } from "./attention.ts";
 import { NETWORK_STABLE_MS } from "./constants.ts";
 import { log } from "./log.ts";
-import { announceAttention } from "./attention.ts";
 
 /** Connects again once the network has stayed for a moment. */
 export function followNetwork(): () => void {

@@ -1,12 +1,12 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { renderHook } from "@testing-library/react";
-import { useDeviceStore } from "../deviceStore.ts";
-import { fillAccountsPort } from "#src/services/accountsPort.ts";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { setIMStatus } from "#src/realtime/imStatus.ts";
-import { useSleepRecovery } from "../sleepRecovery.ts";
+import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { useDeviceStore } from "../deviceStore.ts";
+import { useSleepRecovery } from "../sleepRecovery.ts";
 import { followGatewayRecovery } from "./afterGateway.ts";
 import { onAttention } from "./attention.ts";
 import { ensureGatewayMembership } from "./membership.ts";

@@ -1,6 +1,6 @@
+import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { delay } from "#src/services/flow.ts";
 import { runResetActions } from "#src/services/resets.ts";
-import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
 import { storeRecoveryRetryDelays } from "./constants.ts";
 import { log } from "./log.ts";
 

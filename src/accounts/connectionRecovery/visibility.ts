@@ -1,9 +1,9 @@
 import { reconnectGateway } from "#src/realtime/gateway.ts";
 import { useGatewayStatusStore } from "#src/realtime/gatewayStatus.ts";
+import { announceAttention } from "./attention.ts";
 import { followFileDialogs } from "./fileDialogs.ts";
 import { log } from "./log.ts";
 import { reconnectMessages } from "./messages.ts";
-import { announceAttention } from "./attention.ts";
 
 /** Whoever looks at the window again should not have to wait for the next attempt. */
 export function followVisibility(): () => void {

@@ -1,10 +1,10 @@
-import { useAuthStore } from "../authStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { reconnectCentrifugo } from "#src/realtime/imClient.ts";
 import { apiService } from "#src/services/api.ts";
 import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { getGateway } from "#src/realtime/gateway.ts";
-import { reconnectCentrifugo } from "#src/realtime/imClient.ts";
+import { useAuthStore } from "../authStore.ts";
 import { ORGANIZATION_CHECK_MS } from "./constants.ts";
 import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
+import { useVersionInfo } from "#src/realtime/versionInfo.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import type { ConnectionNotice } from "../connectionNotice.ts";
-import { useVersionInfo } from "#src/realtime/versionInfo.ts";
 import { type ServiceStatus, useServices } from "./services.ts";
 import { StatusDot } from "./statusDot.tsx";
 

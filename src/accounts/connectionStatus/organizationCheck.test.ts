@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { recoverFromInvalidOrganizationAccess } from "../membershipChanges.ts";
 import { type Organization, useOrganizationStore } from "../organizationStore.ts";
-import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { checkOrganizationBeforeManualReconnect } from "./organizationCheck.ts";
 
 vi.mock("../membershipChanges.ts", () => ({ recoverFromInvalidOrganizationAccess: vi.fn() }));

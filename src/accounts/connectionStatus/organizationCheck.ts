@@ -1,7 +1,7 @@
-import { useOrganizationStore } from "../organizationStore.ts";
-import { createLogger } from "#src/services/log.ts";
 import { isPermissionDeniedText } from "#src/realtime/collabCloseCodes.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useOrganizationStore } from "../organizationStore.ts";
 
 interface CheckOptions {
   /** Topics wait while the organisations are being reloaded, if that takes a moment. */

@@ -1,5 +1,5 @@
-import { cx } from "#src/ui/className.ts";
 import type { CollabServiceTone } from "#src/realtime/collabServices.ts";
+import { cx } from "#src/ui/className.ts";
 
 export interface StatusDotProps {
   tone: CollabServiceTone;

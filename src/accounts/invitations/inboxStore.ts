@@ -1,11 +1,11 @@
 import { create } from "zustand";
+import { failureText } from "#src/services/failureText.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { type OrganizationInvitation, OrganizationInvitationApi } from "../invitationApi.ts";
-import { failureText } from "#src/services/failureText.ts";
 
 interface InvitationInboxState {
   /** Invitations to organisations that the signed-in user has not answered. */

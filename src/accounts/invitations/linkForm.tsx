@@ -1,11 +1,11 @@
 import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { findInvitationToken } from "../invitationLink.ts";
-import { failureText } from "#src/services/failureText.ts";
 
 export interface LinkFormProps {
   isReading: boolean;

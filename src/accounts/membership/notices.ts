@@ -1,10 +1,10 @@
 import i18n from "#src/services/i18n.ts";
 import { message, toast } from "#src/ui/toast.tsx";
+import { recordNotice } from "../membershipNotices.ts";
 import type { Organization } from "../organization/normalize.ts";
 import { findOrganization } from "../organization/rules.ts";
 import { shownNameOf } from "../organizationName.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
-import { recordNotice } from "../membershipNotices.ts";
 import type { LossKind } from "./readChange.ts";
 
 const DURATION_MS = { signOut: 8_000, switched: 6_000, switchFailed: 10_000, added: 6_000 };

@@ -1,5 +1,5 @@
-import { createLogger } from "#src/services/log.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
 import { ONBOARDING_STEPS, type OnboardingStep } from "./steps.ts";
 
 /** How far a user came in the tour, kept on this machine. */

@@ -1,6 +1,6 @@
 import { apiService } from "#src/services/api.ts";
-import i18n from "#src/services/i18n.ts";
 import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
 import { loadAuthFromStorage } from "./restore.ts";
 import { continueSession, log, sessions, takeProfile } from "./session.ts";
 import { logout } from "./signOut.ts";

@@ -1,10 +1,10 @@
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useNewUserOrganizationOnboardingStore } from "../onboardingStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { log, speakUsersLanguage, startSession } from "./session.ts";
 import { signedOutMark } from "./signedOutMark.ts";
 import { whenSignedOut } from "./signOut.ts";

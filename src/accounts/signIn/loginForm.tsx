@@ -1,8 +1,8 @@
 import { useTranslation } from "react-i18next";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { useAuthStore } from "../authStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";

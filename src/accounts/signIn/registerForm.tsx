@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useAuthStore } from "../authStore.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { CodeField } from "./codeField.tsx";
 import { fieldOf } from "./fieldOf.ts";
 import { FORM, FormLink, InlineError } from "./formParts.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
-import { type FormMessage, formI18nMessage, formPlainMessage } from "../accountForms.ts";
 import { latestOnly } from "#src/services/flow.ts";
+import { type FormMessage, formI18nMessage, formPlainMessage } from "../accountForms.ts";
 import { useCountdown } from "./useCountdown.ts";
 
 interface CodeRequest {

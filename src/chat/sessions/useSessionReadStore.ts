@@ -1,6 +1,6 @@
 import { create } from "zustand";
-import { createLogger } from "#src/services/log.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 

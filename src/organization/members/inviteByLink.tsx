@@ -1,9 +1,9 @@
 import { Copy, Link } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { createInviteLink } from "#src/services/apiConfig.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input } from "#src/ui/input.tsx";

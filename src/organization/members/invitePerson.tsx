@@ -1,9 +1,9 @@
 import { type FormEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText, errorCodeOf } from "#src/services/failureText.ts";
-import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { isEmailAddress, isMainlandMobileNumber, tidyPhoneNumber } from "#src/accounts/accountForms.ts";
+import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { DialogFooter } from "#src/ui/dialog.tsx";
 import { Field, Input, type InputProps } from "#src/ui/input.tsx";

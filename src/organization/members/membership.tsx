@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
-import { failureText } from "#src/services/failureText.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { Card } from "#src/ui/page.tsx";

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import type { OrganizationMember } from "#src/accounts/memberApi.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { failureText, errorCodeOf } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { RadioGroup } from "#src/ui/choice.tsx";
 import {

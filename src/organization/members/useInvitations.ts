@@ -1,9 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
-import { failureText } from "#src/services/failureText.ts";
 import { OrganizationInvitationApi } from "#src/accounts/invitationApi.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
 

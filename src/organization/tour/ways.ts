@@ -1,7 +1,7 @@
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { findTarget } from "./targets.ts";
 

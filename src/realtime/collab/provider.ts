@@ -6,11 +6,11 @@ import {
   CollabCloseCode,
   type ForceCloseMessage,
 } from "#protocol/collab.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isCollabCloseCode, isPermissionDeniedText } from "../collabCloseCodes.ts";
 import { nameOfCopy } from "../collabCopies.ts";
-import { messageOf } from "#src/bridge/values.ts";
 import { deleteCopy } from "./cache.ts";
 import { CONFIRMATION_MS, LONG_OFFLINE_MS, SHUTDOWN_NOTICE_MS, TYPING_PAUSE_MS } from "./constants.ts";
 import { Credentials } from "./credentials.ts";

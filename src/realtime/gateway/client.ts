@@ -1,13 +1,13 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
 import type { GatewayEvents } from "#protocol/gatewayEvents.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { strings } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { CLIENT_DEFAULTS } from "./constants.ts";
 import type { GatewayEngine } from "./engine.ts";
 import { ListenerList } from "./listeners.ts";
 import { notReadyResult } from "./results.ts";
 import type { GatewayClientOptions, GatewayListener, GatewayRequestOptions, GatewayResult } from "./types.ts";
-import { strings } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 

@@ -1,4 +1,5 @@
 import { GATEWAY_ERROR, GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
+import { messageOf, strings } from "#src/bridge/values.ts";
 import { logTelemetry } from "../telemetry.ts";
 import { backoffDelay } from "./backoff.ts";
 import { HealthMonitor } from "./healthMonitor.ts";
@@ -15,7 +16,6 @@ import type {
   WebSocketConstructor,
   WebSocketLike,
 } from "./types.ts";
-import { messageOf, strings } from "#src/bridge/values.ts";
 
 interface ConnectionNeeds {
   options(): GatewayClientOptions;

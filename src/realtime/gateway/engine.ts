@@ -1,4 +1,5 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import { delay } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { GatewayConnection } from "./connection.ts";
@@ -15,7 +16,6 @@ import { SignIn } from "./signIn.ts";
 import { readFrame } from "./socket.ts";
 import { TopicSubscriptions } from "./topicSubscriptions.ts";
 import type { GatewayClientOptions, GatewayError, GatewayRequestOptions, GatewayResult } from "./types.ts";
-import { isRecord, text } from "#src/bridge/values.ts";
 
 const log = createLogger("WsGatewayClient");
 

@@ -1,7 +1,7 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import { failure } from "./results.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
-import { isRecord, text } from "#src/bridge/values.ts";
 
 interface Pending {
   resolve(result: GatewayResult): void;

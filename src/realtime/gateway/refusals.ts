@@ -1,6 +1,6 @@
 import { GATEWAY_ERROR } from "#protocol/gateway.ts";
-import type { GatewayError, GatewayResult } from "./types.ts";
 import { isRecord } from "#src/bridge/values.ts";
+import type { GatewayError, GatewayResult } from "./types.ts";
 
 /** What a failed answer means for the connection: decisions without effects. */
 

@@ -1,4 +1,5 @@
 import { GATEWAY_VERSION, type GatewayEnvelope, type GatewayPayload } from "#protocol/gateway.ts";
+import { messageOf } from "#src/bridge/values.ts";
 import { encodeOutboundFrames, GatewayFrameError, type OutboundFrames } from "./frames.ts";
 import { createId, WINDOW_ID } from "./ids.ts";
 import { PendingRequests } from "./pendingRequests.ts";
@@ -12,7 +13,6 @@ import type {
   GatewayResult,
   WebSocketLike,
 } from "./types.ts";
-import { messageOf } from "#src/bridge/values.ts";
 
 interface ChannelNeeds {
   options(): GatewayClientOptions;

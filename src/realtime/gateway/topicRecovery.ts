@@ -1,4 +1,5 @@
 import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
+import { isRecord } from "#src/bridge/values.ts";
 import { delay } from "#src/services/flow.ts";
 import { logTelemetry } from "../telemetry.ts";
 import type { ConnectionLink } from "./connectionLink.ts";
@@ -7,7 +8,6 @@ import { compareEventIds } from "./eventIds.ts";
 import type { EventLedger } from "./eventLedger.ts";
 import { isLostPlace, isTeardown, refusedTopics } from "./refusals.ts";
 import type { GatewayError, GatewayResult } from "./types.ts";
-import { isRecord } from "#src/bridge/values.ts";
 
 interface Recovery {
   phase: "subscribing" | "catching_up" | "flushing";

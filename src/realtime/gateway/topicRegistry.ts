@@ -1,6 +1,6 @@
+import { messageOf } from "#src/bridge/values.ts";
 import type { WsGatewayClient } from "./client.ts";
 import { isWorthRetrying } from "./refusals.ts";
-import { messageOf } from "#src/bridge/values.ts";
 
 export interface GatewayTopicResult {
   ok: boolean;

@@ -1,5 +1,5 @@
-import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
 import { ApiError, isCodedError } from "./error.ts";
 import type { ApiRequestConfig } from "./exchange.ts";
 import { apiTexts } from "./texts.ts";

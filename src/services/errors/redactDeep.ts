@@ -1,5 +1,5 @@
-import { isPlainObject } from "#src/bridge/values.ts";
 import { redactDiagnosticsText } from "#src/bridge/redact.ts";
+import { isPlainObject } from "#src/bridge/values.ts";
 
 /** A copy whose texts are redacted at any depth, and that can always be written as JSON. */
 export function redactDeep(value: unknown, ancestors: readonly unknown[] = []): unknown {

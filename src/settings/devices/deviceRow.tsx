@@ -1,11 +1,11 @@
 import { Cloud, type LucideIcon, Monitor, MonitorSmartphone, Server, Smartphone } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { TextKey } from "#src/locales/textKey.ts";
-import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
-import { Button } from "#src/ui/button.tsx";
 import { type AccountDevice, canHostWorkspaces } from "#src/accounts/accountDevices.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { Badge, type BadgeProps } from "#src/ui/badge.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
 
 export function DeviceRow({ device }: { device: AccountDevice }) {

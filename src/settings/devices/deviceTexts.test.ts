@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { type AccountDevice, canHostWorkspaces } from "#src/accounts/accountDevices.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { detailsOf, lastSeenOf, nameOf } from "./deviceTexts.ts";
 
 await loadTexts(["settings"]);

@@ -1,6 +1,6 @@
 import type { TFunction } from "i18next";
-import { formatMoment } from "#src/ui/times.ts";
 import type { AccountDevice } from "#src/accounts/accountDevices.ts";
+import { formatMoment } from "#src/ui/times.ts";
 
 /** What a line of the device list says. */
 

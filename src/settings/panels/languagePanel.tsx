@@ -1,13 +1,13 @@
 import { Check } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
 import { type Theme, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
 import { Card, PageHeader } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 
 /** Language, light or dark, and the accent colour. Each choice applies at once. */
 export default function LanguagePanel() {

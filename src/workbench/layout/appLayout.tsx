@@ -1,9 +1,9 @@
 import { lazy, Suspense, useEffect } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
+import { preloadLater } from "#src/ui/preloadable.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
-import { preloadLater } from "#src/ui/preloadable.tsx";
 import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";

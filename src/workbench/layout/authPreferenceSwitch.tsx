@@ -1,10 +1,10 @@
 import { Monitor, Moon, Sun } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 import { LANGUAGE_NAMES, resolveUiLanguage, type UiLanguage } from "#src/services/uiLanguage.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { cx } from "#src/ui/className.ts";
-import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceStore.ts";
 
 /** Two that most people read. Whoever works in another one finds that, too. */
 const LANGUAGES: UiLanguage[] = ["zh-CN", "en-US"];

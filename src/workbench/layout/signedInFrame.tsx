@@ -1,14 +1,14 @@
 import { lazy, Suspense, useEffect, useLayoutEffect, useState } from "react";
-import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
-import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
+import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
+import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
-import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
-import { useMainNavStore } from "#src/shell/navigation.ts";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
+import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { startRooms } from "../startRooms.ts";
 import { Home } from "./home.tsx";
 import { TopBar } from "./topBar.tsx";

@@ -1,9 +1,9 @@
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
+import { useMainNavStore } from "#src/shell/navigation.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
-import { useMainNavStore } from "#src/shell/navigation.ts";
 import { InvitationsButton } from "./invitationsButton.tsx";
 import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { UploadFloatPanel } from "../../uploadPanel.tsx";
 import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { UploadFloatPanel } from "../../uploadPanel.tsx";
 
 export const title = "Uploads";
 
