@@ -8,17 +8,12 @@ import { messageOf } from "../host/core/failure.ts";
 import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
 import { dataFolder, makeDataFolder } from "../host/launcher/dataFolder.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
-import { type HostRequest, type Programs, startPrograms } from "../host/launcher/programs.ts";
-import {
-  announceInstance,
-  showRunningInstance,
-  showStartingInstance,
-} from "../host/launcher/runningInstance.ts";
+import { locked } from "../host/launcher/lock.ts";
+import { type HostRequest, type Programs, requirePorts, startPrograms } from "../host/launcher/programs.ts";
+import { announceInstance, type Shown, showRunningInstance } from "../host/launcher/runningInstance.ts";
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
-/** How long another start may take to answer that was begun a moment before this one. */
-const OTHER_START_MS = 2_000;
 /** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
 const END_PATIENCE_MS = 15_000;
 
@@ -28,71 +23,58 @@ const wantsWindow = !process.argv.includes("--no-window") && hasScreen();
 const browser = wantsWindow ? findBrowser(settings) : null;
 let programs: Programs | null = null;
 let windows: Windows | null = null;
-/** Also while it is still opening. */
-let hasWindow = browser !== null;
+/** Lets no other start find this one any more. */
+let withdraw = async () => {};
+let isEnding = false;
 
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
 try {
   makeDataFolder(dataDir);
-  const running = await showRunningInstance(dataDir);
+  const running = (await showRunningInstance(dataDir)) ?? (await startUnlessAnotherDoes());
   if (running) leaveTo(running);
-  if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
-  programs = await startProgramsOrLeave();
-  await run(programs);
 } catch (error) {
   console.error(messageOf(error));
   process.exit(1);
 }
 
-async function startProgramsOrLeave(): Promise<Programs> {
-  try {
-    return await startPrograms({
-      dataDir,
-      port: Number(settings.NORVANE_PORT || SETTINGS.NORVANE_PORT),
-      backendPort: settings.NORVANE_API_BASE_URL
-        ? null
-        : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
-      environment: settings,
-      hasWindows: browser !== null,
-      onRequest: answerHost,
-    });
-  } catch (error) {
-    const running = await showStartingInstance(dataDir, OTHER_START_MS);
-    if (running) leaveTo(running);
-    throw error;
-  }
+/** Of two starts at once the second waits for the first, and answers how it shows itself. */
+async function startUnlessAnotherDoes(): Promise<Shown | null> {
+  if (!settings.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
+  const work = async () => {
+    const running = await showRunningInstance(dataDir);
+    if (!running) await start();
+    return running;
+  };
+  return locked("start", work, dataDir);
 }
 
-async function run(programs: Programs) {
-  let withdraw = async () => {};
-  let isEnding = false;
-  const end = async (code: number) => {
-    if (isEnding) return;
-    isEnding = true;
-    setTimeout(() => process.exit(code), END_PATIENCE_MS);
-    try {
-      await withdraw();
-      await windows?.close();
-      await programs.stop();
-    } catch (error) {
-      console.error("[start]", error);
-    }
-    process.exit(code);
+async function start() {
+  const options = {
+    dataDir,
+    port: Number(settings.NORVANE_PORT || SETTINGS.NORVANE_PORT),
+    backendPort: settings.NORVANE_API_BASE_URL
+      ? null
+      : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
+    environment: settings,
+    hasWindows: browser !== null,
+    onRequest: answerHost,
   };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => end(0));
+  await requirePorts(options);
+
+  const starting = startPrograms(options);
+  const opening = browser ? openWindowsOrSayWhy(browser, starting) : null;
+  programs = await starting;
   programs.failed.catch((error: Error) => {
     console.error(error.message);
     return end(1);
   });
 
-  withdraw = await announceInstance(dataDir, { ...programs, hasWindow });
-  if (browser) windows = await openWindowsOrSayWhy(browser, programs, () => end(0));
+  windows = await opening;
+  if (isEnding) return;
+  withdraw = await announceInstance(dataDir, { ...programs, hasWindow: windows !== null });
   if (windows) {
     console.log("Norvane is open in its window. Close it, or press Ctrl+C, to end Norvane.");
     return;
-  }
-  if (hasWindow) {
-    hasWindow = false;
-    await announceInstance(dataDir, { ...programs, hasWindow });
   }
   if (wantsWindow && !browser) {
     console.log("No Chromium, Chrome or Edge was found for the window; NORVANE_BROWSER can name one.");
@@ -100,12 +82,29 @@ async function run(programs: Programs) {
   printAddress(programs);
 }
 
-/** Norvane also works without a window of its own, in any browser. */
-async function openWindowsOrSayWhy(browser: string, doorway: Programs, onAllClosed: () => void) {
+async function end(code: number) {
+  if (isEnding) return;
+  isEnding = true;
+  setTimeout(() => process.exit(code), END_PATIENCE_MS);
   try {
-    return await openWindows({ browser, doorway, profile: join(dataDir, "browser"), onAllClosed });
+    await withdraw();
+    await windows?.close();
+    await programs?.stop();
   } catch (error) {
-    console.error(messageOf(error));
+    console.error("[start]", error);
+  }
+  process.exit(code);
+}
+
+/** Norvane also works without a window of its own, in any browser. */
+async function openWindowsOrSayWhy(browser: string, starting: Promise<Programs>): Promise<Windows | null> {
+  // the start itself says why it failed
+  const doorway = starting.catch(() => new Promise<never>(() => {}));
+  try {
+    const profile = join(dataDir, "browser");
+    return await openWindows({ browser, doorway, profile, onAllClosed: () => end(0) });
+  } catch (error) {
+    if (!isEnding) console.error(messageOf(error));
     return null;
   }
 }
@@ -115,7 +114,7 @@ function printAddress(programs: Programs) {
   console.log("This address works once. Run `npm start` again for another one, Ctrl+C ends Norvane.");
 }
 
-function leaveTo(running: "shown" | "printed"): never {
+function leaveTo(running: Shown): never {
   console.log(
     running === "shown"
       ? "Norvane already runs."
@@ -125,7 +124,7 @@ function leaveTo(running: "shown" | "printed"): never {
 }
 
 function answerHost(request: HostRequest) {
-  if (request.type === "started-again" && !hasWindow) return void (programs && printAddress(programs));
+  if (request.type === "started-again" && !windows) return void (programs && printAddress(programs));
   const answered = request.type === "open-window" ? windows?.open(request.path) : windows?.show();
   Promise.resolve(answered).catch((error) => console.error("[windows]", error));
 }

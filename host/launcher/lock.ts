@@ -4,15 +4,22 @@ import { setTimeout as delay } from "node:timers/promises";
 
 const LONGEST_WORK_MS = 5 * 60_000;
 
-/** Runs the work while no other program is at the same one in this checkout. */
-export async function locked<Result>(name: string, work: () => Result): Promise<Awaited<Result>> {
+/** Runs the work while no other program is at the same one, in this checkout or in the given folder. */
+export async function locked<Result>(
+  name: string,
+  work: () => Result,
+  folder = join(import.meta.dirname, "../../node_modules"),
+): Promise<Awaited<Result>> {
   // holds the number of the process that works
-  const lock = join(import.meta.dirname, `../../node_modules/.${name}.lock`);
+  const lock = join(folder, `.${name}.lock`);
   while (!take(lock)) await delay(50);
+  const release = () => rmSync(lock, { recursive: true, force: true });
+  process.once("exit", release);
   try {
     return await work();
   } finally {
-    rmSync(lock, { recursive: true, force: true });
+    process.off("exit", release);
+    release();
   }
 }
 
@@ -35,9 +42,11 @@ function take(lock: string): boolean {
 function isHeld(lock: string): boolean {
   try {
     if (Date.now() - statSync(lock).mtimeMs > LONGEST_WORK_MS) return false;
+    const holder = readFileSync(lock, "utf8");
     // empty for the moment between its making and its writing
-    const holder = Number(readFileSync(lock, "utf8") || process.pid);
-    return process.kill(holder, 0);
+    if (!holder) return true;
+    // our own number is that of a former program: in a container they begin anew with each start
+    return Number(holder) !== process.pid && process.kill(Number(holder), 0);
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== "ESRCH";
   }

@@ -36,12 +36,15 @@ export interface HostGreeting {
 const ROOT = join(import.meta.dirname, "../..");
 const START_TIME_LIMIT_MS = 30_000;
 
+/** Says in words which port can't be used. */
+export async function requirePorts({ port, backendPort }: Pick<ProgramsOptions, "port" | "backendPort">) {
+  await requirePort(port, "NORVANE_PORT");
+  if (backendPort !== null) await requirePort(backendPort, "NORVANE_BACKEND_PORT");
+}
+
 /** Starts backend and host side by side and resolves once both answer. */
 export async function startPrograms(options: ProgramsOptions) {
   const { dataDir, port, backendPort, environment, hasWindows, onRequest } = options;
-  await needFreePort(port, "NORVANE_PORT");
-  if (backendPort !== null) await needFreePort(backendPort, "NORVANE_BACKEND_PORT");
-
   // made here, because both programs read it
   const pagesHost = readPagesHost(dataDir);
   const secret = newSecret();
@@ -97,7 +100,7 @@ export async function startPrograms(options: ProgramsOptions) {
 
 export type Programs = Awaited<ReturnType<typeof startPrograms>>;
 
-async function needFreePort(port: number, setting: string) {
+async function requirePort(port: number, setting: string) {
   if (!Number.isInteger(port) || port < 1 || port > 65_535)
     throw new Error(`${setting} must be a number from 1 to 65535.`);
   for (const address of ["127.0.0.1", "::1"]) {

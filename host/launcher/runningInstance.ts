@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { readJson, writePrivately } from "../core/files.ts";
 import { showKey } from "../server/guard.ts";
@@ -16,6 +15,9 @@ interface RunningInstance {
 
 const fileIn = (dataDir: string) => join(dataDir, "host", "running.json");
 
+/** How a running Norvane answers a second start. */
+export type Shown = "shown" | "printed";
+
 /** Lets a second start find this one. Answers the function that withdraws it. */
 export async function announceInstance(
   dataDir: string,
@@ -29,19 +31,10 @@ export async function announceInstance(
  * Brings the window of a Norvane that already runs on this data to the front. One without a window prints a new
  * address where it was started. Answers nothing when none runs.
  */
-export async function showRunningInstance(dataDir: string): Promise<"shown" | "printed" | null> {
+export async function showRunningInstance(dataDir: string): Promise<Shown | null> {
   const running = await readJson<RunningInstance>(fileIn(dataDir));
   if (!running || !(await askToShow(running))) return null;
   return running.hasWindow ? "shown" : "printed";
-}
-
-/** As `showRunningInstance`, for an instance that is just starting. */
-export async function showStartingInstance(dataDir: string, patienceMs: number) {
-  for (const deadline = Date.now() + patienceMs; Date.now() < deadline; await sleep(200)) {
-    const running = await showRunningInstance(dataDir);
-    if (running) return running;
-  }
-  return null;
 }
 
 /** False when nobody is there who knows the key. A stranger may listen there by now: the pages' name isn't said. */

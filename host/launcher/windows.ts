@@ -9,8 +9,8 @@ import { createDevtools, type Devtools } from "./devtools.ts";
 
 export interface WindowsOptions {
   browser: string;
-  /** Where the pages are served. */
-  doorway: Doorway;
+  /** Where the pages are served; the browser starts meanwhile. */
+  doorway: Doorway | Promise<Doorway>;
   /** Folder of the browser's own data, apart from the user's everyday browsing. */
   profile: string;
   /** The user closed the last window, or the browser ended. */
@@ -29,8 +29,7 @@ const EMPTY_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark
  * Opens the pages in windows of their own. The browser gets cookie and address over a pipe: its command line
  * stands in the list of processes, for every user of the machine to read.
  */
-export async function openWindows({ browser, doorway, profile, onAllClosed }: WindowsOptions) {
-  const origin = `http://${doorway.pagesHost}:${doorway.port}`;
+export async function openWindows({ browser, doorway: coming, profile, onAllClosed }: WindowsOptions) {
   const flags = browserFlags(profile);
   await forgetWhatIsTyped(profile);
   await keepCookiesInMemory(profile);
@@ -43,12 +42,15 @@ export async function openWindows({ browser, doorway, profile, onAllClosed }: Wi
   const ended = new Promise<void>((resolve) => main.once("exit", () => resolve()));
   const devtools = createDevtools(main.stdio[3] as Writable, main.stdio[4] as Readable);
 
-  await beginWith(browser, main, async () => {
-    await handOverCookie(devtools, origin, doorway);
-    await endWithLastPage(devtools, () => void setTimeout(() => main.kill(), LAST_WORDS_MS));
-    await fillEmptyPage(devtools, `${origin}/`, filled);
-  });
+  await beginWith(browser, main, () =>
+    endWithLastPage(devtools, () => void setTimeout(() => main.kill(), LAST_WORDS_MS)),
+  );
   void ended.then(onAllClosed);
+
+  const doorway = await coming;
+  const origin = `http://${doorway.pagesHost}:${doorway.port}`;
+  await handOverCookie(devtools, origin, doorway);
+  await fillEmptyPage(devtools, `${origin}/`, filled);
 
   async function open(path: string) {
     // hands the request to the browser that runs already, and ends
@@ -126,13 +128,13 @@ async function keepCookiesInMemory(profile: string) {
   }
 }
 
-/** Runs the first steps with a new browser, and says in words why it opens no window. */
-async function beginWith(browser: string, main: ChildProcess, steps: () => Promise<void>) {
+/** Takes the first step with a new browser, and says in words why it opens no window. */
+async function beginWith(browser: string, main: ChildProcess, step: () => Promise<void>) {
   main.once("error", () => undefined);
   if (main.pid === undefined) throw new Error(`${browser} is no program that can be started.`);
   const impatience = setTimeout(() => main.kill("SIGKILL"), START_PATIENCE_MS);
   try {
-    await steps();
+    await step();
   } catch (error) {
     main.kill();
     const screen = process.env.WAYLAND_DISPLAY || process.env.DISPLAY;
