@@ -64,6 +64,7 @@ const requests = {
     target_device_id: id.nullish(),
     draft_message_id: id.optional(),
   }),
+  standing: z.object({ session_ids: z.array(id).max(10_000) }),
   update: z.object({
     title: z.string().trim().min(1).max(500).optional(),
     status: status.optional(),
@@ -165,6 +166,13 @@ export const chat: BackendPart = (backend) => {
     const request = await readBody(c, requests.create);
     const sessionId = db.transaction(() => findByDraft(userId, request) ?? create(userId, request));
     return answer<typeof CHAT.QUICK_START>(c, readSession(backend, sessionId));
+  });
+
+  api.post(CHAT.STANDING, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { session_ids } = await readBody(c, requests.standing);
+    const standing = session_ids.filter((sessionId) => isOwnSession(backend, userId, sessionId));
+    return answer<typeof CHAT.STANDING>(c, { session_ids: standing });
   });
 
   api.get(route(CHAT.SESSION, "id"), (c) => {

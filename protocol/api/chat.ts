@@ -10,6 +10,8 @@ export const CHAT = {
   ALL_SESSIONS: get<SessionList, SessionQuery>`/chat/sessions/all`,
   /** Answers the same session again for the same `draft_message_id`. */
   QUICK_START: post<ChatSession, CreateSessionRequest>`/chat/sessions/quick-start`,
+  /** By the host: which of these the person still has, archived ones included. */
+  STANDING: post<SessionIds, SessionIds>`/chat/sessions/standing`,
   SESSION: (sessionId: string) => get<ChatSession, Shared>`/chat/sessions/${sessionId}`,
   UPDATE: (sessionId: string) => put<ChatSession, UpdateSessionRequest>`/chat/sessions/${sessionId}`,
   DELETE: (sessionId: string) => remove`/chat/sessions/${sessionId}`,
@@ -55,6 +57,10 @@ export type SessionQuery = {
   exclude_agent_mention_sessions?: boolean;
   include_tracker_runs?: boolean;
 };
+
+interface SessionIds {
+  session_ids: string[];
+}
 
 /** How somebody reads a session that was shared with them. */
 type Shared = { share_id?: string };

@@ -7,3 +7,7 @@ export const PAGE_SIZE = 200;
 export const RETRY_DELAYS_MS = [1_000, 2_000, 5_000, 15_000, 30_000];
 /** For the last messages when the host ends; the rest goes with the next start. */
 export const FAREWELL_MS = 1_000;
+/** The start has more urgent things to do. */
+export const CLEANING_AFTER_MS = 60_000;
+/** What was deleted by mistake, or is missing in a backend that was put back to an older state, can be saved so long. */
+export const KEEP_DELETED_MS = 7 * 24 * 60 * 60 * 1000;

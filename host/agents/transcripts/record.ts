@@ -19,7 +19,7 @@ type Line =
 
 /** Stands for the state of the run among what waits to be sent. */
 export const RUN = "run";
-const MESSAGES = "messages.jsonl";
+export const MESSAGES = "messages.jsonl";
 /** Lies beside the messages while the backend lacks some, so that the next start finds them. */
 export const UNSENT = "unsent";
 

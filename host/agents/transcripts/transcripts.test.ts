@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -37,7 +37,7 @@ interface Call {
 }
 
 /** A computer of this person's, whose line to the backend the test can cut, also after the request has arrived. */
-function computer(accounts = mkdtempSync(join(tmpdir(), "norvane-transcripts-"))) {
+function computer(accounts = mkdtempSync(join(tmpdir(), "norvane-transcripts-")), now = Date.now) {
   if (!folders.includes(accounts)) folders.push(accounts);
   const line = { isCut: false, losesAnswers: false, sent: new Array<string>() };
   const call = async (_user: string, endpoint: string, request: Call) => {
@@ -52,7 +52,7 @@ function computer(accounts = mkdtempSync(join(tmpdir(), "norvane-transcripts-"))
   };
   const log = { write: vi.fn() } as unknown as Log;
   const requests = { call } as unknown as Pick<OwnRequests, "call">;
-  return { ...createTranscripts({ accounts, requests, log }), line, accounts };
+  return { ...createTranscripts({ accounts, requests, log, now }), line, accounts };
 }
 
 const message = (id: string, content = id, more: Partial<StoredMessage> = {}): StoredMessage => ({
@@ -192,5 +192,25 @@ describe("two computers", () => {
     const { open } = computer();
     await backend.request("DELETE", CHAT.DELETE(session.sessionId), { token: person.token });
     await expect(open(session)).rejects.toMatchObject({ code: "SESSION_GONE" });
+  });
+
+  it("keep no conversation on their disks that was deleted a while ago", async () => {
+    const week = 7 * 24 * 60 * 60 * 1000;
+    let later = 0;
+    const { open, clean, readLocal, close, accounts } = computer(undefined, () => Date.now() + later);
+    await (await open(session)).put(message("a"));
+    await (await open(session)).synced();
+    later = 2 * week;
+    await clean();
+    expect(existsSync(sessionFolder(accounts, session))).toBe(true);
+
+    await backend.request("DELETE", CHAT.DELETE(session.sessionId), { token: person.token });
+    later = 0;
+    await clean();
+    expect(texts(await readLocal(session))).toEqual(["a"]);
+    later = 2 * week;
+    await clean();
+    expect(existsSync(sessionFolder(accounts, session))).toBe(false);
+    await close();
   });
 });

@@ -9,7 +9,8 @@ import { createQueues } from "../../core/queue.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { RunReport, SessionRef, Transcript, Transcripts } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
-import { FAREWELL_MS, HEAD_TIMEOUT_MS, PAGE_SIZE, PAGE_TIMEOUT_MS } from "./constants.ts";
+import { CLEANING_AFTER_MS, FAREWELL_MS, HEAD_TIMEOUT_MS, PAGE_SIZE, PAGE_TIMEOUT_MS } from "./constants.ts";
+import { removeDeleted } from "./removeDeleted.ts";
 import { createOutbox } from "./outbox.ts";
 import { openRecord, type SessionRecord, UNSENT } from "./record.ts";
 
@@ -30,6 +31,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
   const inTurn = createQueues();
   /** One record a session, as long as somebody works with it or the backend lacks something of it. */
   const records = new Map<string, WeakRef<SessionRecord>>();
+  const cleaning = setTimeout(() => void clean(), CLEANING_AFTER_MS).unref();
   void sendLeftovers().catch((error: unknown) =>
     log.write("error", "transcripts", "unsent messages can't be looked for", { reason: messageOf(error) }),
   );
@@ -61,7 +63,9 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
 
   return {
     ...transcripts,
+    clean,
     async close() {
+      clearTimeout(cleaning);
       await Promise.race([outbox.close(), sleep(FAREWELL_MS, undefined, { ref: false })]);
       await Promise.all([...records.values()].map((reference) => reference.deref()?.settled()));
     },
@@ -150,6 +154,12 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
       all.push(...messages);
       if (messages.length === 0 || all.length >= total) return all;
     }
+  }
+
+  async function clean() {
+    await removeDeleted({ accounts, requests, now }).catch((error: unknown) =>
+      log.write("info", "transcripts", "deleted conversations are still there", { reason: messageOf(error) }),
+    );
   }
 
   /** What the backend still lacked when the host ended. */
