@@ -84,6 +84,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     log,
     transcripts,
     requests: ownRequests,
+    send: http.send,
     createTools: () => noTools,
   });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });

@@ -5,6 +5,8 @@ import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import type { RunOptions, StartRunRequest } from "#protocol/agent/operations.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
+import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { startTestBackend } from "../backend/testing.ts";
 import { type Script, startScriptedServer } from "./models/scriptedServer.ts";
 import type { Page } from "../host/bridge/connectedPages.ts";
@@ -73,7 +75,15 @@ export async function startTestEngine(script?: Script) {
         // as it crosses the bridge
         void heard.get(page)?.push(structuredClone(message) as SessionStreamMessage),
     };
-    const engine = createEngine({ accounts, pages, requests, log, transcripts, createTools });
+    const engine = createEngine({
+      accounts,
+      pages,
+      requests,
+      send: http.send,
+      log,
+      transcripts,
+      createTools,
+    });
     all.push({ engine, transcripts, heard });
     return all.at(-1)!;
   }
@@ -117,6 +127,20 @@ export async function startTestEngine(script?: Script) {
       message,
       options: { clientMessageId: crypto.randomUUID(), organizationId, modelId, ...options },
     }),
+
+    /** A file in the person's storage, as their message names it. */
+    async upload(filename: string, mime_type: string, content: string): Promise<MessageAttachment> {
+      const body = { file_name: filename, file_size: content.length, content_type: mime_type };
+      const { data } = await backend.request<PresignAnswer>("POST", STORAGE.PRESIGN, { token, body });
+      const headers = { "content-type": mime_type };
+      await fetch(data!.presigned_url, { method: "PUT", headers, body: Buffer.from(content, "latin1") });
+      const confirmed = await backend.request<StoredFileRecord>("POST", STORAGE.CONFIRM, {
+        token,
+        body: { ...body, object_key: data!.object_key },
+      });
+      const type = mime_type.startsWith("image/") ? "image" : "file";
+      return { type, filename, mime_type, size: content.length, file_id: confirmed.data!.file_id };
+    },
 
     /** From the next start of the engine on. */
     useTools(create: typeof createTools) {

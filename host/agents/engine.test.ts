@@ -27,6 +27,7 @@ const textOf = (page: Page) =>
   payloadsOf(page, "content_block_delta")
     .map(({ delta }) => (delta as { text?: string }).text ?? "")
     .join("");
+const textIn = (messages: { content: unknown }[]) => JSON.stringify(messages);
 /** Long enough for a second try. */
 const PATIENCE = { timeout: 5_000 };
 const ended = (page: Page, runs = 1) => expect.poll(() => terminalsOf(page).length, PATIENCE).toBe(runs);
@@ -148,6 +149,35 @@ describe("a turn", () => {
     expect(new Set(starts.map(({ message_id }) => message_id)).size).toBe(1);
     expect(starts).toHaveLength(2);
     expect((await storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
+  });
+
+  it("is asked for again in short when the service finds the conversation too long", async () => {
+    const page = await open([[{ text: "One" }]]);
+    await page.ask.startRun(test.request("First"));
+    await ended(page);
+    test.models.play(({ messages }, number) => {
+      if (number === 1) return { status: 400, error: "This model's maximum context length is 10 tokens" };
+      return [{ text: textIn(messages).includes("Condense this") ? "They said hello." : "Two" }];
+    });
+    await page.ask.startRun(test.request("Second"));
+    await ended(page, 2);
+    expect(terminalsOf(page)).toEqual(["completed", "completed"]);
+    expect(textIn(test.models.requests.at(-1)!.body.messages)).toContain("They said hello.");
+    expect(payloadsOf(page, "compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
+  });
+
+  it("brings along what the person attached: texts as they are, pictures for a model that sees", async () => {
+    const page = await open([[{ text: "I see" }]]);
+    const attachments = [
+      await test.upload("notes.txt", "text/plain", "Buy milk"),
+      await test.upload("dot.png", "image/png", "\x89PNG"),
+    ];
+    await page.ask.startRun(test.request("Look", { attachments }));
+    await ended(page);
+    const asked = JSON.stringify(test.models.requests[0]!.body.messages.at(-1));
+    expect(asked).toContain("Buy milk");
+    expect(asked).toContain("dot.png");
+    expect(await storedMessages()).toMatchObject([{ content: "Look", attachments_json: attachments }, {}]);
   });
 
   it("goes on after a line that can't be read", async () => {

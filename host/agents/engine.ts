@@ -2,10 +2,14 @@ import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
+import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
+import { readFitting } from "./compaction/compaction.ts";
+import { readCompactionSettings } from "./compaction/settings.ts";
 import type { RunRef, SessionRef, ToolRunner, ToolSurroundings, Transcripts } from "./contracts.ts";
 import { createContext } from "./context.ts";
-import { contextFor, instructionsFor } from "./models/instructions.ts";
+import { createAttachments } from "./models/attachments.ts";
+import { agentConfigOf, contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModels } from "./models/models.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { openSession, type Session } from "./runs/session.ts";
@@ -15,6 +19,7 @@ export interface EngineOptions {
   accounts: string;
   pages: Pick<ConnectedPages, "emitTo">;
   requests: OwnRequests;
+  send: SendRequest;
   log: Log;
   transcripts: Transcripts;
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
@@ -25,14 +30,23 @@ const MAX_STEPS = 100;
 export type Engine = ReturnType<typeof createEngine>;
 
 /** Runs agents on this computer: one run a conversation at a time, for the account that is signed in. */
-export function createEngine({ accounts, pages, requests, log, transcripts, createTools }: EngineOptions) {
+export function createEngine({
+  accounts,
+  pages,
+  requests,
+  send,
+  log,
+  transcripts,
+  createTools,
+}: EngineOptions) {
   const context = createContext();
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const opening = createQueues();
+  const attachments = createAttachments({ accounts, requests, send, log });
   const models = createModels(requests, {
     resultForModel: (_name, content) => ({ text: content }),
-    filesOf: () => [],
+    pictures: attachments.pictures,
   });
   const tools = createTools({
     modes: context.modes,
@@ -108,11 +122,16 @@ export function createEngine({ accounts, pages, requests, log, transcripts, crea
         tools,
         openModel: ({ options: { modelId } }: RunRef) =>
           models.open({ session: ref, modelId, overrides: context.overrides(ref.sessionId) }),
-        contextOf: (run) => contextFor(run, context.place(ref.sessionId)),
-        readPrompt: async (run, _model, transcript) => ({
-          system: instructionsFor(run, context.turn()),
-          messages: await transcript.read(),
-        }),
+        async contextOf(run) {
+          const surroundings = contextFor(run, context.place(ref.sessionId));
+          const files = await attachments.describe(ref, run.options.attachments ?? []);
+          return [surroundings, files].filter(Boolean).join("\n\n");
+        },
+        async readPrompt({ run, ...reading }) {
+          const settings = readCompactionSettings(agentConfigOf(context.turn()));
+          const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
+          return { system: instructionsFor(run, context.turn()), messages };
+        },
         maxSteps: () => MAX_STEPS,
       });
       sessions.set(ref.sessionId, session);

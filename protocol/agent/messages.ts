@@ -111,6 +111,8 @@ export interface ToolResultBlock extends BlockBase {
   content: string;
   is_error: boolean;
   presentation?: ToolPresentation;
+  /** What the model is told instead, once the result is old. */
+  model_text?: string;
 }
 
 /** Tells a tool's card more than the model is told. */

@@ -8,7 +8,8 @@ import { readBlocks } from "./blocks.ts";
 import { ModelFailure } from "./failures.ts";
 import { callIdsOf, type HistoryOptions, toPrompt } from "./history.ts";
 
-export interface CallSettings extends Omit<HistoryOptions, "system"> {
+export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"> {
+  picturesOf(messages: Prompt["messages"]): Promise<HistoryOptions["pictures"]>;
   takesTools: boolean;
   maxOutputTokens: number | null;
   reasoning?: LanguageModelV4CallOptions["reasoning"];
@@ -24,11 +25,12 @@ export async function* callModel(
   settings: CallSettings,
   signal: AbortSignal,
 ): AsyncGenerator<BlockEvent> {
+  const pictures = await settings.picturesOf(prompt.messages);
   const patience = createPatience(signal);
   try {
     patience.waitFor(settings.firstWordMs);
     const { stream } = await model.doStream({
-      prompt: toPrompt(prompt.messages, { ...settings, system: prompt.system }),
+      prompt: toPrompt(prompt.messages, { ...settings, pictures, system: prompt.system }),
       abortSignal: patience.signal,
       ...(settings.maxOutputTokens && { maxOutputTokens: settings.maxOutputTokens }),
       ...(settings.reasoning && { reasoning: settings.reasoning }),

@@ -3,7 +3,12 @@ import type {
   LanguageModelV4Message,
   LanguageModelV4TextPart,
 } from "@ai-sdk/provider";
-import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import {
+  type ContentBlock,
+  isBlock,
+  type StoredMessage,
+  type ToolResultBlock,
+} from "#protocol/agent/messages.ts";
 
 export interface HistoryOptions {
   system: string;
@@ -11,8 +16,8 @@ export interface HistoryOptions {
   providerId: string;
   /** What a tool's stored answer says to a model. */
   resultForModel: (toolName: string, content: string) => ToolWords;
-  /** Pictures and texts that came with a person's message. */
-  filesOf: (message: StoredMessage) => readonly LanguageModelV4FilePart[];
+  /** That came with a person's message, by its id. */
+  pictures: ReadonlyMap<string, readonly LanguageModelV4FilePart[]>;
 }
 
 export interface ToolWords {
@@ -70,7 +75,7 @@ function answerOf(message: StoredMessage, options: HistoryOptions): LanguageMode
     if (!isBlock(call, "tool_use")) continue;
     const stored = blocks.findLast((block) => isBlock(block, "tool_result") && block.tool_use_id === call.id);
     const result = stored && isBlock(stored, "tool_result") ? stored : undefined;
-    const words = result ? options.resultForModel(call.name, result.content) : { text: UNANSWERED };
+    const words = result ? wordsOf(call.name, result, options) : { text: UNANSWERED };
     const type = result && !result.is_error ? "text" : "error-text";
     results.push({
       type: "tool-result",
@@ -89,6 +94,11 @@ function answerOf(message: StoredMessage, options: HistoryOptions): LanguageMode
   ];
 }
 
+/** An old result may be told in short. */
+function wordsOf(name: string, { content, model_text }: ToolResultBlock, options: HistoryOptions): ToolWords {
+  return model_text === undefined ? options.resultForModel(name, content) : { text: model_text };
+}
+
 function answerPart(block: ContentBlock, isSameService: boolean): Answer["content"] {
   const metadata = isSameService && block.provider_metadata;
   const given = metadata ? { providerOptions: metadata as never } : {};
@@ -103,5 +113,5 @@ function answerPart(block: ContentBlock, isSameService: boolean): Answer["conten
 function questionOf(message: StoredMessage, options: HistoryOptions): Asked {
   const texts = message.metadata?.model_text ?? message.content ?? "";
   const text: LanguageModelV4TextPart[] = texts ? [{ type: "text", text: String(texts) }] : [];
-  return { role: "user", content: [...options.filesOf(message), ...text] };
+  return { role: "user", content: [...(options.pictures.get(message.id) ?? []), ...text] };
 }

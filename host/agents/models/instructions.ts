@@ -31,6 +31,10 @@ const MODES: Partial<Record<RunRef["agentMode"], string>> = {
   plan: "The person wants a plan: read what you need, change nothing, and set out the steps.",
 };
 
+/** Empty while no page has told it. */
+export const agentConfigOf = ({ agent }: Readonly<HostTurnState>) =>
+  ((agent?.detail as AgentDetail | undefined)?.agent_config ?? {}) as Record<string, unknown>;
+
 interface AgentDetail {
   name?: string;
   description?: string;

@@ -5,6 +5,7 @@ import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import { LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { ModelCall, SessionRef } from "../contracts.ts";
+import type { Attachments } from "./attachments.ts";
 import { callModel } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
 import type { HistoryOptions } from "./history.ts";
@@ -27,7 +28,9 @@ export interface ModelChoice {
 
 export type Models = ReturnType<typeof createModels>;
 
-type ModelSettings = Pick<HistoryOptions, "filesOf" | "resultForModel">;
+interface ModelSettings extends Pick<HistoryOptions, "resultForModel"> {
+  pictures: Attachments["pictures"];
+}
 
 const PAUSE_MS = 120_000;
 /** Servers on one's own machine read long prompts slowly. */
@@ -60,7 +63,9 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
             model,
             prompt,
             {
-              ...settings,
+              resultForModel: settings.resultForModel,
+              picturesOf: async (messages) =>
+                capabilities.supports_vision ? settings.pictures(session, messages) : new Map(),
               providerId: route.provider_id,
               takesTools: capabilities.supports_function_calling,
               maxOutputTokens: route.max_output_tokens,

@@ -18,8 +18,8 @@ export interface RunSurroundings {
   tools: ToolRunner;
   log: Log;
   openModel(): Promise<OpenModel>;
-  /** What the model reads next, out of everything that was said. */
-  readPrompt(model: OpenModel, lastUsage: TokenUsage | undefined): Promise<Omit<Prompt, "tools">>;
+  /** What the model reads next, out of everything that was said; in short when the service has found it too long. */
+  readPrompt(model: OpenModel, isTooLong: boolean): Promise<Omit<Prompt, "tools">>;
   maxSteps: number;
   /** The answer that is coming in, for windows that come late. */
   onDraft(draft: Draft | undefined): void;
@@ -48,7 +48,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     for (;;) {
       run.signal.throwIfAborted();
       const offered = model.takesTools ? await tools.describe(run) : [];
-      const prompt = { ...(await around.readPrompt(model, last)), tools: offered };
+      const prompt = { ...(await around.readPrompt(model, false)), tools: offered };
       draft = openDraft(model);
       const calls = await ask(model, prompt, draft);
       if (calls.length > 0) {
@@ -76,8 +76,10 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   }
 
   /** A broken answer is asked for again: none of its tools has run yet. */
-  async function ask(model: OpenModel, prompt: Prompt, into: Draft): Promise<ToolCall[]> {
-    for (let failures = 0; ;) {
+  async function ask(model: OpenModel, first: Prompt, into: Draft): Promise<ToolCall[]> {
+    let prompt = first;
+    let failures = 0;
+    for (;;) {
       into.begin();
       try {
         for await (const event of model.stream(prompt, run.signal)) {
@@ -94,6 +96,10 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       } catch (error) {
         run.signal.throwIfAborted();
         const failure = asModelFailure(error);
+        if (failure.isTooLong && prompt === first) {
+          prompt = { ...prompt, ...(await around.readPrompt(model, true)) };
+          continue;
+        }
         const wait = waitBeforeRepeat(failure, ++failures);
         if (wait === null) throw failure;
         log.write("info", "agents", `a model is asked again: ${failure.message}`, {

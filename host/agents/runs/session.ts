@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { CompactionNotice, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
 import type { RunStatus } from "#protocol/api/chat.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
@@ -38,9 +38,18 @@ export interface SessionSurroundings {
   tools: ToolRunner;
   openModel(run: RunRef): Promise<OpenModel>;
   /** What the model is told besides the message, in front of it. */
-  contextOf(run: RunRef): string;
-  readPrompt(run: RunRef, model: OpenModel, transcript: Transcript): Promise<Omit<Prompt, "tools">>;
+  contextOf(run: RunRef): Promise<string>;
+  readPrompt(reading: PromptReading): Promise<Omit<Prompt, "tools">>;
   maxSteps(run: RunRef): number;
+}
+
+export interface PromptReading {
+  run: RunRef;
+  model: OpenModel;
+  transcript: Transcript;
+  /** The service has just said so. */
+  isTooLong: boolean;
+  tell(notice: CompactionNotice): void;
 }
 
 interface ActiveRun {
@@ -269,11 +278,12 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     const model = around.openModel(run);
     // whoever waits for it hears of its failure
     model.catch(() => undefined);
+    const context = around.contextOf(run);
     [transcript] = await Promise.all([
       around.transcripts.open(ref),
       journal.change({ runId: run.runId, state: "running" }),
     ]);
-    const question = questionOf(run, record.message, around.contextOf(run));
+    const question = questionOf(run, record.message, await context);
     await transcript.put(question);
     const { id } = question;
     stream.emit({
@@ -292,7 +302,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       tools,
       log,
       openModel: () => model,
-      readPrompt: (found) => around.readPrompt(run, found, opened),
+      readPrompt: (found, isTooLong) =>
+        around.readPrompt({
+          run,
+          model: found,
+          transcript: opened,
+          isTooLong,
+          tell: (payload) => stream.emit({ type: "agent.stream.compaction", payload }),
+        }),
       maxSteps: around.maxSteps(run),
       isTidy: tidying,
       isSuperseded: () => current.isSuperseded,

@@ -1,0 +1,113 @@
+import type { LanguageModelV4FilePart } from "@ai-sdk/provider";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
+import { STORAGE } from "#protocol/api/storage.ts";
+import { errorCode, messageOf } from "../../core/failure.ts";
+import { writeAtomically } from "../../core/files.ts";
+import type { Log } from "../../core/log.ts";
+import { safeName } from "../../files/safeName.ts";
+import type { SendRequest } from "../../requests/client.ts";
+import type { OwnRequests } from "../../requests/ownRequests.ts";
+import type { SessionRef } from "../contracts.ts";
+import { contextBlock } from "../runs/question.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+
+/** What is longer is better read piece by piece. */
+const MAX_INLINE_BYTES = 20_000;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
+/** In the session's folder; agents read the files there by this name. */
+const FOLDER = "attachments";
+
+interface AttachmentOptions {
+  accounts: string;
+  requests: Pick<OwnRequests, "call">;
+  send: SendRequest;
+  log: Log;
+}
+
+export type Attachments = ReturnType<typeof createAttachments>;
+
+/** What people send with their messages, kept beside the conversation for the model and its tools. */
+export function createAttachments({ accounts, requests, send, log }: AttachmentOptions) {
+  return {
+    /** What the model is told of a message's files: short texts whole, of the others where they lie. */
+    async describe(session: SessionRef, attachments: readonly MessageAttachment[]): Promise<string> {
+      const told = await Promise.all(attachments.map((one) => describe(session, one)));
+      return told.length > 0 ? contextBlock("attachments", told.join("\n\n")) : "";
+    },
+
+    /** The pictures that came with these messages, for models that see. */
+    async pictures(session: SessionRef, messages: readonly StoredMessage[]) {
+      const parts = new Map<string, LanguageModelV4FilePart[]>();
+      for (const { id, attachments_json: attachments = [] } of messages) {
+        const pictures = attachments.filter((one) => isPicture(one));
+        const contents = await Promise.all(pictures.map((one) => read(session, one)));
+        const found = contents.flatMap((data, index): LanguageModelV4FilePart[] => {
+          const mediaType = pictures[index]!.mime_type;
+          return data ? [{ type: "file", mediaType, data: { type: "data", data } }] : [];
+        });
+        if (found.length > 0) parts.set(id, found);
+      }
+      return parts;
+    },
+  };
+
+  async function describe(session: SessionRef, attachment: MessageAttachment): Promise<string> {
+    const { filename, mime_type, size } = attachment;
+    const title = `${filename} (${mime_type}, ${size} bytes)`;
+    const content = await read(session, attachment);
+    if (!content) return `${title}: could not be fetched.`;
+    if (isPicture(attachment)) return title;
+    const text = content.length <= MAX_INLINE_BYTES ? asText(content) : null;
+    return text === null ? `${title} lies at ${FOLDER}/${nameOf(attachment)}` : `${title}:\n${text}`;
+  }
+
+  /** Fetched once: the model reads the conversation again and again. */
+  async function read(session: SessionRef, attachment: MessageAttachment): Promise<Uint8Array | null> {
+    if (!attachment.file_id) return null;
+    const folder = join(sessionFolder(accounts, session), FOLDER);
+    const path = join(folder, nameOf(attachment));
+    try {
+      return await readFile(path).catch(async (error) => {
+        if (errorCode(error) !== "ENOENT") throw error;
+        const content = await fetchFile(session.userId, attachment.file_id!);
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        await writeAtomically(path, content, 0o600);
+        return content;
+      });
+    } catch (error) {
+      log.write("warn", "agents", `an attachment can't be had: ${messageOf(error)}`, {
+        file: attachment.file_id,
+      });
+      return null;
+    }
+  }
+
+  async function fetchFile(userId: string, fileId: string): Promise<Uint8Array> {
+    const { access_url: url, file_size: size } = await requests.call(userId, STORAGE.FILE(fileId), {
+      method: "GET",
+    });
+    if (size > MAX_FILE_BYTES) throw new Error("It is too large.");
+    const { status, body } = await send({ url, method: "GET", headers: {} });
+    const content = new Uint8Array(await body.arrayBuffer());
+    if (status !== 200) throw new Error(`The storage answers ${status}.`);
+    return content;
+  }
+}
+
+const isPicture = ({ mime_type }: MessageAttachment) => /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
+
+/** Two files of one name stay apart. */
+const nameOf = ({ file_id = "", filename }: MessageAttachment) =>
+  `${file_id.slice(0, 8)}-${safeName(filename)}`;
+
+/** Nothing for what is no text. */
+function asText(content: Uint8Array): string | null {
+  try {
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(content);
+    return text.includes("\0") ? null : text;
+  } catch {
+    return null;
+  }
+}
