@@ -336,7 +336,8 @@ export const chat: BackendPart = (backend) => {
   }
 
   function requireAgentOf(userId: string, organizationId: string, agentId: string) {
-    if (readAgent(backend, userId, agentId).organization_id !== organizationId) throw failure("NOT_FOUND");
+    const agent = readAgent(backend, userId, agentId);
+    if (agent.organization_id !== organizationId || !agent.is_active) throw failure("NOT_FOUND");
   }
 
   function contextOf(sessionId: string) {
