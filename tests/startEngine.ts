@@ -1,12 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import type { RunOptions, StartRunRequest } from "#protocol/agent/operations.ts";
-import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
-import type { MessageAttachment } from "#protocol/agent/messages.ts";
+import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
 import { startTestBackend } from "../backend/testing.ts";
 import { type Script, startScriptedServer } from "./models/scriptedServer.ts";
 import type { Page } from "../host/bridge/connectedPages.ts";
@@ -28,7 +29,10 @@ interface RunningEngine {
 export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
 
 /** The agent engine with a backend and a scripted model of its own, and one person's conversation in it. */
-export async function startTestEngine(script?: Script) {
+export async function startTestEngine(
+  script?: Script,
+  createTools: (surroundings: ToolSurroundings) => ToolRunner = () => noTools,
+) {
   const backend = await startTestBackend();
   const models = await startScriptedServer(script && { script });
   const person = await backend.signUp();
@@ -63,7 +67,6 @@ export async function startTestEngine(script?: Script) {
     headers: () => ({}),
     auth: { credentials: async () => credentials as never, refreshAccessToken: () => Promise.reject() },
   });
-  let createTools = (_surroundings: ToolSurroundings): ToolRunner => noTools;
   const all = new Array<RunningEngine>();
   let running = startEngine();
 
@@ -119,7 +122,7 @@ export async function startTestEngine(script?: Script) {
         accountId: async () => person.id,
         page,
       });
-      return { page, heard, ask, close: () => closing.abort() };
+      return { page, ask, close: () => closing.abort(), ...readerOf(heard) };
     },
 
     request: (message: string, options: Partial<RunOptions> = {}): StartRunRequest => ({
@@ -142,9 +145,11 @@ export async function startTestEngine(script?: Script) {
       return { type, filename, mime_type, size: content.length, file_id: confirmed.data!.file_id };
     },
 
-    /** From the next start of the engine on. */
-    useTools(create: typeof createTools) {
-      createTools = create;
+    async storedMessages(): Promise<StoredMessage[]> {
+      return (await backend.request<MessagePage>("GET", CHAT.MESSAGES(sessionId), { token })).data!.messages;
+    },
+    async storedSession(): Promise<ChatSession> {
+      return (await backend.request<ChatSession>("GET", CHAT.SESSION(sessionId), { token })).data!;
     },
 
     /** As after a crash: nobody says goodbye. */
@@ -162,6 +167,35 @@ export async function startTestEngine(script?: Script) {
       await models.close();
       await backend.close();
       rmSync(dataDir, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Long enough for a second try. */
+const PATIENCE_MS = 10_000;
+
+/** What a window has heard, by its parts; types go without "agent.stream.". */
+function readerOf(heard: SessionStreamMessage[]) {
+  const events = () => heard.flatMap((one) => ("event" in one ? [one.event] : []));
+  const payloadsOf = (type: string) =>
+    events().flatMap((event) => (event.type === `agent.stream.${type}` ? [event.payload] : []));
+  const terminals = () => heard.flatMap((one) => ("terminal" in one ? [one.terminal.reason] : []));
+  return {
+    heard,
+    events,
+    payloadsOf,
+    terminals,
+    typesOf: () => events().map(({ type }) => type.replace("agent.stream.", "")),
+    text: () =>
+      payloadsOf("content_block_delta")
+        .map(({ delta }) => (delta as { text?: string }).text ?? "")
+        .join(""),
+    async ended(runs = 1) {
+      const late = Date.now() + PATIENCE_MS;
+      while (terminals().length < runs) {
+        if (Date.now() > late) throw new Error(`The run has not ended: ${JSON.stringify(heard.slice(-3))}`);
+        await sleep(5);
+      }
     },
   };
 }

@@ -1,7 +1,5 @@
 import { afterEach, describe, expect, it } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
-import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 
@@ -15,32 +13,7 @@ async function open(script?: Script) {
   return page;
 }
 
-type Page = Awaited<ReturnType<typeof open>>;
-
-const eventsOf = ({ heard }: Page) => heard.flatMap((one) => ("event" in one ? [one.event] : []));
-const typesOf = (page: Page) => eventsOf(page).map(({ type }) => type.replace("agent.stream.", ""));
-const payloadsOf = (page: Page, type: string) =>
-  eventsOf(page).flatMap((event) => (event.type === `agent.stream.${type}` ? [event.payload] : []));
-const terminalsOf = ({ heard }: Page) =>
-  heard.flatMap((one) => ("terminal" in one ? [one.terminal.reason] : []));
-const textOf = (page: Page) =>
-  payloadsOf(page, "content_block_delta")
-    .map(({ delta }) => (delta as { text?: string }).text ?? "")
-    .join("");
 const textIn = (messages: { content: unknown }[]) => JSON.stringify(messages);
-/** Long enough for a second try. */
-const PATIENCE = { timeout: 5_000 };
-const ended = (page: Page, runs = 1) => expect.poll(() => terminalsOf(page).length, PATIENCE).toBe(runs);
-
-async function storedMessages(): Promise<StoredMessage[]> {
-  const { token } = test.person;
-  const { data } = await test.backend.request<MessagePage>("GET", CHAT.MESSAGES(test.sessionId), { token });
-  return data!.messages;
-}
-async function storedSession(): Promise<ChatSession> {
-  const { token } = test.person;
-  return (await test.backend.request<ChatSession>("GET", CHAT.SESSION(test.sessionId), { token })).data!;
-}
 
 describe("a turn", () => {
   it("is told from its start to its last word, and the backend has it before its end is told", async () => {
@@ -53,35 +26,35 @@ describe("a turn", () => {
     ]);
     const request = test.request("Hi");
     const answer = await page.ask.startRun(request);
-    await ended(page);
+    await page.ended();
 
     const committed = "message_committed";
-    expect(typesOf(page).filter((type) => type !== committed)).toEqual([
+    expect(page.typesOf().filter((type) => type !== committed)).toEqual([
       ..."run_sync user lifecycle message_start".split(" "),
       ..."content_block_start content_block_delta content_block_stop".split(" "),
       ..."content_block_start content_block_delta content_block_stop".split(" "),
       ..."message_delta message_stop done lifecycle run_sync".split(" "),
     ]);
-    expect(typesOf(page).indexOf(committed)).toBeLessThan(typesOf(page).lastIndexOf("lifecycle"));
+    expect(page.typesOf().indexOf(committed)).toBeLessThan(page.typesOf().lastIndexOf("lifecycle"));
     expect(answer).toEqual({ success: true, runDisposition: "started", runId: expect.any(String) });
-    expect(payloadsOf(page, "done")).toMatchObject([
+    expect(page.payloadsOf("done")).toMatchObject([
       { usage: { input_tokens: 4, cache_read_input_tokens: 6, output_tokens: 4, last_input_tokens: 4 } },
     ]);
-    const numbers = eventsOf(page).flatMap(({ payload }) => (payload._seq as number) ?? []);
+    const numbers = page.events().flatMap(({ payload }) => (payload._seq as number) ?? []);
     expect(numbers).toEqual([...new Set(numbers)].toSorted((a, b) => a - b));
-    expect(await storedMessages()).toMatchObject([
+    expect(await test.storedMessages()).toMatchObject([
       { id: request.options.clientMessageId, role: "user", content: "Hi" },
       { role: "assistant", content: "Hello!", stop_reason: "end_turn" },
     ]);
-    expect(await storedSession()).toMatchObject({ run_state: { status: "completed" } });
+    expect(await test.storedSession()).toMatchObject({ run_state: { status: "completed" } });
   });
 
   it("gives the model what was said before, word for word", async () => {
     const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
     await page.ask.startRun(test.request("First"));
-    await ended(page);
+    await page.ended();
     await page.ask.startRun(test.request("Second"));
-    await ended(page, 2);
+    await page.ended(2);
     const [first, second] = test.models.requests.map(({ body }) => body.messages);
     expect(second!.slice(0, first!.length)).toEqual(first);
     expect(second!.slice(first!.length)).toMatchObject([
@@ -94,7 +67,7 @@ describe("a turn", () => {
     const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
     const request = test.request("Hi");
     const answers = await Promise.all([page.ask.startRun(request), page.ask.startRun(request)]);
-    await ended(page);
+    await page.ended();
     answers.push(await page.ask.startRun(request));
     expect(new Set(answers.map((answer) => JSON.stringify(answer))).size).toBe(1);
     expect(test.models.requests).toHaveLength(1);
@@ -124,17 +97,17 @@ describe("a turn", () => {
     async (_what, script, error, requests) => {
       const page = await open(script);
       await page.ask.startRun(test.request("Hi"));
-      await ended(page);
-      expect(payloadsOf(page, "done")).toMatchObject([{ error: true, ...error }]);
+      await page.ended();
+      expect(page.payloadsOf("done")).toMatchObject([{ error: true, ...error }]);
       expect(test.models.requests).toHaveLength(requests);
-      expect((await storedMessages()).at(-1)).toMatchObject({
+      expect((await test.storedMessages()).at(-1)).toMatchObject({
         error_info_json: { error_class: error.error_class },
       });
 
       test.models.play([[{ text: "Better" }]]);
       await page.ask.startRun(test.request("Again"));
-      await ended(page, 2);
-      expect(textOf(page)).toBe("Better");
+      await page.ended(2);
+      expect(page.text()).toBe("Better");
     },
   );
 
@@ -144,26 +117,26 @@ describe("a turn", () => {
   ])("is asked for again after %s, and the windows forget the first try", async (_what, script) => {
     const page = await open(script);
     await page.ask.startRun(test.request("Hi"));
-    await ended(page);
-    const starts = payloadsOf(page, "message_start");
+    await page.ended();
+    const starts = page.payloadsOf("message_start");
     expect(new Set(starts.map(({ message_id }) => message_id)).size).toBe(1);
     expect(starts).toHaveLength(2);
-    expect((await storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
+    expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
   });
 
   it("is asked for again in short when the service finds the conversation too long", async () => {
     const page = await open([[{ text: "One" }]]);
     await page.ask.startRun(test.request("First"));
-    await ended(page);
+    await page.ended();
     test.models.play(({ messages }, number) => {
       if (number === 1) return { status: 400, error: "This model's maximum context length is 10 tokens" };
       return [{ text: textIn(messages).includes("Condense this") ? "They said hello." : "Two" }];
     });
     await page.ask.startRun(test.request("Second"));
-    await ended(page, 2);
-    expect(terminalsOf(page)).toEqual(["completed", "completed"]);
+    await page.ended(2);
+    expect(page.terminals()).toEqual(["completed", "completed"]);
     expect(textIn(test.models.requests.at(-1)!.body.messages)).toContain("They said hello.");
-    expect(payloadsOf(page, "compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
+    expect(page.payloadsOf("compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
   });
 
   it("brings along what the person attached: texts as they are, pictures for a model that sees", async () => {
@@ -173,18 +146,21 @@ describe("a turn", () => {
       await test.upload("dot.png", "image/png", "\x89PNG"),
     ];
     await page.ask.startRun(test.request("Look", { attachments }));
-    await ended(page);
+    await page.ended();
     const asked = JSON.stringify(test.models.requests[0]!.body.messages.at(-1));
     expect(asked).toContain("Buy milk");
     expect(asked).toContain("dot.png");
-    expect(await storedMessages()).toMatchObject([{ content: "Look", attachments_json: attachments }, {}]);
+    expect(await test.storedMessages()).toMatchObject([
+      { content: "Look", attachments_json: attachments },
+      {},
+    ]);
   });
 
   it("goes on after a line that can't be read", async () => {
     const page = await open([[{ text: "Hel" }, { garbage: "{what" }, { text: "lo" }]]);
     await page.ask.startRun(test.request("Hi"));
-    await ended(page);
-    expect([textOf(page), terminalsOf(page)]).toEqual(["Hello", ["completed"]]);
+    await page.ended();
+    expect([page.text(), page.terminals()]).toEqual(["Hello", ["completed"]]);
   });
 });
 
@@ -192,15 +168,15 @@ describe("stopping", () => {
   it("keeps the text so far, and closes the connection to the model", async () => {
     const page = await open([[{ text: "Once upon a time" }, "hang"]]);
     await page.ask.startRun(test.request("Tell me a story"));
-    await expect.poll(() => textOf(page)).toBe("Once upon a time");
+    await expect.poll(() => page.text()).toBe("Once upon a time");
     const startedAt = performance.now();
     expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: true });
     expect(performance.now() - startedAt).toBeLessThan(200);
 
-    expect(terminalsOf(page)).toEqual(["aborted"]);
-    expect(payloadsOf(page, "message_stop")).toMatchObject([{ error_info: { partial_reason: "aborted" } }]);
+    expect(page.terminals()).toEqual(["aborted"]);
+    expect(page.payloadsOf("message_stop")).toMatchObject([{ error_info: { partial_reason: "aborted" } }]);
     await expect
-      .poll(storedMessages)
+      .poll(test.storedMessages)
       .toMatchObject([{ role: "user" }, { content: "Once upon a time", error_info_json: { aborted: true } }]);
     await expect.poll(() => test.models.requests[0]?.closedEarly).toBe(true);
     expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: false });
@@ -211,7 +187,7 @@ describe("stopping", () => {
     await page.ask.startRun(test.request("Oops"));
     await expect.poll(() => test.models.requests).toHaveLength(1);
     await page.ask.abortRun(test.sessionId, { withdraw: true });
-    await expect.poll(storedMessages).toEqual([]);
+    await expect.poll(test.storedMessages).toEqual([]);
   });
 });
 
@@ -221,15 +197,15 @@ describe("the queue", () => {
     await page.ask.startRun(test.request("First"));
     const second = await page.ask.startRun(test.request("Second"));
     expect(second).toMatchObject({ runDisposition: "queued", queuePosition: 1 });
-    await ended(page, 2);
-    expect(payloadsOf(page, "run_sync").map(({ status }) => status)).toEqual([
+    await page.ended(2);
+    expect(page.payloadsOf("run_sync").map(({ status }) => status)).toEqual([
       "running",
       "running",
       "queued",
       "running",
       "completed",
     ]);
-    const stored = await storedMessages();
+    const stored = await test.storedMessages();
     expect(stored.map(({ content }) => content)).toEqual(["First", "One", "Second", "Two"]);
   });
 
@@ -251,10 +227,10 @@ describe("the queue", () => {
       promoted: true,
       abortedActive: true,
     });
-    await ended(page, 2);
-    expect(terminalsOf(page)).toEqual(["aborted", "completed"]);
+    await page.ended(2);
+    expect(page.terminals()).toEqual(["aborted", "completed"]);
     expect(await page.ask.promoteRun({ sessionId, runId: second })).toMatchObject({ promoted: false });
-    const asked = (await storedMessages()).filter(({ role }) => role === "user");
+    const asked = (await test.storedMessages()).filter(({ role }) => role === "user");
     expect(asked.map(({ content }) => content)).toEqual(["First", "Third"]);
   });
 });
@@ -263,27 +239,27 @@ describe("windows", () => {
   it("that come late hear what is open, and from then on the same as the others", async () => {
     const page = await open([[{ text: "Hello " }, { wait: 300 }, { text: "world" }]]);
     await page.ask.startRun(test.request("Hi"));
-    await expect.poll(() => textOf(page)).toBe("Hello ");
+    await expect.poll(() => page.text()).toBe("Hello ");
     const late = test.openPage();
     await late.ask.watchSession(test.sessionId);
     await late.ask.watchSession(test.sessionId);
-    await Promise.all([ended(page), ended(late)]);
-    expect(typesOf(late).slice(0, 3)).toEqual(["run_sync", "message_start", "content_block_start"]);
-    expect(payloadsOf(late, "content_block_start")).toMatchObject([{ block: { text: "Hello " } }]);
-    expect(textOf(late)).toBe("world");
-    const tail = ({ heard }: Page) => heard.slice(-5);
+    await Promise.all([page.ended(), late.ended()]);
+    expect(late.typesOf().slice(0, 3)).toEqual(["run_sync", "message_start", "content_block_start"]);
+    expect(late.payloadsOf("content_block_start")).toMatchObject([{ block: { text: "Hello " } }]);
+    expect(late.text()).toBe("world");
+    const tail = ({ heard }: typeof page) => heard.slice(-5);
     expect(tail(late)).toEqual(tail(page));
   });
 
   it("that don't read in time are told to load anew once they do", async () => {
     const page = await open([[{ text: "Hello " }, { wait: 400 }, { text: "world" }, { wait: 600 }]]);
     await page.ask.startRun(test.request("Hi"));
-    await expect.poll(() => textOf(page)).toBe("Hello ");
+    await expect.poll(() => page.text()).toBe("Hello ");
     page.page.unsentBytes = 9 * 1024 * 1024;
     await new Promise((resolve) => setTimeout(resolve, 500));
-    expect(textOf(page)).toBe("Hello ");
+    expect(page.text()).toBe("Hello ");
     page.page.unsentBytes = 0;
-    await ended(page);
+    await page.ended();
     const gap = page.heard.findIndex((one: SessionStreamMessage) => "control" in one);
     expect(page.heard.slice(gap + 1)).toEqual(
       expect.arrayContaining([
@@ -302,7 +278,7 @@ describe("after a crash", () => {
     const before = await open([[{ text: "Half an" }, "hang"], [{ text: "Later" }]]);
     await before.ask.startRun(test.request("First"));
     const waiting = await before.ask.startRun(test.request("Second"));
-    await expect.poll(() => textOf(before)).toBe("Half an");
+    await expect.poll(() => before.text()).toBe("Half an");
     await new Promise((resolve) => setTimeout(resolve, 1_200));
     test.restart();
 
@@ -310,22 +286,22 @@ describe("after a crash", () => {
     const { sessionId } = test;
     await page.ask.watchSession(sessionId);
     await expect
-      .poll(() => payloadsOf(page, "message_queued"))
+      .poll(() => page.payloadsOf("message_queued"))
       .toMatchObject([{ message: { content: "Second" } }]);
     expect(await page.ask.getState({ sessionId })).toMatchObject({
       busy: false,
       queuedRunIds: [expect.any(String)],
     });
     await expect
-      .poll(storedMessages)
+      .poll(test.storedMessages)
       .toMatchObject([
         { content: "First" },
         { content: "Half an", error_info_json: { partial_reason: "stream_interrupted" } },
       ]);
-    expect(await storedSession()).toMatchObject({ run_state: { status: "interrupted" } });
+    expect(await test.storedSession()).toMatchObject({ run_state: { status: "interrupted" } });
 
     if (waiting.success) await page.ask.promoteRun({ sessionId, runId: waiting.runId });
-    await ended(page);
-    expect(textOf(page)).toBe("Later");
+    await page.ended();
+    expect(page.text()).toBe("Later");
   });
 });

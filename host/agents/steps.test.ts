@@ -1,0 +1,251 @@
+import { afterEach, describe, expect, it } from "vitest";
+import type { ApprovalAction, ChoiceRequest } from "#protocol/agent/interactions.ts";
+import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
+import type { Script } from "../../tests/models/scriptedServer.ts";
+import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
+import type { RunRef, ToolCall, ToolRunner, ToolSurroundings } from "./contracts.ts";
+import { noTools } from "./noTools.ts";
+
+let test: TestEngine;
+afterEach(() => test.close());
+
+/** Tools whose answers the test gives; "delete" needs a word, "ask" asks, "wait" never ends by itself. */
+function tools({ interactions, notify }: ToolSurroundings): ToolRunner {
+  const run = async (call: ToolCall, around: RunRef): Promise<ToolResult> => {
+    if (call.inputError) return toolFailure("invalid_param_format", call.inputError);
+    if (call.name === "fail") return toolFailure("resource_not_found", "There is no such file.");
+    if (call.name === "wait") {
+      await new Promise((resolve) => around.signal.addEventListener("abort", resolve));
+      return toolFailure("internal_error", "Stopped by the user.");
+    }
+    if (call.name === "delete") {
+      const actions = [actionOf(call)];
+      const messageId = crypto.randomUUID();
+      const answer = await interactions.ask(around, { kind: "approval", actions, messageId }, around.signal);
+      const isAllowed = answer.kind === "decisions" && answer.decisions[0]?.outcome === "approve";
+      if (!isAllowed) return toolFailure("permission_denied", JSON.stringify(answer));
+    }
+    if (call.name === "ask") {
+      const request = questionOf(call);
+      const answer = await interactions.ask(around, { kind: "choice", request }, around.signal);
+      return { success: true, data: { answer } };
+    }
+    return { success: true, data: { done: call.name } };
+  };
+  return {
+    ...noTools,
+    describe: async () =>
+      ["read", "delete", "ask", "wait", "fail"].map((name) => ({
+        name,
+        description: name,
+        parameters: { type: "object" },
+      })),
+    async *runAll(calls, around) {
+      for (const call of calls) {
+        const notice = { tool_name: call.name, tool_call_id: call.id, run_id: around.runId };
+        notify(around, { notice_type: "tool_started", ...notice });
+        const result = await run(call, around);
+        notify(around, { notice_type: result.success ? "tool_completed" : "tool_failed", ...notice });
+        const content = JSON.stringify(result);
+        const block = {
+          type: "tool_result" as const,
+          tool_use_id: call.id,
+          content,
+          is_error: !result.success,
+        };
+        yield { call, result, block };
+      }
+    },
+  };
+}
+
+const actionOf = (call: ToolCall): ApprovalAction => ({
+  request_id: `action of ${call.id}`,
+  tool_call_id: call.id,
+  tool_name: call.name,
+  tool_input: call.input,
+  decision_reason: { type: "destructive_in_workspace_ask", path: "/w/old.txt" },
+  risk_level: "review",
+  workspace_zone: "inside",
+  allowed_scopes: ["once", "thread"],
+});
+
+const questionOf = (call: ToolCall): ChoiceRequest => ({
+  request_id: `question of ${call.id}`,
+  interrupt_id: `question of ${call.id}`,
+  tool_call_id: call.id,
+  message_id: crypto.randomUUID(),
+  blocking_policy: "soft",
+  questions: [{ id: "q", prompt: "Which one?", options: [{ id: "a", label: "This" }] }],
+});
+
+async function open(script: Script) {
+  test = await startTestEngine(script, tools);
+  const page = test.openPage();
+  await page.ask.watchSession(test.sessionId);
+  return page;
+}
+
+describe("steps", () => {
+  it("give the model the tools' answers, in one message with their calls", async () => {
+    const page = await open([
+      [
+        { text: "Let me look." },
+        { call: "read", input: { path: "a" } },
+        { call: "read", input: { path: "b" } },
+      ],
+      [{ text: "Done." }],
+    ]);
+    await page.ask.startRun(test.request("Read"));
+    await page.ended();
+    const stored = await test.storedMessages();
+    expect(stored.map(({ content_blocks_json: blocks }) => blocks?.map(({ type }) => type))).toEqual([
+      undefined,
+      ["text", "tool_use", "tool_use", "tool_result", "tool_result"],
+      ["text"],
+    ]);
+    const roles = test.models.requests[1]!.body.messages.map(({ role }) => role);
+    expect(roles).toEqual(["system", "user", "assistant", "tool", "tool"]);
+    expect(page.typesOf().filter((type) => type === "system_notice")).toHaveLength(4);
+  });
+
+  it.each<[string, Script, string]>([
+    ["arguments that don't parse", [[{ call: "read", rawInput: '{"path": ' }], [{ text: "I see" }]], "JSON"],
+    ["calls that fail", [[{ call: "fail", input: {} }], [{ text: "I see" }]], "no such file"],
+  ])("tell the model of %s", async (_what, script, words) => {
+    const page = await open(script);
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    expect(JSON.stringify(test.models.requests[1]!.body.messages.at(-1))).toContain(words);
+    expect(page.text()).toBe("I see");
+  });
+
+  it("keep calls apart that a service numbers anew each time", async () => {
+    const call = { call: "read", input: {}, id: "call_0" };
+    const page = await open([[call], [call], [{ text: "Done." }]]);
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    const ids = (await test.storedMessages()).flatMap(({ content_blocks_json: blocks = [] }) =>
+      blocks.flatMap((block) => (block.type === "tool_use" ? [block.block_id] : [])),
+    );
+    expect(new Set(ids).size).toBe(2);
+  });
+
+  it("end when the same call fails again and again", async () => {
+    const page = await open(() => [{ call: "fail", input: { path: "x" } }]);
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    expect(test.models.requests).toHaveLength(3);
+    expect(page.payloadsOf("done")).toMatchObject([{ suggested_action: "open_execution_limits" }]);
+  });
+});
+
+describe("approvals", () => {
+  it("wait for the first word of any window, and survive a reload", async () => {
+    const page = await open([[{ call: "delete", input: {} }], [{ text: "Done." }]]);
+    await page.ask.startRun(test.request("Delete it"));
+    await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
+    const [{ batch_id: batchId, message_id } = {}] = page.payloadsOf("approval_requested");
+    const late = test.openPage();
+    await late.ask.watchSession(test.sessionId);
+    expect(late.payloadsOf("approval_requested")).toEqual(page.payloadsOf("approval_requested"));
+    await expect
+      .poll(test.storedMessages)
+      .toMatchObject([{}, {}, { id: message_id, metadata: { hitl: { status: "pending" } } }]);
+    await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "waiting_user" } });
+
+    const { sessionId } = test;
+    const decisions = [{ requestId: "action of call_1_0", outcome: "approve" as const }];
+    const answer = { sessionId, batchId: String(batchId), decisions };
+    expect(await late.ask.resolveApproval(answer)).toEqual({ success: true, status: "resolved" });
+    expect(await page.ask.resolveApproval(answer)).toEqual({ success: false, status: "already_handled" });
+    expect(await page.ask.resolveApproval({ ...answer, batchId: "other" })).toMatchObject({
+      status: "not_found",
+    });
+    await page.ended();
+    expect(page.payloadsOf("approval_resolved")).toEqual([{ batch_id: batchId }]);
+    expect(page.text()).toBe("Done.");
+    expect((await test.storedMessages())[2]).toMatchObject({ metadata: { hitl: { status: "resolved" } } });
+  });
+
+  it("without a word on an action reject it", async () => {
+    const page = await open([[{ call: "delete", input: {} }], [{ text: "All right." }]]);
+    await page.ask.startRun(test.request("Delete it"));
+    await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
+    const batchId = String(page.payloadsOf("approval_requested")[0]!.batch_id);
+    await page.ask.resolveApproval({ sessionId: test.sessionId, batchId, decisions: [] });
+    await page.ended();
+    expect(JSON.stringify(test.models.requests[1]!.body.messages.at(-1))).toContain("permission_denied");
+  });
+});
+
+describe("stopping", () => {
+  it.each(["wait", "delete", "ask"])(
+    "ends a run that waits in %s, and every call has its answer",
+    async (name) => {
+      const page = await open([
+        [
+          { call: name, input: {} },
+          { call: "read", input: {} },
+        ],
+        [{ text: "Next" }],
+      ]);
+      await page.ask.startRun(test.request("Go"));
+      await expect.poll(() => page.typesOf()).toContain("system_notice");
+      const startedAt = performance.now();
+      await page.ask.abortRun(test.sessionId);
+      expect(performance.now() - startedAt).toBeLessThan(200);
+      expect(page.terminals()).toEqual(["aborted"]);
+      await page.ask.startRun(test.request("Go on"));
+      await page.ended(2);
+      const roles = test.models.requests[1]!.body.messages.map(({ role }) => role);
+      expect(roles).toEqual(["system", "user", "assistant", "tool", "tool", "user"]);
+    },
+  );
+});
+
+describe("questions", () => {
+  it("are passed over by the next message, which starts at once", async () => {
+    const page = await open([[{ call: "ask", input: {} }], [{ text: "All right." }]]);
+    await page.ask.startRun(test.request("Ask me"));
+    await expect.poll(() => page.payloadsOf("ask_user_required")).toHaveLength(1);
+    const [{ interrupt_id } = {}] = page.payloadsOf("ask_user_required");
+    expect(await page.ask.startRun(test.request("Never mind"))).toMatchObject({ runDisposition: "started" });
+    await page.ended(2);
+    const { sessionId } = test;
+    const skip = { sessionId, interruptId: String(interrupt_id), payload: { skipped: true } };
+    expect(await page.ask.answerInteraction(skip)).toMatchObject({ status: "already_handled" });
+    expect(test.models.requests).toHaveLength(2);
+    expect(JSON.stringify(test.models.requests[1]!.body.messages.at(-1))).toContain("Never mind");
+  });
+
+  it("give their answer to the agent", async () => {
+    const page = await open([[{ call: "ask", input: {} }], [{ text: "This it is." }]]);
+    await page.ask.startRun(test.request("Ask me"));
+    await expect.poll(() => page.payloadsOf("ask_user_required")).toHaveLength(1);
+    const payload = { answers: [{ question_id: "q", selected: ["a"] }] };
+    const interruptId = String(page.payloadsOf("ask_user_required")[0]!.interrupt_id);
+    await page.ask.answerInteraction({ sessionId: test.sessionId, interruptId, payload });
+    await page.ended();
+    expect(JSON.stringify(test.models.requests[1]!.body.messages.at(-1))).toContain("selected");
+  });
+});
+
+it("after a crash an open call is answered, and the question to it is over", async () => {
+  const page = await open([[{ call: "delete", input: {} }], [{ text: "Where were we?" }]]);
+  await page.ask.startRun(test.request("Delete it"));
+  await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
+  test.restart();
+  await expect
+    .poll(test.storedMessages)
+    .toMatchObject([
+      {},
+      { content_blocks_json: [{ type: "tool_use" }, { type: "tool_result", is_error: true }] },
+      { metadata: { hitl: { status: "expired" } } },
+    ]);
+  const later = test.openPage();
+  await later.ask.watchSession(test.sessionId);
+  await later.ask.startRun(test.request("Go on"));
+  await later.ended();
+  expect(later.text()).toBe("Where were we?");
+});
