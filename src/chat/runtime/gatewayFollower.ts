@@ -4,7 +4,7 @@ import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { getGateway, onReplayGap } from "#src/realtime/gateway.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
-import { getStreamingSessionIds } from "./streamManager.ts";
+import { getStreamingSessionIds } from "./runState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 const GAP_NOTICE_MS = 8_000;

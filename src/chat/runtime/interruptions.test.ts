@@ -6,8 +6,8 @@ import {
   setSessionMessageSource,
   useSessionFreshnessStore,
 } from "./sessionMessages.ts";
+import { addStreamingSession, applySessionRunStateEvent } from "./runState.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
-import { useStreamSlots } from "./streamManager.ts";
 import { followGatewayOutages } from "./suspension.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -19,9 +19,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("answers on their way wait only while the gateway stays away", () => {
-  const slot = { phase: "active", topic: "t", lastEnvelopeAt: 0, lastChunkAt: 0 } as const;
-  useStreamSlots.setState({ slots: { s: slot, done: { ...slot, phase: "completed" } } });
+test("answers of other devices wait only while the gateway stays away", () => {
+  const run = { run_id: "r", sequence: 1, revision: 1, queue_depth: 0, state_changed_at: "2027-01-01" };
+  applySessionRunStateEvent("s", { ...run, status: "running" });
+  applySessionRunStateEvent("done", { ...run, status: "completed" });
+  addStreamingSession("here", "r");
   const suspended = () => useConnectionStateStore.getState().suspendedSessionIds;
   const go = (...phases: ConnectionPhase[]) => {
     for (const phase of phases) useConnectionStateStore.setState({ phase });

@@ -1,21 +1,27 @@
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type {
   AbortAnswer,
+  AgentRunOperations,
   InteractionAnswer,
   RunOptions,
   StartRunAnswer,
 } from "#protocol/agent/operations.ts";
+import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { addStreamingSession } from "./runState.ts";
+import { ensureLiveStreamIpc } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
 
-/** Everything that a window does with one session's runs goes through its controller. */
+/**
+ * Everything that a window does with one session's runs goes through its controller. A refusal is an answer with
+ * `success: false`; a host that can't be reached rejects.
+ */
 export interface SessionController {
   /** Where the next turn runs. */
-  resolveSendRoute(where: {
-    spaceId: string | null;
-    executionTarget?: string | null;
-    targetDeviceId?: string | null;
-    agentConfig?: Record<string, unknown> | null;
-  }): SendRoute;
+  resolveSendRoute(where: { targetDeviceId?: string | null }): SendRoute;
+  /** Hears the session first, so that nothing of the answer is missed. */
   startRun(request: RuntimeDispatchRequest): Promise<StartRunAnswer>;
   /** Where the person is: known to the next turn. */
   pushContext(context: Record<string, unknown>): void;
@@ -32,16 +38,50 @@ export interface SessionController {
   cancelActiveRun(options?: { withdraw?: boolean }): Promise<AbortAnswer>;
 }
 
-/** `deps` stay in the window, `options` go to the host. */
 export interface RuntimeDispatchRequest {
   message: string;
-  deps: StreamDeps;
   options: RunOptions;
 }
 
-/** What the handling of a session's stream needs to know of it, asked at the moment of use. */
-export interface StreamDeps {
-  sessionId: string;
-  getContext(): { spaceId?: string; spaceName?: string; sessionTitle?: string };
-  onLifecycleEnd?(): void;
+const log = createLogger("SessionController");
+
+export const getSessionController = (sessionId: string): SessionController => ({
+  resolveSendRoute({ targetDeviceId }) {
+    if (!norvane()?.agentEngine?.startRun) return "unavailable";
+    const { currentDevice, devices } = useDeviceStore.getState();
+    const isHere = !targetDeviceId || isLocalControlDevice(targetDeviceId, currentDevice, devices);
+    return isHere ? "runtime" : "gateway";
+  },
+
+  async startRun({ message, options }) {
+    await ensureLiveStreamIpc(sessionId);
+    const answer = await engine().startRun({ sessionId, message, options });
+    if (answer.success && answer.runDisposition === "started") addStreamingSession(sessionId, answer.runId);
+    return answer;
+  },
+
+  pushContext(context) {
+    engine()
+      .setSessionContext({ sessionId, context })
+      .catch((error) => log.warn("the agent doesn't know where the person is:", error));
+  },
+
+  answerAskUser: async (interruptId, payload) =>
+    engine().answerInteraction({ sessionId, interruptId, payload }),
+  submitApprovals: async (batchId, decisions) => engine().resolveApproval({ sessionId, batchId, decisions }),
+  cancelHitlInteraction: async (request) => engine().cancelInteraction({ sessionId, ...request }),
+
+  async retryTool(toolName, input) {
+    const { success, result, error } = await engine().retryTool({ sessionId, toolName, input });
+    if (!success) throw new Error(error ?? "The tool failed.");
+    return { result };
+  },
+
+  cancelActiveRun: async (options) => engine().abortRun(sessionId, options),
+});
+
+function engine(): AgentRunOperations {
+  const operations = norvane()?.agentEngine;
+  if (!operations?.startRun) throw new Error("This window has no agent engine.");
+  return operations as AgentRunOperations;
 }

@@ -1,7 +1,7 @@
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { type ConnectionPhase, useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { createLogger } from "#src/services/log.ts";
-import { getStreamingSessionIds } from "./streamManager.ts";
+import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 
 /** Answers go on after a short interruption as if nothing had been. */
 const SUSPEND_AFTER_MS = 15_000;
@@ -27,7 +27,8 @@ export function followGatewayOutages(): Unsubscribe {
 }
 
 function suspendStreams(): void {
-  const sessionIds = getStreamingSessionIds();
+  // what this computer's own engine says comes without the gateway
+  const sessionIds = getStreamingSessionIds().filter((id) => !projectionOf(id)?.runtimeBusy);
   if (sessionIds.length === 0) return;
   useConnectionStateStore.getState().setSessionsSuspended(sessionIds, true);
   log.warn(`the gateway is down for ${SUSPEND_AFTER_MS} ms: ${sessionIds.length} answer(s) wait`);

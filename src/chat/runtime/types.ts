@@ -18,7 +18,7 @@ export interface ChatMessage extends StoredMessage {
   /** Of the person's own message, on its way to the agent. */
   sendStatus?: "sending" | "sent" | "failed";
   /** The blocks as streamed or converted. */
-  blocks?: ContentBlockEntry[];
+  blocks?: readonly ContentBlockEntry[];
 }
 
 /** One block of a message while it grows, and after. */
@@ -32,10 +32,6 @@ export interface ContentBlockEntry {
   /** It was cut off; the reason says why. */
   partial: boolean;
   partialReason?: PartialReason;
-  arrival_seq?: number;
-  arrived_at?: string;
-  /** Rises when the whole message is streamed anew. */
-  streamEpoch?: number;
   /** Milliseconds; of thinking and tool calls alone. */
   startedAt?: number;
   stoppedAt?: number;
@@ -43,18 +39,13 @@ export interface ContentBlockEntry {
   pendingInputJson?: string;
 }
 
-/** A line of what the agent is doing. */
-export interface AgentStep {
-  id: string;
-  type: "thinking" | "tool_start" | "compaction";
-  title: string;
-  detail?: string;
-  status: "running" | "done" | "error" | "cancelled";
-  /** Milliseconds. */
-  timestamp: number;
-  durationMs?: number;
-  toolName?: string;
-  toolCallId?: string;
+/** A message that is coming in. */
+export interface OpenMessage {
+  /** As it will stand on the timeline, without its blocks. */
+  message: ChatMessage;
+  blocks: readonly ContentBlockEntry[];
+  /** What isn't above it has been seen. */
+  lastSeq: number;
 }
 
 /** What is known of one tool call, from its start to its end. */
@@ -97,15 +88,27 @@ export interface ToolProgress {
 export interface RunProjection {
   source: "server-event" | "server-snapshot" | "runtime-sync" | "reconcile";
   lastSyncAt: number;
+  /** The server's view has been seen, also when it knew of no run. */
   hasServerSnapshot: boolean;
+  /** The newest that the server told. */
   authoritativeRunState: RunState | null;
+  /** What this computer's engine says, as long as it counts more than the server's word. */
   localStatus: "queued" | "running" | "completed" | null;
   localRunId: string | null;
-  localDispatchToken: string | null;
-  queuedRunIds: string[];
+  queuedRunIds: readonly string[];
   runtimeBusy: boolean | null;
   runtimeSyncSeq: number;
   busy: boolean;
+}
+
+/** How far a turn is, for labels alone. */
+export interface RunPhase {
+  phase: "idle" | "planning" | "tool_calls" | "done" | "error" | "cancelled";
+  completedToolCalls: number;
+  /** Milliseconds. */
+  startedAt: number | null;
+  endedAt: number | null;
+  lastError?: string;
 }
 
 /** A batch of actions that waits for the person's word. */

@@ -228,7 +228,7 @@ export class Turn {
     if (this.open) {
       const blocks = this.open.content_blocks_json!;
       const ids = new Set(blocks.map(({ block_id }) => block_id));
-      for (const { type, block_id: id } of [...blocks])
+      for (const { type, block_id: id } of blocks)
         if (type === "tool_use" && !ids.has(`${id}-result`))
           yield* this.result(id!, failed("stopped by the user"));
       yield* this.endMessage({ partial_reason: "aborted", aborted: true });

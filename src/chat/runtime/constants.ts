@@ -1,0 +1,11 @@
+/** The engine is heard every 15 seconds while it works, also when it only waits. */
+export const SILENCE_MS = 60_000;
+export const SILENCE_CHECK_MS = 15_000;
+
+/** A message is sent even if the host takes longer to say that this window hears the answer. */
+export const WATCH_PATIENCE_MS = 1_500;
+export const FIRST_WATCH_RETRY_MS = 250;
+export const LAST_WATCH_RETRY_MS = 5_000;
+
+/** Several callers may wonder at once how a run stands. */
+export const RUN_CHECK_INTERVAL_MS = 5_000;

@@ -1,0 +1,76 @@
+import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
+import { beginRunPhase } from "../run/endRun.ts";
+import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
+import { reconcileSessionMessages } from "../sessionMessages.ts";
+import { useChatStore } from "../useChatStore.ts";
+import { finalizeTurn } from "./finishTurn.ts";
+import {
+  describeMessage,
+  growBlock,
+  startBlock,
+  startMessage,
+  stopBlock,
+  stopMessage,
+} from "./openMessages.ts";
+import { noteTool, noteToolProgress } from "./toolEvents.ts";
+
+/** What each event of a session's stream changes here. */
+const HANDLERS: {
+  [Type in keyof EngineEvents]?: (sessionId: string, payload: EngineEvents[Type]) => void;
+} = {
+  "agent.stream.run_sync": applyRunSyncPayload,
+  "agent.stream.user": observeUserMessage,
+  "agent.stream.lifecycle": followLifecycle,
+  "agent.stream.message_start": startMessage,
+  "agent.stream.content_block_start": startBlock,
+  "agent.stream.content_block_delta": growBlock,
+  "agent.stream.content_block_stop": stopBlock,
+  "agent.stream.message_delta": describeMessage,
+  "agent.stream.message_stop": stopMessage,
+  "agent.stream.message_committed": findCommittedMessage,
+  "agent.stream.system_notice": (sessionId, notice) =>
+    notice.notice_type === "tool_progress"
+      ? noteToolProgress(sessionId, notice)
+      : noteTool(sessionId, notice),
+  "agent.stream.done": finalizeTurn,
+};
+
+export function handleAgentEvent(sessionId: string, { type, payload }: AgentStreamEvent): void {
+  const handle = HANDLERS[type as keyof EngineEvents] as
+    | ((sessionId: string, payload: unknown) => void)
+    | undefined;
+  handle?.(sessionId, payload);
+}
+
+/** The agent has the person's message, whichever window sent it. */
+function observeUserMessage(sessionId: string, { message }: EngineEvents["agent.stream.user"]): void {
+  const { messagesBySessionId, upsertObservedUserMessage } = useChatStore.getState();
+  if (messagesBySessionId[sessionId])
+    upsertObservedUserMessage(sessionId, { ...message, sendStatus: "sent" });
+}
+
+/** The messages of a turn are stored when it ends: what this window missed of them comes from there. */
+const RECONCILE_AFTER_END_MS = 600;
+
+function followLifecycle(
+  sessionId: string,
+  { phase, started_at }: EngineEvents["agent.stream.lifecycle"],
+): void {
+  if (phase === "start") return beginRunPhase(sessionId, started_at ?? Date.now());
+  setTimeout(() => {
+    if (!isSessionBusy(sessionId)) void reconcile(sessionId, "lifecycle-end");
+  }, RECONCILE_AFTER_END_MS);
+}
+
+/** A message that this window hasn't seen coming. */
+function findCommittedMessage(
+  sessionId: string,
+  { message_id }: EngineEvents["agent.stream.message_committed"],
+): void {
+  const messages = useChatStore.getState().messagesBySessionId[sessionId];
+  if (messages && !messages.some(({ id }) => id === message_id))
+    void reconcile(sessionId, "message-committed");
+}
+
+const reconcile = (sessionId: string, reason: string) =>
+  reconcileSessionMessages(sessionId, { force: true, retry: false, silentOnError: true, reason });

@@ -1,0 +1,156 @@
+import type { ContentEvent, EngineEvents } from "#protocol/agent/events.ts";
+import type { MessageErrorInfo, PartialReason } from "#protocol/agent/messages.ts";
+import { without } from "#src/services/byId.ts";
+import { withStreamedBlocks } from "../messages/streamedMessage.ts";
+import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
+import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
+import { useChatStore } from "../useChatStore.ts";
+import { closeEntry, openEntry, withDelta } from "./blockEntries.ts";
+
+/**
+ * Messages while they come in. Their blocks grow in the runtime store, so that the timeline's own list changes only
+ * when a message begins and when it is complete.
+ */
+
+/** Also begins a message anew: after a broken answer, and for a window that comes late. */
+export function startMessage(sessionId: string, event: EngineEvents["agent.stream.message_start"]): void {
+  const known = openMessage(sessionId, event.message_id);
+  if (known && event._seq <= known.lastSeq) return;
+  const { role, model_id, agent_id, run_id, subagent_run_id, message_kind } = event;
+  const message: ChatMessage = {
+    id: event.message_id,
+    role,
+    content: "",
+    created_at: isoTime(event.started_at),
+    message_kind: message_kind ?? "llm",
+    ...(model_id && { model_id }),
+    ...(agent_id && { agent_id }),
+    ...((subagent_run_id ?? run_id) && { agent_run_id: subagent_run_id ?? run_id }),
+    ...(subagent_run_id && { subagent_run_id }),
+  };
+  write(sessionId, message.id, { message, blocks: [], lastSeq: event._seq });
+  listMessage(sessionId, message);
+}
+
+export function startBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_start"]): void {
+  const { index, block_id, block, arrival_seq } = event;
+  const entry = openEntry(index, block_id, { ...block, block_id, arrival_seq });
+  change(sessionId, event, ({ blocks }) => {
+    const others = blocks.filter((other) => other.index !== index);
+    const place = others.findIndex((other) => other.index > index);
+    return { blocks: place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry) };
+  });
+}
+
+export function growBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_delta"]): void {
+  changeBlock(sessionId, event, (entry) => (entry.finalized ? entry : withDelta(entry, event.delta)));
+}
+
+export function stopBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_stop"]): void {
+  changeBlock(sessionId, event, (entry) => closeEntry(entry));
+}
+
+export function describeMessage(sessionId: string, event: EngineEvents["agent.stream.message_delta"]): void {
+  const { delta, usage } = event;
+  change(sessionId, event, ({ message }) => ({
+    message: {
+      ...message,
+      ...(delta.stop_reason && { stop_reason: delta.stop_reason }),
+      ...(usage && { usage_json: usage }),
+    },
+  }));
+}
+
+export function stopMessage(sessionId: string, event: EngineEvents["agent.stream.message_stop"]): void {
+  if (!isNext(openMessage(sessionId, event.message_id), event)) return;
+  completeMessage(sessionId, event.message_id, { error: event.error_info });
+}
+
+/** Whatever a run has left open. */
+export function closeOpenMessages(sessionId: string, cutBy: PartialReason): void {
+  for (const messageId of Object.keys(runtimeState().openMessagesBySessionId[sessionId] ?? {}))
+    completeMessage(sessionId, messageId, { cutBy });
+}
+
+export const isMessageOpen = (sessionId: string, messageId: string) =>
+  openMessage(sessionId, messageId) !== undefined;
+
+/** Messages that began before the session's list was loaded take their place in it. */
+export function listOpenMessages(sessionId: string): void {
+  for (const { message } of Object.values(runtimeState().openMessagesBySessionId[sessionId] ?? {}))
+    listMessage(sessionId, message);
+}
+
+/** From here on the message holds its blocks itself: the same objects, so that nothing is drawn anew. */
+function completeMessage(
+  sessionId: string,
+  messageId: string,
+  end: { error?: MessageErrorInfo; cutBy?: PartialReason },
+): void {
+  const open = openMessage(sessionId, messageId)!;
+  const cutBy = end.cutBy ?? end.error?.partial_reason ?? "message_stop_fallback";
+  const blocks = open.blocks.map((entry) => closeEntry(entry, cutBy));
+  const complete = withStreamedBlocks(
+    { ...open.message, ...(end.error && { error_info_json: end.error }) },
+    blocks,
+  );
+  listMessage(sessionId, complete);
+  useChatStore.getState().patchMessageById(sessionId, messageId, complete);
+  changeRuntime(({ openMessagesBySessionId }) => ({
+    openMessagesBySessionId: {
+      ...openMessagesBySessionId,
+      [sessionId]: without(openMessagesBySessionId[sessionId]!, messageId),
+    },
+  }));
+}
+
+const openMessage = (sessionId: string, messageId: string): OpenMessage | undefined =>
+  runtimeState().openMessagesBySessionId[sessionId]?.[messageId];
+
+/** In a session whose messages aren't loaded yet, the list comes first. */
+function listMessage(sessionId: string, message: ChatMessage): void {
+  const { messagesBySessionId, ensureAssistantMessage } = useChatStore.getState();
+  if (messagesBySessionId[sessionId]) ensureAssistantMessage(sessionId, message);
+}
+
+function changeBlock(
+  sessionId: string,
+  event: ContentEvent & { index: number },
+  grow: (entry: ContentBlockEntry) => ContentBlockEntry,
+): void {
+  change(sessionId, event, ({ blocks }) => {
+    const place = blocks.findLastIndex(({ index }) => index === event.index);
+    const entry = blocks[place];
+    const grown = entry && grow(entry);
+    return grown === entry || !grown ? {} : { blocks: blocks.with(place, grown) };
+  });
+}
+
+function change(
+  sessionId: string,
+  event: ContentEvent,
+  patch: (open: OpenMessage) => Partial<OpenMessage>,
+): void {
+  const open = openMessage(sessionId, event.message_id);
+  if (isNext(open, event))
+    write(sessionId, event.message_id, { ...open, ...patch(open), lastSeq: event._seq });
+}
+
+/** What was seen before, or belongs to a message that is complete, changes nothing. */
+function isNext(open: OpenMessage | undefined, { _seq }: ContentEvent): open is OpenMessage {
+  return open !== undefined && _seq > open.lastSeq;
+}
+
+function write(sessionId: string, messageId: string, open: OpenMessage): void {
+  changeRuntime(({ openMessagesBySessionId }) => ({
+    openMessagesBySessionId: {
+      ...openMessagesBySessionId,
+      [sessionId]: { ...openMessagesBySessionId[sessionId], [messageId]: open },
+    },
+  }));
+}
+
+function isoTime(text: string | undefined): string {
+  const time = Date.parse(text ?? "");
+  return new Date(Number.isNaN(time) ? Date.now() : time).toISOString();
+}

@@ -1,0 +1,110 @@
+import type { ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { ToolEvent } from "../types.ts";
+import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
+
+/** What a session's tool calls are at: each from its start to its end. */
+
+/** The cards of older ones read their results from the messages. */
+const KEPT_EVENTS = 200;
+
+const PHASES = { tool_started: "start", tool_completed: "end", tool_failed: "error" } as const;
+
+export function noteTool(sessionId: string, notice: ToolNotice): void {
+  const known = toolEvent(sessionId, notice.tool_call_id);
+  const phase = PHASES[notice.notice_type];
+  const { tool_name: toolName, run_id: runId, input, intent } = notice;
+  const described = {
+    toolName,
+    runId,
+    ...(input && { input }),
+    ...(intent && { intent }),
+  };
+  // a late word on the beginning never opens a call again
+  if (phase === "start" && known && hasEnded(known))
+    return upsertToolEvent(sessionId, { ...known, ...described });
+
+  const now = Date.now();
+  const { progress: _over, ...kept } = known ?? { id: notice.tool_call_id };
+  const startedAt = known?.startedAt ?? now - (notice.duration_ms ?? 0);
+  upsertToolEvent(sessionId, {
+    ...kept,
+    ...described,
+    phase,
+    startedAt,
+    timestamp: now,
+    ...(phase !== "start" && { output: notice.output, durationMs: notice.duration_ms ?? now - startedAt }),
+    ...(phase === "error" && { error: notice.error_message ?? null, errorKind: notice.error_kind }),
+  });
+  countTool(sessionId, phase, known);
+}
+
+export function noteToolProgress(sessionId: string, notice: ToolProgressNotice): void {
+  const known = toolEvent(sessionId, notice.tool_call_id);
+  if (known && hasEnded(known)) return;
+  const { captured_at: capturedAt } = notice;
+  upsertToolEvent(sessionId, {
+    startedAt: capturedAt,
+    ...known,
+    id: notice.tool_call_id,
+    toolName: notice.tool_name,
+    phase: "start",
+    timestamp: capturedAt,
+    progress: {
+      stdout: notice.stdout,
+      outputBytes: notice.output_bytes,
+      truncated: notice.truncated,
+      capturedAt,
+      sessionId: notice.session_id,
+      pid: notice.pid,
+      outputFile: notice.output_file,
+      command: notice.command,
+    },
+  });
+}
+
+/** Calls whose end nobody told, because their run is over. */
+export function closeToolEvents(sessionId: string): void {
+  const now = Date.now();
+  for (const event of toolEvents(sessionId).filter(({ phase }) => phase === "start")) {
+    const { progress: _over, ...kept } = event;
+    upsertToolEvent(sessionId, {
+      ...kept,
+      phase: "error",
+      errorKind: "aborted_by_user",
+      error: event.error ?? "Tool execution aborted",
+      timestamp: now,
+      ...(event.startedAt !== undefined && { durationMs: now - event.startedAt }),
+    });
+  }
+}
+
+/** Whichever changed last comes last. */
+export function upsertToolEvent(sessionId: string, event: ToolEvent): void {
+  const others = toolEvents(sessionId).filter(({ id }) => id !== event.id);
+  changeRuntime(({ toolEventsBySessionId }) => ({
+    toolEventsBySessionId: {
+      ...toolEventsBySessionId,
+      [sessionId]: [...others, event].slice(-KEPT_EVENTS),
+    },
+  }));
+}
+
+export const toolEvent = (sessionId: string, callId: string) =>
+  toolEvents(sessionId).findLast(({ id }) => id === callId);
+
+const toolEvents = (sessionId: string) => runtimeState().toolEventsBySessionId[sessionId] ?? [];
+
+const hasEnded = ({ phase }: ToolEvent) => phase !== "start";
+
+/** Counts a call once, however often its end is told. */
+function countTool(sessionId: string, phase: ToolEvent["phase"], known: ToolEvent | undefined): void {
+  const isEnd = phase !== "start" && !(known && hasEnded(known));
+  changeRuntime((state) => {
+    const run = state.runStateBySessionId[sessionId];
+    if (!run || (phase === "start" ? run.phase === "tool_calls" : !isEnd)) return state;
+    const changed = isEnd
+      ? { ...run, completedToolCalls: run.completedToolCalls + 1 }
+      : { ...run, phase: "tool_calls" as const };
+    return { runStateBySessionId: { ...state.runStateBySessionId, [sessionId]: changed } };
+  });
+}

@@ -1,0 +1,101 @@
+import type { AgentStreamEvent, BlockDelta } from "#protocol/agent/events.ts";
+
+interface Queued {
+  sessionId: string;
+  event: AgentStreamEvent;
+}
+
+/** What fits into one frame beside everything else that it has to draw. */
+const EVENTS_PER_FRAME = 64;
+/** No frame comes while the window is hidden, and its timers rest too: then the next event takes the others along. */
+const LONGEST_WAIT_MS = 100;
+
+/**
+ * Events of all sessions in the order of their arrival. `applyAll` gets those of one frame at once; pieces of one
+ * text that wait together count as one event.
+ */
+export function createEventQueue(applyAll: (events: readonly Queued[]) => void) {
+  let queue: Queued[] = [];
+  let cancelFrame: (() => void) | undefined;
+  let waitingSince = 0;
+
+  function add(sessionId: string, event: AgentStreamEvent): void {
+    const last = queue.at(-1);
+    const joined = last?.sessionId === sessionId ? joinPieces(last.event, event) : null;
+    if (joined) queue[queue.length - 1] = { sessionId, event: joined };
+    else queue.push({ sessionId, event });
+    if (!cancelFrame) schedule();
+    else if (performance.now() - waitingSince > LONGEST_WAIT_MS) flush();
+  }
+
+  function schedule(): void {
+    waitingSince = performance.now();
+    cancelFrame = onNextFrame(() => {
+      cancelFrame = undefined;
+      apply(queue.splice(0, EVENTS_PER_FRAME));
+      if (queue.length > 0 && !cancelFrame) schedule();
+    });
+  }
+
+  /** Everything that has arrived, now. */
+  function flush(): void {
+    cancelFrame?.();
+    cancelFrame = undefined;
+    apply(queue.splice(0));
+  }
+
+  function apply(events: readonly Queued[]): void {
+    if (events.length > 0) applyAll(events);
+  }
+
+  return {
+    add,
+    flush,
+    /** What an account leaves behind must not reach the next one. */
+    clear(): void {
+      queue = [];
+      cancelFrame?.();
+      cancelFrame = undefined;
+    },
+  };
+}
+
+export type EventQueue = ReturnType<typeof createEventQueue>;
+
+const DELTA = "agent.stream.content_block_delta";
+
+/** Where each kind of delta has its text. */
+const TEXT_FIELDS: Partial<Record<string, string>> = {
+  text_delta: "text",
+  thinking_delta: "thinking",
+  input_json_delta: "partial_json",
+} satisfies Partial<Record<BlockDelta["type"], string>>;
+
+/** Both pieces as one when the later continues the earlier. */
+export function joinPieces(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
+  if (earlier.type !== DELTA || later.type !== DELTA) return null;
+  const [before, after] = [earlier.payload, later.payload];
+  const [head, tail] = [before.delta, after.delta] as [Record<string, string>, Record<string, string>];
+  const field = TEXT_FIELDS[head.type!];
+  const isSameText =
+    field &&
+    before.message_id === after.message_id &&
+    before.index === after.index &&
+    head.type === tail.type;
+  if (!isSameText) return null;
+  return { ...later, payload: { ...after, delta: { ...tail, [field]: `${head[field]}${tail[field]}` } } };
+}
+
+function onNextFrame(run: () => void): () => void {
+  const frame = requestAnimationFrame(once);
+  const timer = setTimeout(once, LONGEST_WAIT_MS);
+  function once(): void {
+    cancel();
+    run();
+  }
+  function cancel(): void {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+  }
+  return cancel;
+}

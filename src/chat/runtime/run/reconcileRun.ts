@@ -1,0 +1,80 @@
+import { CHAT, type RunState } from "#protocol/api/chat.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { RUN_CHECK_INTERVAL_MS } from "../constants.ts";
+import { applySessionRunSnapshot, overrideRun, projectionOf } from "../runState.ts";
+import { reconcileSessionMessages } from "../sessionMessages.ts";
+import { useChatStore } from "../useChatStore.ts";
+import { endSessionRun, type RunEnd } from "./endRun.ts";
+import { isActive } from "./runProjection.ts";
+
+const log = createLogger("RunReconcile");
+const checks = singleFlight<void>();
+const lastChecks = new Map<string, number>();
+
+/**
+ * Compares what this window believes of a session's run with the engine, or with the server when the run is
+ * elsewhere, and mends it. False when somebody has just done so. Never fails.
+ */
+export async function requestRunStateReconcile(sessionId: string, reason = "manual"): Promise<boolean> {
+  if (!sessionId || !norvane()?.agentEngine?.getState) return false;
+  const isRecent = Date.now() - (lastChecks.get(sessionId) ?? -Infinity) < RUN_CHECK_INTERVAL_MS;
+  if (isRecent || checks.isRunning(sessionId)) return false;
+  lastChecks.set(sessionId, Date.now());
+  await checks.run(sessionId, () =>
+    reconcile(sessionId, reason).catch((error) =>
+      log.warn("reconcile failed (non-blocking)", sessionId.slice(0, 8), reason, error),
+    ),
+  );
+  return true;
+}
+
+async function reconcile(sessionId: string, reason: string): Promise<void> {
+  const isSameAccount = watchAccount();
+  const asked = projectionOf(sessionId);
+  const state = await norvane()!.agentEngine!.getState!({ sessionId });
+  const current = projectionOf(sessionId);
+  // whatever was heard meanwhile is newer than this answer
+  if (!isSameAccount() || current?.localRunId !== asked?.localRunId) return;
+
+  const isHere = state.sessionId === sessionId;
+  if (isHere && state.busy) {
+    const queuedRunIds = state.queuedRunIds ?? [];
+    if (!current?.busy)
+      overrideRun(sessionId, { runId: current?.localRunId ?? null, busy: true, queuedRunIds });
+    return;
+  }
+  if (!current?.busy) return;
+  const server = await fetchRunState(sessionId);
+  const now = projectionOf(sessionId);
+  const isReplaced = now?.busy === true && now.localRunId !== current.localRunId;
+  // another device works in the session; only its own runs does this one know better than the server
+  const isElsewhere =
+    server !== null && isActive(server) && !(isHere && server.run_id === current.localRunId);
+  if (!isSameAccount() || isReplaced || isElsewhere) return;
+
+  log.warn("the run has ended without a word", sessionId.slice(0, 8), reason, server?.status);
+  endSessionRun({ sessionId, runId: current.localRunId, status: endOf(server) });
+  await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "run-ended-unseen" });
+}
+
+/** What the server knows of the session's last run. */
+async function fetchRunState(sessionId: string): Promise<RunState | null> {
+  const session = await apiService.call(CHAT.SESSION(sessionId)).catch((error) => {
+    log.warn("the session's run state can't be read", sessionId.slice(0, 8), error);
+    return null;
+  });
+  if (!session) return null;
+  const run_state = session.run_state ?? null;
+  useChatStore.getState().updateSessionInCaches(sessionId, { run_state });
+  applySessionRunSnapshot(sessionId, run_state);
+  return run_state;
+}
+
+function endOf(state: RunState | null): RunEnd["status"] {
+  if (state?.status === "failed") return "error";
+  return state?.status === "cancelled" || state?.status === "interrupted" ? "cancelled" : "done";
+}

@@ -1,0 +1,93 @@
+import type { RunSync } from "#protocol/agent/events.ts";
+import type { RunState } from "#protocol/api/chat.ts";
+import { isRecord, strings } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isValidRunState, reduceRunProjection, type RunUpdate } from "./run/runProjection.ts";
+import type { RunProjection } from "./types.ts";
+import { changeRuntime, runtimeState, useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+
+const log = createLogger("RunState");
+
+export const isSessionBusy = (sessionId: string) => projectionOf(sessionId)?.busy === true;
+
+export const useSessionBusy = (sessionId: string | null) =>
+  useChatRuntimeStore(({ runProjectionBySessionId }) =>
+    sessionId ? runProjectionBySessionId[sessionId]?.busy === true : false,
+  );
+
+/** All sessions in which an agent works. */
+export function getStreamingSessionIds(): string[] {
+  const projections = runtimeState().runProjectionBySessionId;
+  return Object.keys(projections).filter((sessionId) => projections[sessionId]!.busy);
+}
+
+export const projectionOf = (sessionId: string): RunProjection | undefined =>
+  runtimeState().runProjectionBySessionId[sessionId];
+
+/** What the server tells of a run as it happens. */
+export function applySessionRunStateEvent(sessionId: string, runState: unknown): boolean {
+  if (!isValidRunState(runState)) {
+    log.warn("ignored invalid run_state event", short(sessionId));
+    return false;
+  }
+  return applyRunUpdate(sessionId, { kind: "server-event", runState, now: Date.now() });
+}
+
+/** What a session's record says of its run; null when there was none. */
+export function applySessionRunSnapshot(sessionId: string, runState: RunState | null | undefined): boolean {
+  if (runState && !isValidRunState(runState)) return false;
+  return applyRunUpdate(sessionId, { kind: "server-snapshot", runState: runState ?? null, now: Date.now() });
+}
+
+/** What this computer's engine says of the session's runs. */
+export function applyRunSyncPayload(sessionId: string, payload: Partial<RunSync>): boolean {
+  const { session_id, run_id, status, seq, queued_run_ids } = payload;
+  const isKnown = status === "queued" || status === "running" || status === "completed";
+  if (!isRecord(payload) || !isKnown || typeof seq !== "number") {
+    log.warn("ignored invalid run_sync payload", short(sessionId), { status, seq });
+    return false;
+  }
+  if (session_id && session_id !== sessionId) {
+    log.warn("run_sync session_id mismatch", short(sessionId), { payloadSession: session_id });
+    return false;
+  }
+  const queuedRunIds = strings(queued_run_ids);
+  const runId = run_id ?? null;
+  return applyRunUpdate(sessionId, {
+    kind: "runtime-sync",
+    runId,
+    status,
+    seq,
+    queuedRunIds,
+    now: Date.now(),
+  });
+}
+
+/** The engine has taken a turn. What it has already told of this run counts more. */
+export function addStreamingSession(sessionId: string, runId: string): void {
+  const known = projectionOf(sessionId);
+  if (known?.localRunId === runId) return;
+  overrideRun(sessionId, { runId, busy: true, queuedRunIds: known?.queuedRunIds ?? [] });
+}
+
+/** For whoever has asked the engine or the server how it really is. */
+export function overrideRun(
+  sessionId: string,
+  run: { runId: string | null; busy: boolean; queuedRunIds: readonly string[] },
+): void {
+  applyRunUpdate(sessionId, { kind: "reconcile", ...run, now: Date.now() });
+}
+
+function applyRunUpdate(sessionId: string, update: RunUpdate): boolean {
+  if (!sessionId) return false;
+  const before = projectionOf(sessionId);
+  const after = reduceRunProjection(before, update);
+  if (after === before || !after) return false;
+  changeRuntime(({ runProjectionBySessionId }) => ({
+    runProjectionBySessionId: { ...runProjectionBySessionId, [sessionId]: after },
+  }));
+  return true;
+}
+
+/** Ids in the log are only to be told apart. */
+const short = (id: string) => id.slice(0, 8);

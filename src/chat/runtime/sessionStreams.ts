@@ -1,0 +1,186 @@
+import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import { delay, withTimeout } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import {
+  FIRST_WATCH_RETRY_MS,
+  LAST_WATCH_RETRY_MS,
+  SILENCE_CHECK_MS,
+  SILENCE_MS,
+  WATCH_PATIENCE_MS,
+} from "./constants.ts";
+import { handleAgentEvent } from "./events/handleEvent.ts";
+import { endSessionRun } from "./run/endRun.ts";
+import { createEventQueue } from "./run/eventQueue.ts";
+import { requestRunStateReconcile } from "./run/reconcileRun.ts";
+import { isSessionBusy } from "./runState.ts";
+import { reconcileSessionMessages } from "./sessionMessages.ts";
+import { inOneWrite } from "./useChatRuntimeStore.ts";
+
+/**
+ * The sessions whose agents this window hears: those on screen, and those that work. Everything that the host's
+ * engine tells comes in here.
+ */
+interface SessionStream {
+  sessionId: string;
+  /** Of a session that was shared with this person. */
+  shareId?: string | undefined;
+  /** How many panels show it. */
+  panels: number;
+  lastHeard: number;
+  /** The host is being asked to tell this window. */
+  watching?: Promise<void> | undefined;
+}
+
+const log = createLogger("SessionStreams");
+const streams = new Map<string, SessionStream>();
+let endListening: Unsubscribe | undefined;
+
+const queue = createEventQueue((events) =>
+  inOneWrite(() => {
+    for (const { sessionId, event } of events) {
+      try {
+        handleAgentEvent(sessionId, event);
+      } catch (error) {
+        log.error(`an event was not understood: ${event.type}`, error);
+      }
+    }
+  }),
+);
+
+registerResetAction("session-streams", "reset", () => {
+  queue.clear();
+  for (const stream of streams.values()) release(stream);
+});
+
+/** For as long as a panel shows the session. */
+export function attachMainStream(sessionId: string, { shareId }: { shareId?: string } = {}): Unsubscribe {
+  const stream = open(sessionId, shareId);
+  stream.panels++;
+  void watch(stream);
+  let isAttached = true;
+  return () => {
+    if (!isAttached) return;
+    isAttached = false;
+    stream.panels--;
+    releaseUnused(stream);
+  };
+}
+
+/** Before a turn is sent: settles when the host tells this window of it, or doesn't say so in time. */
+export async function ensureLiveStreamIpc(sessionId: string): Promise<void> {
+  const late = Symbol("late");
+  if ((await withTimeout(watch(open(sessionId)), WATCH_PATIENCE_MS, late)) === late)
+    log.warn("watchSession confirm timed out; proceeding with send", sessionId.slice(0, 8));
+}
+
+function open(sessionId: string, shareId?: string): SessionStream {
+  const known = streams.get(sessionId);
+  if (known) return known;
+  const stream = { sessionId, shareId, panels: 0, lastHeard: Date.now() };
+  streams.set(sessionId, stream);
+  endListening ??= listen();
+  return stream;
+}
+
+/** A run keeps its stream to its end, whoever looks on. */
+function releaseUnused(stream: SessionStream): void {
+  if (isCurrent(stream) && stream.panels === 0 && !isSessionBusy(stream.sessionId)) release(stream);
+}
+
+function release(stream: SessionStream): void {
+  streams.delete(stream.sessionId);
+  if (!stream.watching) unwatch(stream.sessionId);
+  if (streams.size > 0) return;
+  endListening?.();
+  endListening = undefined;
+}
+
+const isCurrent = (stream: SessionStream) => streams.get(stream.sessionId) === stream;
+
+function watch(stream: SessionStream): Promise<void> {
+  stream.watching ??= askToWatch(stream).finally(() => {
+    stream.watching = undefined;
+    if (!streams.has(stream.sessionId)) unwatch(stream.sessionId);
+  });
+  return stream.watching;
+}
+
+async function askToWatch(stream: SessionStream): Promise<void> {
+  const { sessionId, shareId } = stream;
+  for (let wait = FIRST_WATCH_RETRY_MS; isCurrent(stream); wait = Math.min(wait * 2, LAST_WATCH_RETRY_MS)) {
+    const engine = norvane()?.agentEngine;
+    if (!engine?.watchSession) return;
+    const answer = await engine
+      .watchSession(sessionId, shareId ? { shareId } : undefined)
+      .catch((error) => ({ success: false, error: messageOf(error) }));
+    if (answer.success) return;
+    log.warn("watchSession was not accepted; scheduling retry", sessionId.slice(0, 8), answer.error);
+    await delay(wait);
+  }
+}
+
+function unwatch(sessionId: string): void {
+  norvane()
+    ?.agentEngine?.unwatchSession?.(sessionId)
+    .catch((error) => log.warn("the host goes on telling of a session", sessionId.slice(0, 8), error));
+}
+
+function listen(): Unsubscribe {
+  const ends = [
+    norvane()?.agentEngine?.onStreamEvent?.(receive),
+    onHostBack(hearAgain),
+    every(SILENCE_CHECK_MS, askAboutSilent),
+  ];
+  return () => {
+    for (const end of ends) end?.();
+  };
+}
+
+function receive(message: SessionStreamMessage): void {
+  const stream = streams.get(message.sessionId);
+  if (!stream) return;
+  const { sessionId } = stream;
+  stream.lastHeard = Date.now();
+  if ("event" in message) queue.add(sessionId, message.event);
+  else if ("terminal" in message) {
+    queue.flush();
+    endRun(sessionId, message.terminal);
+    releaseUnused(stream);
+  } else if ("control" in message && message.control === "seq-gap")
+    void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "seq-gap" });
+}
+
+const STATUSES = { completed: "done", errored: "error", aborted: "cancelled" } as const;
+
+const endRun = (
+  sessionId: string,
+  { reason, error }: Extract<SessionStreamMessage, { terminal: unknown }>["terminal"],
+) => endSessionRun({ sessionId, status: STATUSES[reason], ...(error && { errorMessage: error }) });
+
+/** The host was away, and may know nothing of this window any more. */
+function hearAgain(): void {
+  for (const stream of streams.values()) void watch(stream).then(() => checkRun(stream, "host-back"));
+}
+
+/** A session that works is heard regularly. Silence means that the host forgot this window, or that the run is over. */
+function askAboutSilent(): void {
+  for (const stream of streams.values()) {
+    if (!isSessionBusy(stream.sessionId) || Date.now() - stream.lastHeard < SILENCE_MS) continue;
+    void watch(stream);
+    void checkRun(stream, "silence");
+  }
+}
+
+async function checkRun(stream: SessionStream, reason: string): Promise<void> {
+  await requestRunStateReconcile(stream.sessionId, reason);
+  releaseUnused(stream);
+}
+
+function every(ms: number, run: () => void): Unsubscribe {
+  const timer = setInterval(run, ms);
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,65 @@
+import { create } from "zustand";
+import { type ById, keepEntries } from "#src/services/byId.ts";
+import { changeOnly } from "#src/services/changeOnly.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import type { OpenMessage, RunPhase, RunProjection, ToolEvent } from "./types.ts";
+
+/** What agents do in the sessions right now, as far as it isn't a message. */
+export interface ChatRuntimeState {
+  runProjectionBySessionId: ById<RunProjection>;
+  runStateBySessionId: ById<RunPhase>;
+  /** One for each tool call of the last turns; whichever changed last comes last. */
+  toolEventsBySessionId: ById<readonly ToolEvent[]>;
+  /** By id, while they come in. A complete message has its blocks itself. */
+  openMessagesBySessionId: ById<ById<OpenMessage>>;
+}
+
+export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
+  runProjectionBySessionId: {},
+  runStateBySessionId: {},
+  toolEventsBySessionId: {},
+  openMessagesBySessionId: {},
+}));
+
+registerStoreReset("chat-runtime", useChatRuntimeStore);
+
+type Change = (state: ChatRuntimeState) => Partial<ChatRuntimeState>;
+
+/** What the events of this moment have changed so far. */
+let collected: ChatRuntimeState | undefined;
+
+/** The state with everything that is about to be written. */
+export const runtimeState = (): ChatRuntimeState => collected ?? useChatRuntimeStore.getState();
+
+export function changeRuntime(change: Change): void {
+  if (!collected) return useChatRuntimeStore.setState(change);
+  const patch = change(collected);
+  if (patch !== collected) collected = { ...collected, ...patch };
+}
+
+/** However many events `work` goes through, the screen hears of them once. */
+export function inOneWrite(work: () => void): void {
+  if (collected) return work();
+  const before = useChatRuntimeStore.getState();
+  collected = before;
+  try {
+    work();
+  } finally {
+    const after = collected;
+    collected = undefined;
+    if (after !== before) useChatRuntimeStore.setState(after);
+  }
+}
+
+/** Drops what is known of these sessions. */
+export function evictSessions(sessionIds: readonly string[]): void {
+  const isKept = (id: string) => !sessionIds.includes(id);
+  changeRuntime((state) =>
+    changeOnly(state, {
+      runProjectionBySessionId: keepEntries(state.runProjectionBySessionId, isKept),
+      runStateBySessionId: keepEntries(state.runStateBySessionId, isKept),
+      toolEventsBySessionId: keepEntries(state.toolEventsBySessionId, isKept),
+      openMessagesBySessionId: keepEntries(state.openMessagesBySessionId, isKept),
+    }),
+  );
+}
