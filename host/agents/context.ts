@@ -1,6 +1,7 @@
 import { APPROVAL_MODES, type ApprovalMode, type ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
+import { type Ceilings, strictest } from "./ceilings.ts";
 import type { Modes, SessionRef } from "./contracts.ts";
 
 interface SessionContext {
@@ -13,7 +14,7 @@ interface SessionContext {
 export type EngineContext = ReturnType<typeof createContext>;
 
 /** What the pages have told of the person, their place and what they allow. */
-export function createContext() {
+export function createContext(ceilings: Pick<Ceilings, "of">) {
   const sessions = new Map<string, SessionContext>();
   let organizationId: string | undefined;
   let turn: HostTurnState = {};
@@ -21,7 +22,8 @@ export function createContext() {
   const of = (sessionId: string) => sessions.get(sessionId) ?? {};
 
   const modes: Modes = {
-    approvalMode: ({ sessionId }: SessionRef) => of(sessionId).approvalMode ?? "always_ask",
+    approvalMode: (session: SessionRef) =>
+      strictest(of(session.sessionId).approvalMode ?? "always_ask", ceilings.of(session)),
     devicePermissions: () => devicePermissions,
   };
 

@@ -305,3 +305,12 @@ describe("after a crash", () => {
     expect(page.text()).toBe("Later");
   });
 });
+
+it("an agent works no more freely than workspace and organisation allow", async () => {
+  const page = await open();
+  const { sessionId } = test;
+  const change = (approvalMode: string) => page.ask.notifyApprovalModeChanged({ sessionId, approvalMode });
+  expect(await change("always_ask")).toMatchObject({ success: true, applied: true });
+  expect(await change("full_access")).toMatchObject({ success: true, applied: false });
+  expect(await change("anything")).toMatchObject({ success: false });
+});

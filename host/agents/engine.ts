@@ -4,6 +4,7 @@ import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
 import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
+import { createCeilings } from "./ceilings.ts";
 import { readFitting } from "./compaction/compaction.ts";
 import { readCompactionSettings } from "./compaction/settings.ts";
 import type { RunRef, SessionRef, ToolRunner, ToolSurroundings, Transcripts } from "./contracts.ts";
@@ -39,7 +40,8 @@ export function createEngine({
   transcripts,
   createTools,
 }: EngineOptions) {
-  const context = createContext();
+  const ceilings = createCeilings(requests, log);
+  const context = createContext(ceilings);
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const opening = createQueues();
@@ -67,6 +69,7 @@ export function createEngine({
 
   return {
     context,
+    ceilings,
     tools,
     transcripts,
     open,
@@ -132,6 +135,7 @@ export function createEngine({
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
           return { system: instructionsFor(run, context.turn()), messages };
         },
+        readLimits: () => ceilings.refresh(ref),
         maxSteps: () => MAX_STEPS,
       });
       sessions.set(ref.sessionId, session);

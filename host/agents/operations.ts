@@ -94,10 +94,10 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       const mode = asApprovalMode(approvalMode);
       if (!mode) return { success: false, applied: false, error: "There is no such mode." };
       context.change(sessionId, { approvalMode: mode });
-      const session = engine.find(sessionId);
-      if (session) engine.tools.modeChanged(session.ref);
-      const inForce = session ? context.modes.approvalMode(session.ref) : mode;
-      return { success: true, applied: inForce === mode };
+      const session = { userId: await accountId(), organizationId: "", sessionId };
+      await engine.ceilings.refresh(session);
+      engine.tools.modeChanged(engine.find(sessionId)?.ref ?? session);
+      return { success: true, applied: context.modes.approvalMode(session) === mode };
     },
     async notifyModeSwitched({ sessionId, toMode }) {
       return { success: engine.find(sessionId)?.switchMode(toMode) !== false };

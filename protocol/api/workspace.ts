@@ -1,3 +1,4 @@
+import type { ApprovalMode } from "../agent/operations.ts";
 import { get, path, post } from "./path.ts";
 
 /** Workspaces: where agents and people work. */
@@ -33,6 +34,8 @@ export interface WorkspaceRecord {
   config_version: number;
   working_dir?: string;
   working_dir_type?: string;
+  /** How freely agents may work here at most; missing means that they always ask. */
+  approval_grant?: ApprovalMode;
   created_at: string;
   updated_at: string;
 }

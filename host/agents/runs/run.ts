@@ -23,8 +23,8 @@ export interface RunSurroundings {
   maxSteps: number;
   /** The answer that is coming in, for windows that come late. */
   onDraft(draft: Draft | undefined): void;
-  /** What an earlier run left behind is in order: tools may change files again. */
-  isTidy: Promise<unknown>;
+  /** Tools may begin: what they may do is known, and what an earlier run left behind is in order. */
+  isReady: Promise<unknown>;
   /** The person has passed over a question with a new message: no further step. */
   isSuperseded(): boolean;
 }
@@ -52,7 +52,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       draft = openDraft(model);
       const calls = await ask(model, prompt, draft);
       if (calls.length > 0) {
-        await Promise.all([transcript.put(draft.stored()), around.isTidy]);
+        await Promise.all([transcript.put(draft.stored()), around.isReady]);
         await answer(calls, draft);
       }
       await close(draft);

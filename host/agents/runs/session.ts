@@ -40,6 +40,8 @@ export interface SessionSurroundings {
   /** What the model is told besides the message, in front of it. */
   contextOf(run: RunRef): Promise<string>;
   readPrompt(reading: PromptReading): Promise<Omit<Prompt, "tools">>;
+  /** How freely the agent may work, before it does. */
+  readLimits(): Promise<void>;
   maxSteps(run: RunRef): number;
 }
 
@@ -99,7 +101,6 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     line,
     watch: (page: Page) => stream.watch(page),
     unwatch: (page: Page) => stream.unwatch(page),
-    activeRun: () => active?.run,
     state: () => ({ busy: active !== undefined, queuedRunIds: queuedRunIds() }),
 
     /** The same message again gets the first answer. */
@@ -311,7 +312,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
           tell: (payload) => stream.emit({ type: "agent.stream.compaction", payload }),
         }),
       maxSteps: around.maxSteps(run),
-      isTidy: tidying,
+      isReady: Promise.all([tidying, around.readLimits()]),
       isSuperseded: () => current.isSuperseded,
       onDraft(draft) {
         current.draft = draft;
