@@ -47,7 +47,7 @@ export async function connect(
     });
     if (key) addKey(backend, provider_id, { api_key: key });
     const provider = requireProvider(backend, userId, "manage", provider_id);
-    const ids = found.models
+    const ids = withoutSnapshots(found.models)
       .slice(0, MAX_DISCOVERED)
       .map((offered) => ({ id: insertOffered(backend, provider, offered), offered }));
     chooseFirst(backend, userId, provider, ids);
@@ -71,6 +71,16 @@ async function discover(connection: Connection): Promise<{ base_url: string; mod
     }
   }
   throw serviceFailure("NOT_FOUND");
+}
+
+/** "model-2026-01-01" is what "model" was on that day. */
+function withoutSnapshots(models: OfferedModel[]): OfferedModel[] {
+  const names = new Set(models.map(({ name }) => name));
+  const isSnapshot = (name: string) => {
+    const current = name.replace(/-(\d{4}-\d{2}-\d{2}|\d{8}|\d{4})$/, "");
+    return current !== name && names.has(current);
+  };
+  return models.filter(({ name }) => !isSnapshot(name));
 }
 
 /** Whoever has no model chosen yet, and follows nobody's choice, gets one with their first service. */

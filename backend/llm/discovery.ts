@@ -27,7 +27,7 @@ const TIMEOUT = 20 * SECOND;
 const LOCAL_TIMEOUT = 3 * SECOND;
 /** Names of models that make something else than answers. */
 const NOT_FOR_CHAT =
-  /embed|rerank|whisper|transcri|(^|[-/])tts|speech|audio|realtime|moderation|dall-e|image|sora|veo|imagen|video|-ocr|guard|babbage|davinci|aqa|-search-|deep-research/i;
+  /embed|rerank|whisper|transcri|(^|[-/])tts|speech|audio|realtime|moderation|dall-e|image|sora|veo|imagen|video|-ocr|guard|babbage|davinci|aqa|turbo-instruct|-search-|deep-research/i;
 
 /** The chat models that a service offers, the newest first; fails with a `ServiceError`. */
 export async function offeredModels(connection: Connection): Promise<OfferedModel[]> {

@@ -21,7 +21,8 @@ const compatible: ServiceLanguage = {
   modelsPath: "/models",
   ask: (model, prompt) => ({
     path: "/chat/completions",
-    body: { model, max_tokens: MAX_TOKENS, stream: false, messages: [{ role: "user", content: prompt }] },
+    // no limit of tokens: the services have two names for it, and each refuses the other's
+    body: { model, stream: false, messages: [{ role: "user", content: prompt }] },
   }),
   readText: (answer: { choices?: { message?: { content?: string } }[] }) =>
     answer.choices?.[0]?.message?.content,

@@ -122,6 +122,18 @@ describe("connecting a service", () => {
     expect(data!.providers).toEqual([]);
   });
 
+  it("takes the newest models that can do the work, without their older snapshots", async () => {
+    const names = ["big-2", "big-2-2026-01-01", "big-1", "big-3-mini", "embed-1"];
+    const data = names.map((id, place) => ({ id, created: place }));
+    const many = await service(() => [200, { data }]);
+    const { owner, id, modelId } = await connected({ base_url: many.url });
+    const { data: settings } = await as<ModelSettings>(owner, "GET", LLM_ORGANIZATION.MODELS(id));
+    expect(settings!.models.map(({ name }) => name)).toEqual(["big-3-mini", "big-1", "big-2"]);
+    expect(settings!.user_default_model_id).toBe(settings!.models[1]!.id);
+    expect(modelId).toBe(settings!.models[0]!.id);
+    await many.close();
+  });
+
   it("reads windows and abilities in each service's own words, and passes over what doesn't chat", async () => {
     const many = await service((request) =>
       request.url === "/v1/models"

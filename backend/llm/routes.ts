@@ -69,7 +69,7 @@ const modelFields = {
 const fixed = z.object({ mode: z.literal("fixed"), model_id: z.string() });
 
 const requests = {
-  catalog: z.object({ organization_id: z.string() }),
+  catalog: z.object({ organization_id: z.string().optional() }),
   precheck: z.object({ organization_id: z.string(), model_id: z.string(), estimated_tokens: z.number() }),
   createProvider: z.object({
     provider_name: text,
@@ -124,7 +124,8 @@ export const llm: BackendPart = (backend) => {
 
   api.get(LLM_CATALOG.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { organization_id: organizationId } = readQuery(c, requests.catalog);
+    const [own = ""] = sessions.organizationsOf(userId);
+    const { organization_id: organizationId = own } = readQuery(c, requests.catalog);
     requireRole(backend, organizationId, userId);
     const known = modelsFor(backend, userId, organizationId);
     const choices = choicesFor(backend, userId, organizationId, idsOf(known));

@@ -2,7 +2,8 @@ import { get, path, post, put, remove } from "./path.ts";
 
 /** Which language models there are for somebody in an organisation, and how each is reached. */
 export const LLM_CATALOG = {
-  LIST: get<ModelCatalog, { organization_id: string; use_case?: string }>`/services/llm/catalog`,
+  /** Without an organisation: of the person's own one. */
+  LIST: get<ModelCatalog, { organization_id?: string; use_case?: string }>`/services/llm/catalog`,
   /** An own installation bills nothing. */
   BILLING_PRECHECK: post<BillingPrecheck, BillingPrecheckRequest>`/services/llm/billing-precheck`,
 } as const;

@@ -48,7 +48,9 @@ export function createOutbox(requests: Pick<OwnRequests, "call">, log: Log) {
       for (let next = nextOf(record); next; next = nextOf(record)) await sendNext(record, next);
       waiting.delete(record);
     } catch (error) {
-      log.write("info", "transcripts", "the backend can't be told", { reason: messageOf(error) });
+      // somebody may stay signed out, or away from the net, for days
+      if (failures === 0)
+        log.write("info", "transcripts", "the backend can't be told", { reason: messageOf(error) });
       retryLater();
     }
     // in the same breath as the last look: a change that comes now starts anew
