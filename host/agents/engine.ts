@@ -59,9 +59,12 @@ export function createEngine({
           reason: "The conversation has ended.",
         },
     },
-    messages: async (session) => (await transcripts.open(session)).read(),
+    messages: async (session) => (await transcripts.readLocal(session)) ?? [],
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
-    commandEnded: () => undefined,
+    commandEnded: (run, ended) =>
+      void open(run.session)
+        .then((session) => session.commandEnded(run, ended))
+        .catch((error) => log.write("error", "agents", `a command's end is lost: ${messageOf(error)}`)),
   });
   void openUnfinished().catch((error) =>
     log.write("error", "agents", `unfinished runs can't be looked for: ${messageOf(error)}`),
@@ -93,7 +96,7 @@ export function createEngine({
     /** Ends what runs in other organisations than this one; without one, everything. */
     async keepOnly(organizationId: string | null) {
       const others = [...sessions.values()].filter(({ ref }) => ref.organizationId !== organizationId);
-      await Promise.all(others.map((session) => session.abort()));
+      await Promise.all(others.map((session) => session.pause()));
     },
 
     /** Before the folder of an account in an organisation is removed. */
