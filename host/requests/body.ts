@@ -9,6 +9,8 @@ import { type HttpAnswer, MAX_ANSWER_BYTES } from "./client.ts";
 /** More takes the host longer than a frame of its pages. */
 const LARGE_JSON_BYTES = 1024 * 1024;
 
+const LARGE_PACKED_BYTES = 64 * 1024;
+
 /** The bytes to send. Made anew for every attempt, because a form can be read only once. */
 export function writeBody({ body, bodyEncoding, multipartEntries }: ApiProxyRequest) {
   if (multipartEntries) return writeForm(multipartEntries);
@@ -45,10 +47,14 @@ export async function readBody(
 function unpack(bytes: Buffer, encoding: unknown): Promise<Buffer> | Buffer {
   // an answer to HEAD names the packing of what GET would bring
   if (bytes.length === 0) return bytes;
-  // a few bytes can unpack to more than any machine holds
-  const limit = { maxOutputLength: MAX_ANSWER_BYTES };
-  if (encoding === "gzip") return promisify(gunzip)(bytes, limit);
-  return encoding === "br" ? promisify(brotliDecompress)(bytes, limit) : bytes;
+  const options = {
+    // a few bytes can unpack to more than any machine holds
+    maxOutputLength: MAX_ANSWER_BYTES,
+    // by default it comes in so small pieces that a large answer takes seconds
+    chunkSize: bytes.length > LARGE_PACKED_BYTES ? 1024 * 1024 : undefined,
+  };
+  if (encoding === "gzip") return promisify(gunzip)(bytes, options);
+  return encoding === "br" ? promisify(brotliDecompress)(bytes, options) : bytes;
 }
 
 const TEXT_TYPES =
