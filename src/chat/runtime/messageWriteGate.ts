@@ -1,0 +1,31 @@
+import { createLogger } from "#src/services/log.ts";
+
+/**
+ * Keeps an answer of the server from bringing back what was taken out of a conversation while it was on its way:
+ * whoever reads notes the session's number before, and writes only if it is still the same.
+ */
+
+const log = createLogger("MessageWriteGate");
+const epochs = new Map<string, number>();
+
+export const getMessagesEpoch = (sessionId: string): number => epochs.get(sessionId) ?? 0;
+
+/** For whoever takes messages out, or puts others in their place. */
+export function recordStructuralMutation(sessionId: string, reason: string): void {
+  const epoch = getMessagesEpoch(sessionId) + 1;
+  epochs.set(sessionId, epoch);
+  log.info(`structural mutation [${reason}] sid=${sessionId.slice(0, 8)} epoch=${epoch}`);
+}
+
+export function commitServerMerge(
+  sessionId: string,
+  epoch: number,
+  apply: () => void,
+): "committed" | "stale-epoch" {
+  if (epoch !== getMessagesEpoch(sessionId)) {
+    log.warn(`server merge dropped (stale epoch) sid=${sessionId.slice(0, 8)}`);
+    return "stale-epoch";
+  }
+  apply();
+  return "committed";
+}

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import type { ChatMessage } from "../types.ts";
+import { blocksOf, derivePartialReason } from "./persistedBlocks.ts";
+
+const message = (change: Partial<ChatMessage>): ChatMessage => ({
+  id: "m",
+  role: "assistant",
+  created_at: "2027-01-01T00:00:00Z",
+  ...change,
+});
+
+test("a stored answer that was cut short shows it on its last block", () => {
+  const stored = message({
+    content_blocks_json: [
+      { type: "thinking", thinking: "Hm", arrival_seq: 5_000_000 },
+      { type: "text", text: "I beg", block_id: "b", arrival_seq: 7_500_001 },
+    ],
+    error_info_json: { partial_reason: "stream_interrupted" },
+  });
+  const blocks = blocksOf(stored);
+  expect(blocks).toMatchObject([
+    { index: 0, block_id: "m-0", partial: false, startedAt: 5_000, stoppedAt: 7_500 },
+    { index: 1, block_id: "b", partial: true, partialReason: "stream_interrupted", finalized: true },
+  ]);
+  expect(blocksOf(stored)).toBe(blocks);
+});
+
+test.each([
+  [{ stop_reason: "end_turn" }, undefined],
+  [{ stop_reason: "aborted" }, "aborted"],
+  [{ stop_reason: "timeout" }, "stream_interrupted"],
+  [{ error_info_json: { category: "aborted", partial_reason: "stream_interrupted" } }, "aborted"],
+  [{ error_info_json: { partial_reason: "message_stop_fallback" } }, "message_stop_fallback"],
+  [{ error_info_json: { category: "network" } }, "stream_interrupted"],
+] as const)("%j", (change, reason) => {
+  expect(derivePartialReason(message(change))).toBe(reason);
+});
