@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { build, preview } from "vite";
+import { PAGES_HOST_FILE } from "#protocol/settings.ts";
 import { startTestBackend, type TestBackend } from "../backend/testing.ts";
 import type { Bench } from "../scripts/bench.ts";
 import { openCuttableLink } from "../tests/cuttableLink.ts";
@@ -18,18 +19,21 @@ export default async function measureGateway({ browser }: Pick<Bench, "browser">
   const backend = await startTestBackend();
   const link = await openCuttableLink(backend.url);
   const pages = await servePages();
+  // the backend answers no other pages
+  writeFileSync(join(backend.dataDir, PAGES_HOST_FILE), new URL(pages.url).hostname);
   const context = await browser.newContext();
   try {
     const { token } = await backend.signUp();
     backend.gateway.judgeTopics("bench", () => true);
     const open = async (topics: string[], options: Partial<ProbeOptions> = {}) => {
       const page = await openProbe(await context.newPage(), pages.url);
-      await page.evaluate((given) => window.gatewayProbe.connect(given), {
+      const isConnected = await page.evaluate((given) => window.gatewayProbe.connect(given), {
         ...options,
         wsBaseUrl: link.url,
         token,
         topics,
       });
+      if (!isConnected) throw new Error("The page did not get to the gateway.");
       return { page, publish: publisher(backend, topics) };
     };
     return {
