@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type IncomingHttpHeaders, request } from "node:http";
-import { connect } from "node:net";
+import { createServer, type IncomingHttpHeaders, request } from "node:http";
+import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
@@ -15,6 +15,15 @@ const folder = mkdtempSync(join(tmpdir(), "norvane-host-"));
 const draft = join(folder, "host", ".norvane-1.tmp");
 const secret = "the-start's-secret";
 const onSecondStart = vi.fn();
+const options = {
+  port: 0,
+  secret,
+  onSecondStart,
+  dataDir: folder,
+  pagesDir: folder,
+  documentsDir: folder,
+  environment: readEnvironment({ NORVANE_BACKEND_PORT: "1" }, join(import.meta.dirname, "..")),
+};
 let host: Awaited<ReturnType<typeof startHost>>;
 
 beforeAll(async () => {
@@ -25,15 +34,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, "bridge.js"), "use(__norvaneStart)");
   mkdirSync(join(folder, "host"));
   writeFileSync(draft, '{"accessToken":"a"}');
-  host = await startHost({
-    port: 0,
-    secret,
-    onSecondStart,
-    dataDir: folder,
-    pagesDir: folder,
-    documentsDir: folder,
-    environment: readEnvironment({ NORVANE_BACKEND_PORT: "1" }, join(import.meta.dirname, "..")),
-  });
+  host = await startHost(options);
 });
 
 afterAll(async () => {
@@ -153,6 +154,28 @@ test("pages run no script but ours and find out first where the backend is", asy
   expect(script.body).toMatch(/^window.__norvaneStart=.*"BUILD_API_BASE_URL":"http:\/\/127.0.0.1:1\/api"/);
   expect(await ask("/../credentials.json", own())).toMatchObject({ status: 404 });
   expect(await ask("/%2e%2e%2f%2e%2e%2fetc/passwd", own())).toMatchObject({ status: 404 });
+});
+
+test("what a page saves with its last words arrives, though the host ends at once", async () => {
+  const saved = Promise.withResolvers<number>();
+  const server = createServer(async (request, response) => {
+    saved.resolve((await request.toArray()).reduce((length, chunk) => length + chunk.length, 0));
+    response.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const ending = await startHost(options);
+  const origin = `http://${pagesHost}:${ending.port}`;
+  const page = new WebSocket(`ws://127.0.0.1:${ending.port}/bridge`, {
+    headers: { host: `${pagesHost}:${ending.port}`, origin, cookie: `norvane-${ending.port}=${secret}` },
+  });
+  await new Promise((resolve) => page.once("open", resolve));
+  const save = { url, method: "POST", headers: {}, body: "x".repeat(3_000_000) };
+  page.send(JSON.stringify({ type: "call", id: 1, channel: "apiRequest", args: [save] }));
+  await ending.close();
+  expect(await saved.promise).toBe(3_000_000);
+  server.close();
 });
 
 interface Reply {
