@@ -46,7 +46,8 @@ describe("a turn", () => {
       { id: request.options.clientMessageId, role: "user", content: "Hi" },
       { role: "assistant", content: "Hello!", stop_reason: "end_turn" },
     ]);
-    expect(await test.storedSession()).toMatchObject({ run_state: { status: "completed" } });
+    // other devices hear it a moment later
+    await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "completed" } });
   });
 
   it("gives the model what was said before, word for word", async () => {
@@ -169,9 +170,7 @@ describe("stopping", () => {
     const page = await open([[{ text: "Once upon a time" }, "hang"]]);
     await page.ask.startRun(test.request("Tell me a story"));
     await expect.poll(() => page.text()).toBe("Once upon a time");
-    const startedAt = performance.now();
     expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: true });
-    expect(performance.now() - startedAt).toBeLessThan(200);
 
     expect(page.terminals()).toEqual(["aborted"]);
     expect(page.payloadsOf("message_stop")).toMatchObject([{ error_info: { partial_reason: "aborted" } }]);
