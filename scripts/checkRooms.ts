@@ -9,20 +9,20 @@ import { dirname, join, relative, resolve, sep } from "node:path";
 /** Each room imports only those before it. What lies beside the rooms (backend/server.ts) may import them all. */
 const ORDER: Partial<Record<string, string[]>> = {
   src: [
-    ...["locales", "bridge", "services", "ui"],
-    ...["realtime", "accounts"],
-    ...["shell", "spaces", "notifications"],
-    ...["chat/runtime", "opening"],
-    ...["files", "tables/data", "tables/grid", "docs", "slides", "code", "browser", "agents"],
-    ...["chat/sessions", "chat/view", "chat/composer", "chat/panel"],
-    ...["im", "resources", "projects", "settings", "organization"],
-    ...["workbench", "boot"],
-  ],
+    ["locales", "bridge", "services", "ui"],
+    ["realtime", "accounts"],
+    ["shell", "spaces", "notifications"],
+    ["chat/runtime", "opening"],
+    ["files", "tables/data", "tables/grid", "docs", "slides", "code", "browser", "agents"],
+    ["chat/sessions", "chat/view", "chat/composer", "chat/panel"],
+    ["im", "resources", "projects", "settings", "organization"],
+    ["workbench", "boot"],
+  ].flat(),
   backend: [
-    ...["core", "accounts", "organizations", "devices", "workspaces", "storage"],
-    ...["agents", "llm", "chat"],
-    ...["gateway", "im", "collab", "system"],
-  ],
+    ["core", "accounts", "organizations", "devices", "workspaces", "storage"],
+    ["agents", "llm", "chat"],
+    ["gateway", "im", "collab", "system"],
+  ].flat(),
 };
 
 /** The three programs and their vocabulary: who may import whom. Tests and scripts may import all. */

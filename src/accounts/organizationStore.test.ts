@@ -195,10 +195,8 @@ test("leaving the organisation one is in leads home; a deleted one that isn't se
 
 test("an organisation that was made although the answer got lost counts as made, at the latest at the next try", async () => {
   const create = () => state().createOrganization({ name: "New" });
-  let answer: unknown;
   answers["POST "] = () => {
-    if (!answer) throw new Error("socket hang up");
-    return answer;
+    throw new Error("socket hang up");
   };
   const list = answers["GET "]!;
   answers["GET "] = () => undefined;

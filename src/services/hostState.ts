@@ -26,11 +26,12 @@ export function createHostState<Value>(name: string, push: (value: Value) => Pro
     if (isPushing) return;
     isPushing = true;
     clearTimeout(retry);
-    while (wanted && wanted.text !== known) {
-      const { value, text } = wanted;
+    for (;;) {
+      const next = wanted;
+      if (!next || next.text === known) break;
       try {
-        await push(value);
-        known = text;
+        await push(next.value);
+        known = next.text;
       } catch (error) {
         log.warn(`the host did not take "${name}", trying again:`, error);
         retry = setTimeout(() => void sync(), RETRY_MS);

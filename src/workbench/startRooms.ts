@@ -1,3 +1,4 @@
+import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { start as agents } from "#src/agents/start.ts";
 import { start as browser } from "#src/browser/start.ts";
 import { start as chatRuntime } from "#src/chat/runtime/start.ts";
@@ -15,12 +16,19 @@ import { start as spaces } from "#src/spaces/start.ts";
 const ROOMS = { spaces, notifications, chatRuntime, code, browser, agents, chatSessions, im, organization };
 
 const log = createLogger("Rooms");
-let isDone = false;
 
-/** Starts what works behind the screens of a signed-in person, once a window. A room that fails stops no other. */
-export function startRooms(): void {
-  if (isDone) return;
-  isDone = true;
+/** What works behind the screens starts before them, with the first person who signs in to the window. */
+export function startRoomsOnceSignedIn(): void {
+  if (selectIsSignedIn(useAuthStore.getState())) return startRooms();
+  const end = useAuthStore.subscribe((state) => {
+    if (!selectIsSignedIn(state)) return;
+    end();
+    startRooms();
+  });
+}
+
+/** A room that fails stops no other. */
+function startRooms(): void {
   for (const [name, start] of Object.entries(ROOMS)) {
     try {
       start();

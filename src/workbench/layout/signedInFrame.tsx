@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useLayoutEffect, useState } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
@@ -9,7 +9,7 @@ import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationRemi
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
-import { startRooms } from "../startRooms.ts";
+import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { Home } from "./home.tsx";
 import { TopBar } from "./topBar.tsx";
 
@@ -18,17 +18,10 @@ const OnboardingTour = lazy(async () => ({
   default: (await import("#src/organization/onboardingTour.tsx")).NewUserOrganizationOnboardingLayer,
 }));
 
-/** What a signed-in person works in, once the rooms behind it have started. */
-export default function SignedInFrame() {
-  const [isReady, setIsReady] = useState(false);
-  useLayoutEffect(() => {
-    startRooms();
-    setIsReady(true);
-  }, []);
-  return isReady && <Frame />;
-}
+startRoomsOnceSignedIn();
 
-function Frame() {
+/** What a signed-in person works in. */
+export default function SignedInFrame() {
   const tab = useMainNavStore((state) => state.currentTab);
   useConnectionRecovery();
   useSleepRecovery();
