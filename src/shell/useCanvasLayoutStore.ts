@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 
@@ -12,17 +12,12 @@ export interface PaneGroup {
 interface CanvasLayoutState {
   groupsBySpace: ById<PaneGroup[]>;
   clearSpaceLayout(spaceId: string): void;
-  purgeStaleEntries(validSpaceIds: ReadonlySet<string>): void;
 }
 
 export const useCanvasLayoutStore = create<CanvasLayoutState>()((set) => ({
   groupsBySpace: {},
   clearSpaceLayout: (spaceId) =>
     set((state) => changeOnly(state, { groupsBySpace: without(state.groupsBySpace, spaceId) })),
-  purgeStaleEntries: (validSpaceIds) =>
-    set((state) =>
-      changeOnly(state, { groupsBySpace: keepEntries(state.groupsBySpace, (id) => validSpaceIds.has(id)) }),
-    ),
 }));
 
 registerStoreReset("canvas-layout", useCanvasLayoutStore);

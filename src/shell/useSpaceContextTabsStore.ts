@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
 import type { ContextTab } from "./contextRegistry.ts";
@@ -9,8 +9,6 @@ interface TabsState {
   activeKeyBySpace: ById<string | null>;
   itemsBySpace: ById<Readonly<Record<string, ContextTab>>>;
   clearSpaceTabs(scopeKey: string): void;
-  /** Drops what belongs to spaces that are gone; scopes of another kind stay. */
-  purgeStaleEntries(validSpaceIds: ReadonlySet<string>): void;
 }
 
 /** Which tabs are open anywhere in the workbench. */
@@ -24,15 +22,6 @@ export const useSpaceContextTabsStore = create<TabsState>()((set) => ({
         itemsBySpace: without(state.itemsBySpace, scopeKey),
       }),
     ),
-  purgeStaleEntries(validSpaceIds) {
-    const isKept = (scopeKey: string) => scopeKey.includes(":") || validSpaceIds.has(scopeKey);
-    set((state) =>
-      changeOnly(state, {
-        activeKeyBySpace: keepEntries(state.activeKeyBySpace, isKept),
-        itemsBySpace: keepEntries(state.itemsBySpace, isKept),
-      }),
-    );
-  },
 }));
 
 registerStoreReset("context-tabs", useSpaceContextTabsStore);
