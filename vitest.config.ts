@@ -1,5 +1,5 @@
 import { defineConfig } from "vitest/config";
-import { TEST_TIMEOUT_MS } from "./tests/patience.ts";
+import { PATIENCE_MS, TEST_TIMEOUT_MS } from "./tests/patience.ts";
 import { texts } from "./scripts/vite/texts.ts";
 
 /** Pages are tested in a simulated document; host, backend and scripts on Node itself. */
@@ -28,6 +28,7 @@ export default defineConfig({
           environment: "node",
           testTimeout: TEST_TIMEOUT_MS,
           hookTimeout: TEST_TIMEOUT_MS,
+          expect: { poll: { timeout: PATIENCE_MS } },
           setupFiles: ["tests/patience.setup.ts"],
           restoreMocks: true,
         },

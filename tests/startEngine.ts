@@ -8,6 +8,7 @@ import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts"
 import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { startTestBackend } from "../backend/testing.ts";
 import { type Script, startScriptedServer } from "./models/scriptedServer.ts";
 import type { Page } from "../host/bridge/connectedPages.ts";
@@ -170,9 +171,6 @@ export async function startTestEngine(
     },
   };
 }
-
-/** Long enough for a second try. */
-const PATIENCE_MS = 10_000;
 
 /** What a window has heard, by its parts; types go without "agent.stream.". */
 function readerOf(heard: SessionStreamMessage[]) {

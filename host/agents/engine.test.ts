@@ -113,7 +113,7 @@ describe("a turn", () => {
   );
 
   it.each<[string, Script]>([
-    ["a cut stream", [[{ text: "Hel" }, "cut"], [{ text: "Hello" }]]],
+    ["a cut stream", [[{ text: "Hel" }, { wait: 50 }, "cut"], [{ text: "Hello" }]]],
     ["an overloaded service", [{ status: 503, error: "Overloaded" }, [{ text: "Hello" }]]],
   ])("is asked for again after %s, and the windows forget the first try", async (_what, script) => {
     const page = await open(script);

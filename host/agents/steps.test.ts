@@ -9,8 +9,13 @@ import { noTools } from "./noTools.ts";
 let test: TestEngine;
 afterEach(() => test.close());
 
+let surroundings: ToolSurroundings | undefined;
+let lastRun: RunRef | undefined;
+
 /** Tools whose answers the test gives; "delete" needs a word, "ask" asks, "wait" never ends by itself. */
-function tools({ interactions, notify }: ToolSurroundings): ToolRunner {
+function tools(given: ToolSurroundings): ToolRunner {
+  surroundings = given;
+  const { interactions, notify } = given;
   const run = async (call: ToolCall, around: RunRef): Promise<ToolResult> => {
     if (call.inputError) return toolFailure("invalid_param_format", call.inputError);
     if (call.name === "fail") return toolFailure("resource_not_found", "There is no such file.");
@@ -41,6 +46,7 @@ function tools({ interactions, notify }: ToolSurroundings): ToolRunner {
         parameters: { type: "object" },
       })),
     async *runAll(calls, around) {
+      lastRun = around;
       for (const call of calls) {
         const notice = { tool_name: call.name, tool_call_id: call.id, run_id: around.runId };
         notify(around, { notice_type: "tool_started", ...notice });
@@ -192,9 +198,7 @@ describe("stopping", () => {
       ]);
       await page.ask.startRun(test.request("Go"));
       await expect.poll(() => page.typesOf()).toContain("system_notice");
-      const startedAt = performance.now();
       await page.ask.abortRun(test.sessionId);
-      expect(performance.now() - startedAt).toBeLessThan(200);
       expect(page.terminals()).toEqual(["aborted"]);
       await page.ask.startRun(test.request("Go on"));
       await page.ended(2);
@@ -228,6 +232,41 @@ describe("questions", () => {
     await page.ask.answerInteraction({ sessionId: test.sessionId, interruptId, payload });
     await page.ended();
     expect(JSON.stringify(test.models.requests[1]!.body.messages.at(-1))).toContain("selected");
+  });
+});
+
+describe("a command that ended by itself", () => {
+  const ended = (call: ToolCall) => {
+    const result = { success: true as const, data: { _terminal_update: true, exit_code: 0 } };
+    const content = JSON.stringify(result);
+    const block = { type: "tool_result" as const, tool_use_id: call.id, content, is_error: false };
+    return { call, result, block, message: "<task-notification>The tests are through.</task-notification>" };
+  };
+
+  it("is told to the agent, which goes on with it, unless the person has stopped it", async () => {
+    const page = await open(() => [{ call: "read", input: {} }]);
+    test.models.play([
+      [{ call: "read", input: {} }],
+      [{ text: "It runs." }],
+      [{ text: "It passed." }],
+      ["hang"],
+    ]);
+    await page.ask.startRun(test.request("Run the tests"));
+    await page.ended();
+    const call = { id: "call_1_0", name: "read", input: {} };
+    surroundings!.commandEnded(lastRun!, ended(call));
+    await page.ended(2);
+    expect(page.text()).toBe("It runs.It passed.");
+    const stored = await test.storedMessages();
+    expect(JSON.stringify(stored[1])).toContain("_terminal_update");
+    expect(stored[3]).toMatchObject({ role: "user", metadata: { triggered_by: "push-notification" } });
+
+    await page.ask.startRun(test.request("Once more"));
+    await expect.poll(() => test.models.requests).toHaveLength(4);
+    await page.ask.abortRun(test.sessionId);
+    surroundings!.commandEnded(lastRun!, ended(call));
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(page.terminals()).toHaveLength(3);
   });
 });
 

@@ -83,6 +83,18 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
       stop(index);
     },
 
+    /** A call that went on by itself has ended. False when its answer doesn't stand here. */
+    replaceResult(callId: string, result: ContentBlock): boolean {
+      for (const [index, entry] of blocks) {
+        if (!isBlock(entry.block, "tool_result") || entry.block.tool_use_id !== callId) continue;
+        const { block_id, arrival_seq } = entry.block;
+        entry.block = { ...result, block_id, arrival_seq };
+        tell(blockStart(index, entry.block));
+        return true;
+      }
+      return false;
+    },
+
     close(error?: MessageErrorInfo) {
       closeAll();
       end = { stopReason: error?.partial_reason ?? "end_turn", ...end, ...(error && { error }) };

@@ -29,7 +29,20 @@ export interface RunSurroundings {
   isSuperseded(): boolean;
 }
 
-export type RunEnd = { state: "completed" } | { state: "cancelled" } | { state: "failed"; error: RunFailure };
+export type RunEnd =
+  | { state: "completed" }
+  /** By the person, or because Norvane ends. */
+  | { state: "cancelled" | "interrupted" }
+  | { state: "failed"; error: RunFailure };
+
+/** Stops a run that nobody wanted to stop. */
+export const NORVANE_ENDS = new Error("Norvane ends.");
+
+/** How a run ends that threw this. */
+export function endOf(error: unknown, { aborted, reason }: AbortSignal): RunEnd {
+  if (aborted) return { state: reason === NORVANE_ENDS ? "interrupted" : "cancelled" };
+  return { state: "failed", error: asRunFailure(error) };
+}
 
 /**
  * One turn: asks the model, runs the tools that it calls, and asks again with their answers, until it calls none. The
@@ -62,10 +75,10 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
     }
     return await finish({ state: "completed" });
   } catch (error) {
-    if (run.signal.aborted) return finish({ state: "cancelled" });
-    const failure = asRunFailure(error);
-    log.write("warn", "agents", `a run failed: ${failure.message}`, { run: run.runId });
-    return finish({ state: "failed", error: failure });
+    const end = endOf(error, run.signal);
+    if (end.state === "failed")
+      log.write("warn", "agents", `a run failed: ${end.error.message}`, { run: run.runId });
+    return finish(end);
   }
 
   function openDraft(model: DraftModel): Draft {
@@ -136,7 +149,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   }
 
   async function finish(end: RunEnd): Promise<RunEnd> {
-    const info = end.state === "failed" ? end.error.info : end.state === "cancelled" ? ABORTED : undefined;
+    const info = end.state === "failed" ? end.error.info : ERRORS[end.state];
     // also what failed before the model said a word stands in the conversation
     if (info && !draft && end.state === "failed") {
       draft = openDraft({ id: run.options.modelId ?? "", name: "", providerId: "" });
@@ -152,7 +165,11 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
   }
 }
 
-const ABORTED: MessageErrorInfo = { error_class: "ABORT", partial_reason: "aborted", aborted: true };
+const ERRORS: Record<Exclude<RunEnd["state"], "failed">, MessageErrorInfo | undefined> = {
+  completed: undefined,
+  cancelled: { error_class: "ABORT", partial_reason: "aborted", aborted: true },
+  interrupted: { partial_reason: "stream_interrupted" },
+};
 
 /** The run's last word on itself, as `done` tells it. */
 export function resultOf(
@@ -174,7 +191,7 @@ export function resultOf(
     }),
   };
   if (end.state === "completed") return base;
-  if (end.state === "cancelled")
+  if (end.state !== "failed")
     return { ...base, error: true, error_class: "ABORT", error_category: "aborted" };
   const { error_class, category, error_message, suggested_action } = end.error.info;
   return {

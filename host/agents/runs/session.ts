@@ -1,12 +1,19 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { CompactionNotice, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
-import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
+import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import {
+  AGENT_MODES,
+  type RunOptions,
+  type StartRunAnswer,
+  type StartRunRequest,
+} from "#protocol/agent/operations.ts";
 import type { RunStatus } from "#protocol/api/chat.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type {
+  FinishedCall,
   Prompt,
   RunRef,
   RunReport,
@@ -20,13 +27,12 @@ import { sessionFolder } from "../sessionFolder.ts";
 import { nextNumber } from "./clock.ts";
 import { ABORT_PATIENCE_MS, SYNC_PATIENCE_MS } from "./constants.ts";
 import type { Draft } from "./draft.ts";
-import { asRunFailure } from "./failure.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
 import { createPartialKeeper } from "./partial.ts";
 import { questionOf } from "./question.ts";
 import { recoverRuns } from "./recovery.ts";
-import { performRun, resultOf, type RunEnd } from "./run.ts";
+import { endOf, NORVANE_ENDS, performRun, resultOf, type RunEnd } from "./run.ts";
 import { createStream } from "./stream.ts";
 
 export interface SessionSurroundings {
@@ -91,8 +97,12 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let transcript: Transcript | undefined;
   let active: ActiveRun | undefined;
   let waiting = journal.runs().filter(({ state }) => state === "queued");
-  /** What an earlier start of the host left waits until somebody sends it. */
+  /** They wait until somebody sends them, as what an earlier start of the host left. */
   const held = new Set(waiting.map(({ runId }) => runId));
+  /** What the agent has to hear of with its next step. */
+  let news: { text: string; options: RunOptions }[] = [];
+  /** The person stopped the last run: the agent doesn't go on by itself. */
+  let wasStopped = false;
   /** The last run's traces are being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
 
@@ -161,9 +171,21 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       stream.emit({ type: "agent.stream.system_notice", payload: notice });
     },
 
+    /** A command that went on by itself has ended: its answer is told anew, and the agent goes on with it. */
+    async commandEnded(run: RunRef, { call, block, message }: FinishedCall & { message: string }) {
+      await noting("a command's end can't be kept", replaceResult(run, call.id, block));
+      news.push({ text: message, options: run.options });
+      if (!active && !wasStopped) await tellNews();
+    },
+
+    /** Somebody else works here now, or Norvane ends: what waits stays until it is sent. */
+    async pause(reason?: Error) {
+      for (const { runId } of waiting) held.add(runId);
+      if (active) await stop(active, reason);
+    },
+
     async close() {
-      waiting = [];
-      if (active) await stop(active);
+      await this.pause(NORVANE_ENDS);
       stream.close();
     },
   };
@@ -230,9 +252,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     tellRunSync();
 
     const end = await work(current).catch((error: unknown): RunEnd => {
-      const failed: RunEnd = run.signal.aborted
-        ? { state: "cancelled" }
-        : { state: "failed", error: asRunFailure(error) };
+      const failed = endOf(error, run.signal);
       log.write("warn", "agents", `a run could not begin: ${messageOf(error)}`, { run: runId });
       stream.emit({ type: "agent.stream.done", payload: resultOf(run, failed) });
       return failed;
@@ -241,7 +261,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     partial.follow(undefined);
     tidying = noting("a run's traces can't be kept", tools.endRun(run));
     if (current.isWithdrawn) await noting("a message can't be taken back", withdraw(run));
-    if (end.state !== "cancelled")
+    if (!run.signal.aborted)
       await Promise.race([transcript?.synced(), sleep(SYNC_PATIENCE_MS, undefined, { ref: false })]);
 
     const endedAt = Date.now();
@@ -270,8 +290,42 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         ? { reason: "errored", error: end.error.message }
         : { reason: end.state === "completed" ? "completed" : "aborted" },
     );
+    wasStopped = end.state === "cancelled";
     next();
+    if (!active && !wasStopped) await tellNews();
     await settleWhenIdle();
+  }
+
+  /** Begins a run of the agent's own with what it has to hear of. */
+  async function tellNews() {
+    const [first] = news.splice(0, 1);
+    if (!first) return;
+    await noting(
+      "the agent can't be told of a command's end",
+      start({
+        sessionId: ref.sessionId,
+        message: first.text,
+        options: { ...withoutMessage(first.options), clientMessageId: randomUUID(), triggeredBy: NEWS },
+      }),
+    );
+  }
+
+  async function replaceResult(run: RunRef, callId: string, block: ContentBlock) {
+    if (active?.draft?.replaceResult(callId, block)) return;
+    const kept = transcript ?? (await around.transcripts.open(ref));
+    for (const message of (await kept.read()).toReversed()) {
+      const blocks = message.content_blocks_json ?? [];
+      const index = blocks.findIndex((one) => isBlock(one, "tool_result") && one.tool_use_id === callId);
+      if (index < 0) continue;
+      const { block_id = `${callId}-result`, arrival_seq = nextNumber() } = blocks[index]!;
+      await kept.put({
+        ...message,
+        content_blocks_json: blocks.with(index, { ...block, block_id, arrival_seq }),
+      });
+      const payload = { message_id: message.id, index, block_id, arrival_seq, block };
+      stream.part(run.traceId, { type: "agent.stream.content_block_start", payload });
+      return;
+    }
   }
 
   async function work(current: ActiveRun): Promise<RunEnd> {
@@ -303,14 +357,16 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       tools,
       log,
       openModel: () => model,
-      readPrompt: (found, isTooLong) =>
-        around.readPrompt({
+      async readPrompt(found, isTooLong) {
+        for (const { text } of news.splice(0)) await opened.put(newsMessage(text));
+        return around.readPrompt({
           run,
           model: found,
           transcript: opened,
           isTooLong,
           tell: (payload) => stream.emit({ type: "agent.stream.compaction", payload }),
-        }),
+        });
+      },
       maxSteps: around.maxSteps(run),
       isReady: Promise.all([tidying, around.readLimits()]),
       isSuperseded: () => current.isSuperseded,
@@ -344,8 +400,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     line.retell(tell.event);
   }
 
-  async function stop({ stop, ended }: ActiveRun) {
-    stop.abort(new Error("The run was stopped."));
+  async function stop({ stop, ended }: ActiveRun, reason = new Error("The run was stopped.")) {
+    stop.abort(reason);
     await Promise.race([ended, sleep(ABORT_PATIENCE_MS, undefined, { ref: false })]);
   }
 
@@ -404,7 +460,36 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 }
 
-const PHASES = { completed: "end", failed: "error", cancelled: "terminated" } as const;
+/** So the windows know what no person has written. */
+const NEWS = "push-notification";
+
+const OF_ONE_MESSAGE = new Set([
+  "attachments",
+  "contextBlocks",
+  "displayMessage",
+  "replyTo",
+  "skillSlashInvoke",
+  "userMessageBlocks",
+]);
+
+/** Model, place and rights of a run, for one that follows from it. */
+const withoutMessage = (options: RunOptions): RunOptions =>
+  Object.fromEntries(Object.entries(options).filter(([name]) => !OF_ONE_MESSAGE.has(name))) as never;
+
+const newsMessage = (text: string): StoredMessage => ({
+  id: randomUUID(),
+  role: "user",
+  created_at: new Date().toISOString(),
+  content: text,
+  metadata: { triggered_by: NEWS },
+});
+
+const PHASES = {
+  completed: "end",
+  failed: "error",
+  cancelled: "terminated",
+  interrupted: "terminated",
+} as const;
 
 function answerOf({ runId, queuePosition }: RunRecord): StartRunAnswer {
   return queuePosition > 0
