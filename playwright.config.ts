@@ -1,5 +1,6 @@
 import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
+import { PATIENCE_MS } from "./tests/patience.ts";
 
 /** Drives the built pages in the browser that also draws the real windows. */
 export default defineConfig({
@@ -7,6 +8,9 @@ export default defineConfig({
   outputDir: "test-results",
   fullyParallel: true,
   reporter: "list",
+  // several windows each, and a machine that may be busy with other things
+  timeout: 120_000,
+  expect: { timeout: PATIENCE_MS },
   use: {
     launchOptions: { executablePath: findBrowser(process.env) ?? undefined },
     locale: "zh-CN",

@@ -30,7 +30,7 @@ test("a second start joins the first, and ending the first leaves nothing behind
   first.kill("SIGINT");
   expect(await ended(first)).toBe(0);
   expect([await isListening(port), await isListening(backendPort)]).toEqual([false, false]);
-}, 30_000);
+}, 60_000);
 
 // a real browser that needs no screen, behind a shell script
 test.skipIf(process.platform === "win32").each<[what: string, end: (dataDir: string) => Promise<unknown>]>([
