@@ -361,6 +361,19 @@ describe("the relay", () => {
     await expect(cut.text()).rejects.toThrow();
   });
 
+  it("asks again when a connection that was kept open turns out to be closed", async () => {
+    const served = new WeakSet<object>();
+    const hasty = await service((request) => {
+      if (served.has(request.socket)) request.socket.resetAndDestroy();
+      served.add(request.socket);
+      return [200, { data: [{ id: "m" }], choices: [] }];
+    });
+    const { owner, modelId } = await connected({ base_url: hasty.url });
+    for (let times = 0; times < 3; times++)
+      expect((await relayed(owner, modelId, "/chat/completions", { messages: [] })).status).toBe(200);
+    await hasty.close();
+  });
+
   it("carries nothing but requests for answers, and tells its own refusals from the service's", async () => {
     const { owner, modelId } = await connected();
     for (const path of ["/models", "/files", "/chat/completions/../files", "/fine_tuning/jobs"]) {

@@ -1,4 +1,4 @@
-import { request as requestPlain, type IncomingMessage } from "node:http";
+import { type ClientRequest, type IncomingMessage, request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import type { ServiceErrorCode } from "#protocol/api/llm.ts";
 import { lookupPublic, requirePublicLiteral } from "./privateAddresses.ts";
@@ -34,6 +34,7 @@ export async function requestService(request: ServiceRequest): Promise<IncomingM
   if (!allowPrivate) requirePublicLiteral(url);
   const send = url.startsWith("https:") ? requestSecure : requestPlain;
   return new Promise((resolve, reject) => {
+    let isAnswered = false;
     const outgoing = send(
       url,
       {
@@ -43,12 +44,22 @@ export async function requestService(request: ServiceRequest): Promise<IncomingM
         ...(signal && { signal }),
         ...(!allowPrivate && { lookup: lookupPublic }),
       },
-      resolve,
+      (answer) => {
+        isAnswered = true;
+        resolve(answer);
+      },
     );
-    outgoing.once("error", reject);
+    outgoing.on("error", (error) => {
+      if (!isAnswered && wasClosedMeanwhile(outgoing, error)) requestService(request).then(resolve, reject);
+      else reject(error);
+    });
     outgoing.end(body);
   });
 }
+
+/** A connection that was kept open can be closed by the service just when it is used again: nothing was read then. */
+const wasClosedMeanwhile = ({ reusedSocket }: ClientRequest, error: Error) =>
+  reusedSocket && "code" in error && error.code === "ECONNRESET";
 
 const MAX_ANSWER = 16 * 1024 * 1024;
 
