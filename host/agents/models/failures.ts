@@ -55,6 +55,8 @@ export function asModelFailure(error: unknown): ModelFailure {
   const { statusCode: status, responseHeaders = {}, responseBody = "" } = (error ?? {}) as RequestFailure;
   const message = wordsIn(responseBody) || messageOf(error);
   if (status === undefined) return new ModelFailure(message, "network");
+  // it had begun well
+  if (status < 400) return new ModelFailure("The answer broke off.", "network");
 
   const isOfService = SERVICE_ANSWER_HEADER in responseHeaders;
   const retryAfterMs = retryAfterOf(responseHeaders);
