@@ -8,6 +8,13 @@ interface ConversationNotice {
   organizationId?: string;
 }
 
+interface AgentNotice {
+  title: string;
+  body: string;
+  sessionId: string;
+  organizationId?: string | undefined;
+}
+
 /** One operation for each kind of thing that is worth a notification. */
 export const notificationEmitter = {
   imMention({ title, body, conversationId, organizationId }: ConversationNotice): void {
@@ -27,6 +34,17 @@ export const notificationEmitter = {
       body: description,
       priority: "high",
       target: { type: "organization", id: organizationId },
+    });
+  },
+
+  /** An agent can't go on without the person. */
+  agentWaiting({ title, body, sessionId, organizationId }: AgentNotice): void {
+    useNotificationStore.getState().add({
+      type: "agent.hitl.waiting",
+      title,
+      body,
+      priority: "high",
+      target: { type: "chat-session", id: sessionId, organizationId },
     });
   },
 

@@ -1,10 +1,14 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
+import { getMessageContentBlocks } from "./messageBlocks.ts";
 import { isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
 import { attachMainStream } from "./sessionStreams.ts";
+import { questionTurn } from "./testing/recordedTurns.ts";
 import { createStandInEngine, type StandInOptions } from "./testing/standInEngine.ts";
+import type { Turn, TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -50,3 +54,107 @@ test("an answer grows on the timeline and ends as it is stored", async () => {
   expect(isSessionBusy("s")).toBe(false);
   expect(useChatRuntimeStore.getState().openMessagesBySessionId.s).toEqual({});
 });
+
+test("an approval waits for the person; the tool then runs in the same message", async () => {
+  const { engine, send } = openSession();
+  await send("Delete old.txt");
+  const approval = await vi.waitUntil(() => useChatStore.getState().pendingApprovalBySessionId.s);
+  expect(approval.actionRequests).toMatchObject([
+    { tool_name: "delete_file", arguments: { path: "old.txt" } },
+  ]);
+
+  await submitApprovalDecisionsForSession("s", [{ requestId: "c1-request", outcome: "approve" }]);
+  await engine.idle("s");
+  expect(useChatStore.getState().pendingApprovalBySessionId).toEqual({});
+  expect(messages()[1]!.content_blocks_json).toMatchObject([
+    { type: "thinking" },
+    { type: "tool_use", input: { path: "old.txt" } },
+    { type: "tool_result", is_error: false },
+  ]);
+  expect(messages()[2]).toMatchObject({ content: "Done." });
+  expect(useChatRuntimeStore.getState().toolEventsBySessionId.s).toMatchObject([{ id: "c1", phase: "end" }]);
+});
+
+test("what breaks off keeps its words and says why", async () => {
+  const { engine, send } = openSession();
+  await send("fail");
+  await engine.idle("s");
+  expect(messages()[1]).toMatchObject({
+    content: "Let me lo",
+    error_info_json: {
+      category: "upstream_error",
+      error_message: "The model's server closed the connection",
+    },
+  });
+  expect(useChatRuntimeStore.getState().runStateBySessionId.s).toMatchObject({ phase: "error" });
+});
+
+test("a stopped run leaves nothing open, and the next one in line follows without a pause", async () => {
+  const { engine, send } = openSession();
+  await send("Delete old.txt", "u1");
+  await vi.waitUntil(() => useChatStore.getState().pendingApprovalBySessionId.s);
+  await send("Hello", "u2");
+  await vi.waitUntil(() => useChatStore.getState().hostPendingSendsBySessionId.s);
+  const busy: boolean[] = [];
+  const end = useChatRuntimeStore.subscribe(() => busy.push(isSessionBusy("s")));
+
+  await getSessionController("s").cancelActiveRun();
+  await engine.idle("s");
+  end();
+  expect(busy.slice(0, busy.indexOf(false))).not.toHaveLength(0);
+  expect(busy.slice(busy.indexOf(false))).not.toContain(true);
+  expect(useChatStore.getState().hostPendingSendsBySessionId).toEqual({});
+  expect(useChatStore.getState().pendingApprovalBySessionId).toEqual({});
+  expect(messages().map(({ id }) => id)).toEqual(["u1", "r1-a1", "u2", "r2-a1"]);
+  expect(messages()[1]!.blocks!.at(-1)).toMatchObject({ block: { type: "tool_result", is_error: true } });
+});
+
+test("a window that comes late is told the open answer from its start", async () => {
+  const { engine, detach, send } = openSession({ scriptFor: () => questionTurn });
+  await send("ask me");
+  await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
+  // as if the window were loaded anew
+  await runAllResetActions("logout");
+  detach();
+  useChatStore.getState().setSessionMessages("s", []);
+  attachMainStream("s");
+  const question = await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
+  expect(isSessionBusy("s")).toBe(true);
+  expect(getMessageContentBlocks("s", "r1-a1")).toMatchObject([
+    { block: { type: "tool_use", name: "ask_user" } },
+  ]);
+
+  await getSessionController("s").answerAskUser(question.interruptId, { answers: [] });
+  await engine.idle("s");
+  expect(messages().map(({ content }) => content)).toEqual(["", "Thank you."]);
+});
+
+test("each frame is one write, and what no event touches stays the same object", async () => {
+  const { engine, send } = openSession({ scriptFor: () => manyPieces, paceMs: 1 });
+  useChatStore.getState().setSessionMessages("s", [{ id: "old", role: "user", created_at: "" }]);
+  const [old] = messages();
+  let [writes, frames] = [0, 0];
+  const ends = [useChatRuntimeStore.subscribe(() => writes++), countFrames(() => frames++)];
+  await send("Hello");
+  await engine.idle("s");
+  for (const end of ends) end();
+  expect(messages()[0]).toBe(old);
+  expect(messages()[2]!.content).toBe("word ".repeat(300));
+  expect(writes).toBeLessThan(frames + 5);
+});
+
+function* manyPieces(turn: Turn): TurnScript {
+  yield* turn.begin();
+  yield* turn.startMessage();
+  yield* turn.say(...Array.from({ length: 300 }, () => "word "));
+  yield* turn.endMessage();
+  yield* turn.end();
+}
+
+function countFrames(onFrame: () => void): () => void {
+  let frame = requestAnimationFrame(function count() {
+    onFrame();
+    frame = requestAnimationFrame(count);
+  });
+  return () => cancelAnimationFrame(frame);
+}

@@ -119,7 +119,6 @@ export interface PendingApproval {
   interactionType: string;
   blockingPolicy: string;
   actionRequests: ApprovalActionRequest[];
-  reviewConfigs: { action_name: string; allowed_decisions: string[] }[];
   messageId?: string;
   message?: string;
   /** Seconds. */
@@ -133,6 +132,8 @@ export interface PendingApproval {
   canResolve?: boolean;
   openedAt: number;
   approvalSource?: string;
+  /** Why the last answer didn't arrive. */
+  submitError?: string;
 }
 
 export interface ApprovalActionRequest {
@@ -149,6 +150,8 @@ export interface ApprovalActionRequest {
   allowed_outcomes?: string[];
   risk_level?: RiskLevel;
   workspace_zone?: "inside" | "outside";
+  /** The folder that an approval may open to the agent besides. */
+  addable_folder?: string;
   subagent_context?: { label: string; parentToolCallId?: string };
 }
 
@@ -187,6 +190,8 @@ interface PendingAskUserBase {
   openedAt: number;
   expiresAt?: number;
   accessBarrierMeta?: { tabId?: string; domain?: string; kind?: string };
+  /** Why the last answer didn't arrive. */
+  submitError?: string;
 }
 
 /** Who asked for a run in a shared space, and whose device does it. */

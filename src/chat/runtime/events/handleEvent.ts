@@ -2,6 +2,7 @@ import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
 import { beginRunPhase } from "../run/endRun.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
+import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { finalizeTurn } from "./finishTurn.ts";
 import {
@@ -18,7 +19,7 @@ import { noteTool, noteToolProgress } from "./toolEvents.ts";
 const HANDLERS: {
   [Type in keyof EngineEvents]?: (sessionId: string, payload: EngineEvents[Type]) => void;
 } = {
-  "agent.stream.run_sync": applyRunSyncPayload,
+  "agent.stream.run_sync": followRun,
   "agent.stream.user": observeUserMessage,
   "agent.stream.lifecycle": followLifecycle,
   "agent.stream.message_start": startMessage,
@@ -32,6 +33,16 @@ const HANDLERS: {
     notice.notice_type === "tool_progress"
       ? noteToolProgress(sessionId, notice)
       : noteTool(sessionId, notice),
+  "agent.stream.approval_requested": (sessionId, request) => openApproval(sessionId, request),
+  "agent.stream.approval_resolved": (sessionId, { batch_id }) => closeApproval(sessionId, batch_id),
+  "agent.stream.ask_user_required": (sessionId, request) => openQuestion(sessionId, "choice", request),
+  "agent.stream.ask_form_required": (sessionId, request) => openQuestion(sessionId, "form", request),
+  "agent.stream.request_approval_required": (sessionId, request) =>
+    openQuestion(sessionId, "approval", request),
+  "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
+  "agent.stream.message_queued": queueMessage,
+  "agent.stream.message_dequeued": (sessionId, { run_id }) =>
+    useChatStore.getState().removeHostPendingSend(sessionId, run_id),
   "agent.stream.done": finalizeTurn,
 };
 
@@ -40,6 +51,27 @@ export function handleAgentEvent(sessionId: string, { type, payload }: AgentStre
     | ((sessionId: string, payload: unknown) => void)
     | undefined;
   handle?.(sessionId, payload);
+}
+
+function followRun(sessionId: string, sync: EngineEvents["agent.stream.run_sync"]): void {
+  if (!applyRunSyncPayload(sessionId, sync) || sync.status !== "running" || !sync.run_id) return;
+  useChatStore.getState().removeHostPendingSend(sessionId, sync.run_id);
+}
+
+/** Also what another window has sent. */
+function queueMessage(
+  sessionId: string,
+  { run_id: runId, queue_position: queuePosition, message }: EngineEvents["agent.stream.message_queued"],
+): void {
+  useChatStore.getState().enqueueHostPendingSend({
+    runId,
+    sessionId,
+    queuePosition,
+    phase: "queued",
+    createdAt: message.created_at,
+    userMessage: message,
+    titleText: message.content ?? "",
+  });
 }
 
 /** The agent has the person's message, whichever window sent it. */

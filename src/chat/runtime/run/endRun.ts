@@ -1,6 +1,7 @@
 import { closeOpenMessages } from "../events/openMessages.ts";
 import { closeToolEvents } from "../events/toolEvents.ts";
 import { overrideRun, projectionOf } from "../runState.ts";
+import { closeSessionQuestions } from "../sessionQuestions.ts";
 import type { RunPhase } from "../types.ts";
 import { changeRuntime, inOneWrite } from "../useChatRuntimeStore.ts";
 
@@ -25,6 +26,7 @@ export function endSessionRun({ sessionId, runId, status, errorMessage }: RunEnd
   inOneWrite(() => {
     closeOpenMessages(sessionId, CUT_BY[status]);
     closeToolEvents(sessionId);
+    closeSessionQuestions(sessionId);
     // the next turn in line is on its way: the session never looks idle in between
     if (current?.busy && current.localStatus !== "queued")
       overrideRun(sessionId, { runId: current.localRunId, busy: false, queuedRunIds: current.queuedRunIds });

@@ -44,7 +44,10 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
     change: (queue: readonly HostPendingSend[]) => readonly HostPendingSend[],
   ) =>
     set((state) => {
-      const queue = change(state.hostPendingSendsBySessionId[sessionId] ?? []);
+      const before = state.hostPendingSendsBySessionId[sessionId] ?? [];
+      const queue = change(before);
+      if (queue.length === before.length && queue.every((send, place) => send === before[place]))
+        return state;
       const others = without(state.hostPendingSendsBySessionId, sessionId);
       return { hostPendingSendsBySessionId: queue.length > 0 ? { ...others, [sessionId]: queue } : others };
     });
@@ -67,7 +70,12 @@ export function sendingSlice({ set }: SliceAccess): SendingSlice {
         composerClearNonceBySessionId: raised(composerClearNonceBySessionId, sessionId),
       })),
 
-    enqueueHostPendingSend: (send) => changeQueue(send.sessionId, (queue) => [...queue, send]),
+    // the window that sent it and the host both tell of it, in any order
+    enqueueHostPendingSend: (send) =>
+      changeQueue(send.sessionId, (queue) => {
+        const place = queue.findIndex(({ runId }) => runId === send.runId);
+        return place < 0 ? [...queue, send] : queue.with(place, { ...queue[place], ...send });
+      }),
     promoteHostPendingSendToFront: (sessionId, runId) =>
       changeQueue(sessionId, (queue) => [
         ...queue.filter((send) => send.runId === runId),

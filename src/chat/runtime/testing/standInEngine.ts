@@ -95,6 +95,16 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       const queuePosition = queueOf(sessionId).length;
       queues.set(sessionId, [...queueOf(sessionId), run]);
       if (queuePosition === 0) void playAll(sessionId);
+      else {
+        emit(
+          turn.event("agent.stream.message_queued", {
+            run_id: runId,
+            queue_position: queuePosition,
+            message: user,
+          }),
+        );
+        emit(queueOf(sessionId)[0]!.turn.runSync("running"));
+      }
       const given =
         queuePosition === 0
           ? ({ success: true, runDisposition: "started", runId } as const)
@@ -160,6 +170,7 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       const [active, ...waiting] = queueOf(sessionId);
       const kept = waiting.filter((run) => run.runId !== runId);
       if (active) queues.set(sessionId, [active, ...kept]);
+      if (active) emit(active.turn.event("agent.stream.message_dequeued", { run_id: runId }));
       return { cancelled: kept.length < waiting.length, queuedRunIds: waitingIds(sessionId) };
     },
     resolveApproval: async ({ sessionId, decisions }) => answer(sessionId, { decisions }),

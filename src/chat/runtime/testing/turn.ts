@@ -1,4 +1,5 @@
 import type {
+  AgentStreamEvent,
   BlockDelta,
   ContentEvent,
   EngineEvent,
@@ -161,7 +162,7 @@ export class Turn {
         },
       ],
     });
-    yield this.event("agent.stream.approval_resolved", { batch_id });
+    yield this.answered();
     return answer?.decisions?.every(({ outcome }) => outcome === "approve") ?? true;
   }
 
@@ -178,7 +179,7 @@ export class Turn {
       blocking_policy: "soft",
       questions,
     });
-    yield this.event("agent.stream.single_hitl_resolved", { request_id });
+    yield this.answered();
     return answer;
   }
 
@@ -223,7 +224,7 @@ export class Turn {
 
   /** Whatever stands open ends as it does when the person stops the run. */
   *abort(): TurnScript {
-    this.request = undefined;
+    if (this.request) yield this.answered();
     if (this.stored.length === 0) yield* this.begin();
     if (this.open) {
       const blocks = this.open.content_blocks_json!;
@@ -294,9 +295,15 @@ export class Turn {
     payload: EngineEvents[Type],
   ): Generator<SessionStreamMessage, PersonsAnswer | undefined, PersonsAnswer | undefined> {
     this.request = this.event(type, payload);
-    const answer = yield this.request;
+    return yield this.request;
+  }
+
+  private answered(): SessionStreamMessage {
+    const { payload } = (this.request as { event: AgentStreamEvent }).event;
     this.request = undefined;
-    return answer;
+    return payload.batch_id
+      ? this.event("agent.stream.approval_resolved", { batch_id: String(payload.batch_id) })
+      : this.event("agent.stream.single_hitl_resolved", { request_id: String(payload.request_id) });
   }
 
   private messageStart(): SessionStreamMessage {
@@ -312,16 +319,13 @@ export class Turn {
     });
   }
 
-  private event<Type extends keyof EngineEvents>(
-    type: Type,
-    payload: EngineEvents[Type],
-  ): SessionStreamMessage {
+  event<Type extends keyof EngineEvents>(type: Type, payload: EngineEvents[Type]): SessionStreamMessage {
     // as it arrives after its way through the bridge
     const event = JSON.parse(JSON.stringify({ type, payload })) as EngineEvent;
     return { sessionId: this.start.sessionId, event } as SessionStreamMessage;
   }
 
-  private runSync(status: "running" | "queued" | "completed"): SessionStreamMessage {
+  runSync(status: "running" | "queued" | "completed"): SessionStreamMessage {
     return this.event("agent.stream.run_sync", {
       session_id: this.start.sessionId,
       run_id: this.start.runId,

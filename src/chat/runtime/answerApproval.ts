@@ -1,0 +1,73 @@
+import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { InteractionAnswer } from "#protocol/agent/operations.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { getSessionController, type SessionController } from "./sessionController.ts";
+import { closeApproval } from "./sessionQuestions.ts";
+import type { PendingApproval } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+const log = createLogger("Approvals");
+
+/** The person's word on the actions that wait. What went wrong stands in the approval's `submitError`. */
+export function submitApprovalDecisionsForSession(
+  sessionId: string,
+  decisions: ApprovalDecision[],
+): Promise<void> {
+  return answer(sessionId, (controller, { batchId }) => controller.submitApprovals(batchId, decisions));
+}
+
+/** The agent is told that nobody decided, and goes on without these actions. */
+export function dismissApprovalForSession(sessionId: string, reason = "manual"): Promise<void> {
+  return answer(sessionId, (controller, { batchId: requestKey }) =>
+    controller.cancelHitlInteraction({ kind: "approval", requestKey, reason }),
+  );
+}
+
+async function answer(
+  sessionId: string,
+  send: (controller: SessionController, approval: PendingApproval) => Promise<InteractionAnswer>,
+): Promise<void> {
+  const { pendingApprovalBySessionId, approvalSubmittingBySessionId } = useChatStore.getState();
+  const approval = pendingApprovalBySessionId[sessionId];
+  if (!approval || approval.canResolve === false || approvalSubmittingBySessionId[sessionId]) return;
+
+  writeAnswering(sessionId, approval.batchId, { isSubmitting: true });
+  try {
+    const { status } = await send(getSessionController(sessionId), approval);
+    if (status === "not_found") {
+      const submitError = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
+      return writeAnswering(sessionId, approval.batchId, { isSubmitting: false, submitError });
+    }
+    if (status === "already_handled")
+      toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
+    closeApproval(sessionId, approval.batchId);
+  } catch (error) {
+    log.error("an approval was not sent", sessionId.slice(0, 8), error);
+    const submitError = i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", {
+      message: messageOf(error),
+    });
+    writeAnswering(sessionId, approval.batchId, { isSubmitting: false, submitError });
+  }
+}
+
+/** The next approval, which may have come meanwhile, is another matter. */
+function writeAnswering(
+  sessionId: string,
+  batchId: string,
+  { isSubmitting, submitError }: { isSubmitting: boolean; submitError?: string },
+): void {
+  useChatStore.getState().changeQuestions((maps) => {
+    const approval = maps.pendingApprovalBySessionId[sessionId];
+    if (approval?.batchId !== batchId) return maps;
+    return {
+      pendingApprovalBySessionId: {
+        ...maps.pendingApprovalBySessionId,
+        [sessionId]: { ...approval, submitError },
+      },
+      approvalSubmittingBySessionId: { ...maps.approvalSubmittingBySessionId, [sessionId]: isSubmitting },
+    };
+  });
+}

@@ -1,0 +1,200 @@
+import { threadOf } from "#protocol/agent/events.ts";
+import type {
+  ApprovalAction,
+  ApprovalRequest,
+  ChoiceRequest,
+  ConfirmationRequest,
+  FormRequest,
+} from "#protocol/agent/interactions.ts";
+import type { StoredInteraction } from "#protocol/agent/messages.ts";
+import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
+import { without } from "#src/services/byId.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { useSharedSessionAccessStore } from "./sharedSessionAccess.ts";
+import type { ApprovalActionRequest, PendingApproval, PendingAskUser } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/**
+ * What agents wait for: one approval and one question a session. Requests arrive from the engine, which tells them
+ * again to a window that comes late, and from stored messages; whatever has been answered is not asked again.
+ */
+
+type QuestionKind = PendingAskUser["kind"];
+type QuestionRequest = ChoiceRequest | FormRequest | ConfirmationRequest;
+type Options = { isRestored?: boolean };
+
+const log = createLogger("SessionQuestions");
+
+/** By session, what has been answered, or went away without an answer. */
+const settled = new Map<string, Set<string>>();
+registerResetAction("session-questions", "reset", () => settled.clear());
+
+export function openApproval(
+  sessionId: string,
+  request: ApprovalRequest,
+  { isRestored = false }: Options = {},
+): void {
+  const { batch_id: batchId, expires_at: expiresAt } = request;
+  const { pendingApprovalBySessionId: open, changeQuestions } = useChatStore.getState();
+  if (isSettled(sessionId, batchId) || open[sessionId]?.batchId === batchId) return;
+  if (expiresAt !== undefined && expiresAt <= Date.now()) return closeApproval(sessionId, batchId);
+
+  const approval: PendingApproval = {
+    sessionId,
+    threadId: threadOf(sessionId),
+    batchId,
+    interactionType: request.interaction_type,
+    blockingPolicy: request.blocking_policy,
+    runtimeMode: request.runtime_mode,
+    actionRequests: request.action_requests.map(actionOf),
+    messageId: request.message_id,
+    ...(request.message && { message: request.message }),
+    interruptedAt: request.interrupted_at,
+    ...(expiresAt !== undefined && { expiresAt }),
+    openedAt: Date.now(),
+  };
+  changeQuestions(({ pendingApprovalBySessionId, approvalSubmittingBySessionId }) => ({
+    pendingApprovalBySessionId: { ...pendingApprovalBySessionId, [sessionId]: approval },
+    approvalSubmittingBySessionId: without(approvalSubmittingBySessionId, sessionId),
+  }));
+  if (!isRestored)
+    tellWaiting(
+      sessionId,
+      i18n.t("chat:notification.reviewRequired", "Agent 等待确认"),
+      i18n.t("chat:notification.reviewRequiredBody", "Agent 需要你审核操作后继续"),
+    );
+}
+
+export function openQuestion(
+  sessionId: string,
+  kind: QuestionKind,
+  request: QuestionRequest,
+  { isRestored = false }: Options = {},
+): void {
+  const { interrupt_id: interruptId } = request;
+  const { pendingAskUserBySessionId: open, changeQuestions } = useChatStore.getState();
+  if (isSettled(sessionId, interruptId) || open[sessionId]?.interruptId === interruptId) return;
+  const question = questionOf(sessionId, kind, request);
+  changeQuestions(({ pendingAskUserBySessionId, askUserSubmittingBySessionId }) => ({
+    pendingAskUserBySessionId: { ...pendingAskUserBySessionId, [sessionId]: question },
+    askUserSubmittingBySessionId: without(askUserSubmittingBySessionId, sessionId),
+  }));
+  if (!isRestored)
+    tellWaiting(
+      sessionId,
+      i18n.t("chat:notification.askUserRequired", "Agent 向你提问"),
+      i18n.t("chat:notification.askUserRequiredBody", "Agent 需要你回答问题后继续"),
+      request.title,
+    );
+}
+
+/** Whoever answered it, wherever. */
+export function closeApproval(sessionId: string, batchId: string): void {
+  settle(sessionId, batchId);
+  if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
+  useChatStore.getState().changeQuestions((maps) => ({
+    pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
+    approvalSubmittingBySessionId: without(maps.approvalSubmittingBySessionId, sessionId),
+  }));
+}
+
+export function closeQuestion(sessionId: string, interruptId: string): void {
+  settle(sessionId, interruptId);
+  if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;
+  useChatStore.getState().changeQuestions((maps) => ({
+    pendingAskUserBySessionId: without(maps.pendingAskUserBySessionId, sessionId),
+    askUserSubmittingBySessionId: without(maps.askUserSubmittingBySessionId, sessionId),
+  }));
+}
+
+/** Their run is over: nobody waits for an answer any more. */
+export function closeSessionQuestions(sessionId: string): void {
+  const { pendingApprovalBySessionId, pendingAskUserBySessionId } = useChatStore.getState();
+  const approval = pendingApprovalBySessionId[sessionId];
+  const question = pendingAskUserBySessionId[sessionId];
+  if (approval) closeApproval(sessionId, approval.batchId);
+  if (question) closeQuestion(sessionId, question.interruptId);
+}
+
+const QUESTION_KINDS: Partial<Record<string, QuestionKind>> = {
+  ask_user: "choice",
+  ask_form: "form",
+  request_approval: "approval",
+};
+
+/** What a stored message says of a request: it opens the panel again, or closes the one that stands open. */
+export function applyStoredInteraction(sessionId: string, stored: StoredInteraction): void {
+  const { kind, request_key: key, status, payload, expires_at: expiresAt } = stored;
+  const questionKind = QUESTION_KINDS[kind];
+  const isPending = status === "pending" && (expiresAt ?? Infinity) > Date.now();
+  if (kind === "tool_approval") {
+    if (isPending) openApproval(sessionId, payload as unknown as ApprovalRequest, { isRestored: true });
+    else closeApproval(sessionId, key);
+  } else if (questionKind) {
+    if (isPending)
+      openQuestion(sessionId, questionKind, payload as unknown as QuestionRequest, { isRestored: true });
+    else closeQuestion(sessionId, key);
+  } else log.debug("a request of an unknown kind", kind);
+}
+
+function actionOf({ tool_input, subagent_context, ...action }: ApprovalAction): ApprovalActionRequest {
+  return {
+    ...action,
+    arguments: tool_input,
+    ...(subagent_context && {
+      subagent_context: {
+        label: subagent_context.label,
+        parentToolCallId: subagent_context.parent_tool_call_id,
+      },
+    }),
+  };
+}
+
+function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequest): PendingAskUser {
+  const { title, message, message_id, submit_label, decline_label } = request as QuestionRequest &
+    Pick<ConfirmationRequest, "submit_label" | "decline_label">;
+  const access = useSharedSessionAccessStore.getState().bySessionId[sessionId];
+  const base = {
+    sessionId,
+    threadId: threadOf(sessionId),
+    interruptId: request.interrupt_id,
+    toolCallId: request.tool_call_id,
+    interactionType: "ask_user",
+    blockingPolicy: request.blocking_policy,
+    ...(title && { title }),
+    ...(message && { message }),
+    ...(submit_label && { submitLabel: submit_label }),
+    ...(decline_label && { declineLabel: decline_label }),
+    messageId: message_id,
+    ...(access && { sharedSessionGrantee: access.role !== "owner" }),
+    openedAt: Date.now(),
+  };
+  if (kind === "choice") return { ...base, kind, questions: (request as ChoiceRequest).questions };
+  if (kind === "form") {
+    const { fields, addons, form_mode } = request as FormRequest;
+    return { ...base, kind, fields, ...(addons && { addons }), formMode: form_mode ?? "fields" };
+  }
+  const { rationale, risk_level, details } = request as ConfirmationRequest;
+  return { ...base, kind, rationale, riskLevel: risk_level, ...(details && { details }) };
+}
+
+/** A person who looks at the session sees it there. */
+function tellWaiting(sessionId: string, title: string, fallback: string, about?: string): void {
+  const { currentSessionId, getSessionById } = useChatStore.getState();
+  if (currentSessionId === sessionId && document.hasFocus()) return;
+  const session = getSessionById(sessionId);
+  notificationEmitter.agentWaiting({
+    title,
+    body: about || session?.title || fallback,
+    sessionId,
+    organizationId: session?.organization_id,
+  });
+}
+
+const isSettled = (sessionId: string, key: string) => settled.get(sessionId)?.has(key) === true;
+
+function settle(sessionId: string, key: string): void {
+  settled.set(sessionId, (settled.get(sessionId) ?? new Set()).add(key));
+}
