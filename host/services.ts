@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createEngine } from "./agents/engine.ts";
-import { noTools } from "./agents/noTools.ts";
+import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
@@ -78,6 +78,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   /** What is kept for each account, below a folder of its own. */
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
+  const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
+  const checkpoints = createCheckpoints(join(folder, "checkpoints"), dataDir);
   const agents = createEngine({
     accounts,
     pages,
@@ -85,9 +87,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     transcripts,
     requests: ownRequests,
     send: http.send,
-    createTools: () => noTools,
+    createTools: createTools({ accounts, ownData: dataDir, grants, checkpoints }),
   });
-  const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const endings = [
     watchForSleep(
       () => pages.emit("system:onSuspend"),
@@ -122,7 +123,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     auth,
     tellSelectedOrganization: (organizationId: string, cause: Page) =>
       pages.emit("organization:onSelected", organizationId, cause),
-    checkpoints: createCheckpoints(join(folder, "checkpoints"), dataDir),
+    checkpoints,
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
     uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),

@@ -14,6 +14,7 @@ import type { RunState } from "#protocol/api/chat.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
+import type { Place } from "../files/grants.ts";
 
 /** Whose session it is. Everything that is kept on disk lies below these three. */
 export interface SessionRef {
@@ -94,6 +95,8 @@ export type Access =
 
 export interface ToolJob {
   permit: Permit;
+  /** The place that a path names, if the permit covers it. */
+  find(path: string, purpose: "read" | "write"): Promise<Place>;
   /** The folder that relative paths start from. */
   root: string;
   run: RunRef;

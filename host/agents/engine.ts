@@ -14,6 +14,7 @@ import { agentConfigOf, contextFor, instructionsFor } from "./models/instruction
 import { createModels } from "./models/models.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { openSession, type Session } from "./runs/session.ts";
+import { wordsForModel } from "./tools/result.ts";
 
 export interface EngineOptions {
   /** The folder below which each account has its own. */
@@ -47,7 +48,7 @@ export function createEngine({
   const opening = createQueues();
   const attachments = createAttachments({ accounts, requests, send, log });
   const models = createModels(requests, {
-    resultForModel: (_name, content) => ({ text: content }),
+    resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
     pictures: attachments.pictures,
   });
   const tools = createTools({

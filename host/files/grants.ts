@@ -1,10 +1,11 @@
 import { mkdir } from "node:fs/promises";
-import { dirname, isAbsolute, join } from "node:path";
+import { dirname, isAbsolute, join, parse } from "node:path";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { neverCounts } from "./neverCounts.ts";
 import { isSame, nameOwnFolder, type Owner } from "./owner.ts";
+import { findRepository, type Repository } from "./repository.ts";
 import { safeName } from "./safeName.ts";
 
 /** A real path, and the folder that counts in which it lies: what the functions for files below a folder take. */
@@ -16,6 +17,8 @@ export interface Place {
 interface Answer extends Owner {
   folder: string;
   isAllowed: boolean;
+  /** As it was when the person chose the folder: what programs do there later opens nothing more. */
+  repository?: Repository;
 }
 
 interface Stored {
@@ -58,11 +61,13 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
   async function answer(owner: Owner, path: string, isAllowed: boolean): Promise<boolean> {
     const folder = await realPath(path);
     if (isAllowed && (await neverCounts(folder, ownData))) return false;
+    const around = isAllowed ? await findRepository(folder, parse(folder).root) : null;
+    const repository = around && !(await neverCounts(around.folder, ownData)) ? around : undefined;
     await change(({ answers, own }) => ({
       own,
       answers: [
         ...answers.filter((known) => !isAbout(known, owner, folder)),
-        { ...owner, folder, isAllowed },
+        { ...owner, folder, isAllowed, ...(repository && { repository }) },
       ],
     }));
     return true;
@@ -97,6 +102,20 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       const root = (await foldersOf(owner)).find((folder) => isInside(folder, target));
       if (root) return { root, path: target };
       return files.get(target) === owner.accountId ? { root: dirname(target), path: target } : null;
+    },
+
+    /** Without which git finds nothing in a folder that counts; nothing for one that is a repository itself. */
+    async repositoryAround(owner: Owner, folder: string): Promise<Repository | null> {
+      const { answers } = await read();
+      const chosen = answers.find(
+        (known) => known.isAllowed && isSame(known, owner) && isInside(known.folder, folder),
+      );
+      if (!chosen) return null;
+      return (
+        (folder !== chosen.folder && (await findRepository(folder, chosen.folder))) ||
+        chosen.repository ||
+        null
+      );
     },
 
     /**

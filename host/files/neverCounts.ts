@@ -23,7 +23,7 @@ function disks(): string[] {
   return ["/Volumes", "/mnt", "/media", `/media/${username}`, `/run/media/${username}`];
 }
 
-function systemFolders(): string[] {
+export function systemFolders(): string[] {
   if (process.platform === "win32") {
     const { SystemRoot, ProgramFiles, ProgramData, "ProgramFiles(x86)": older } = process.env;
     return [SystemRoot, ProgramFiles, ProgramData, older].filter((folder) => folder !== undefined);

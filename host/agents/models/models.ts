@@ -8,7 +8,7 @@ import type { ModelCall, SessionRef } from "../contracts.ts";
 import type { Attachments } from "./attachments.ts";
 import { callModel } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
-import type { HistoryOptions } from "./history.ts";
+import type { ToolWords } from "./history.ts";
 
 /** A model that a run can ask. */
 export interface OpenModel extends ModelCall {
@@ -28,7 +28,9 @@ export interface ModelChoice {
 
 export type Models = ReturnType<typeof createModels>;
 
-interface ModelSettings extends Pick<HistoryOptions, "resultForModel"> {
+interface ModelSettings {
+  /** What a tool's stored answer says to a model. */
+  resultForModel(session: SessionRef, toolName: string, content: string): ToolWords;
   pictures: Attachments["pictures"];
 }
 
@@ -63,7 +65,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
             model,
             prompt,
             {
-              resultForModel: settings.resultForModel,
+              resultForModel: (name, content) => settings.resultForModel(session, name, content),
               picturesOf: async (messages) =>
                 capabilities.supports_vision ? settings.pictures(session, messages) : new Map(),
               providerId: route.provider_id,

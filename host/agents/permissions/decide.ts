@@ -1,0 +1,252 @@
+import type { ApprovalScope, DecisionReason } from "#protocol/agent/decisionReason.ts";
+import type { RiskLevel } from "#protocol/agent/interactions.ts";
+import type { AgentMode, ApprovalMode } from "#protocol/agent/operations.ts";
+
+/** What a call would do, as `describeCall` found it on this computer. */
+export interface CallFacts {
+  /** The agent has no such tool. */
+  isUnknown?: boolean;
+  /** Set for the agent, or for this device. */
+  limit?: { from: "agent" | "device"; name: string; action: "ask" | "deny" };
+  accesses: AccessFacts[];
+}
+
+export type AccessFacts =
+  | PathFacts
+  | CommandFacts
+  | { kind: "fetch"; url: string; isPrivate: boolean; answer?: StoredAnswer }
+  | { kind: "object"; name: string; writes: boolean }
+  | { kind: "question" };
+
+export interface PathFacts {
+  kind: "read" | "write" | "delete";
+  /** Without links in it. */
+  path: string;
+  /** "own": a file that the engine keeps for the session, such as the whole output of a command. */
+  place: "inside" | "outside" | "own";
+  /** The command's working folder, and no path that it names. */
+  isFolderOfCommand?: boolean;
+  /** Norvane's data, the system or a disk. */
+  barrier?: Barrier;
+  /** With it goes more than a folder. */
+  vital?: "workspace" | "home" | "history";
+  /** The folder above it that the person does not want opened. */
+  refusedFolder?: string;
+  sensitive?: SensitiveKind;
+  /** The file history brings it back, or a build makes it again. */
+  isRecoverable?: boolean;
+  answer?: StoredAnswer;
+}
+
+export type Barrier = "norvane_data" | "system_folder" | "disk_device";
+export type SensitiveKind = "keys" | "credentials" | "environment" | "browser_profile" | "repository";
+
+export interface CommandFacts {
+  kind: "command";
+  command: string;
+  cwd: string;
+  /** What no computer survives. */
+  catastrophe?: { name: string; text: string; isByText?: boolean };
+  /** Every part of it only reads. */
+  isReading: boolean;
+  /** It asks for the person's own keys and services. */
+  outside: boolean;
+  /** What it would do beyond this folder, where nothing holds it. */
+  risk?: { name: string; text: string };
+  /** What keeps it from being judged: a piece of the command, or that there is no parser for the shell. */
+  unclear?: string | true;
+  answer?: StoredAnswer;
+}
+
+/** What the person said to the same thing before. */
+export interface StoredAnswer {
+  isAllowed: boolean;
+  key: string;
+  scope: Exclude<ApprovalScope, "once">;
+  createdAt: string;
+}
+
+export interface Rules {
+  mode: ApprovalMode;
+  agentMode: AgentMode;
+  /** Commands reach only what their permit names. */
+  hasBox: boolean;
+}
+
+export interface Decision {
+  effect: "allow" | "ask" | "deny";
+  reason: DecisionReason;
+  risk: RiskLevel;
+  /** For how long a person may answer. */
+  scopes: ApprovalScope[];
+}
+
+/** Whether a call may run. The strictest of its parts decides. */
+export function decide(call: CallFacts, rules: Rules): Decision {
+  if (call.isUnknown) return deny({ type: "unknown_tool" });
+  const decisions = [
+    ...call.accesses.map((access) => decideByMode(access, rules)),
+    call.limit && decideByLimit(call.limit),
+    ...call.accesses.map((access) => decideAccess(access, rules)),
+  ].filter((decision) => decision !== undefined);
+  return decisions.reduce((strictest, decision) =>
+    strictnessOf(decision) > strictnessOf(strictest) ? decision : strictest,
+  );
+}
+
+const EFFECTS = ["allow", "ask", "deny"];
+const RISKS = ["safe", "review", "high"];
+const strictnessOf = ({ effect, risk }: Decision) =>
+  EFFECTS.indexOf(effect) * RISKS.length + RISKS.indexOf(risk);
+
+/** Who only asks or plans wants nothing changed. */
+function decideByMode(access: AccessFacts, { agentMode }: Rules): Decision | undefined {
+  if (agentMode !== "ask" && agentMode !== "plan") return undefined;
+  if (access.kind === "read" || (access.kind === "command" && access.isReading && !access.outside))
+    return undefined;
+  if (agentMode === "plan" && (access.kind === "object" || access.kind === "question")) return undefined;
+  const isWrite = access.kind === "write" || access.kind === "delete";
+  if (agentMode === "plan" && isWrite)
+    return deny({
+      type: "plan_guard",
+      deny_code: "write_outside_plan",
+      details: { path: access.path },
+    });
+  return deny({ type: "plan_blocked", mode: agentMode });
+}
+
+function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>): Decision {
+  if (from === "device" && action === "ask")
+    return ask({ type: "device_default_ask", device_action: name }, "review", ["once"]);
+  const reason: DecisionReason = { type: "operation_switch", switch_key: name, switch_action: action };
+  return action === "deny" ? deny(reason) : ask(reason, "review", ["once"]);
+}
+
+function decideAccess(access: AccessFacts, rules: Rules): Decision {
+  switch (access.kind) {
+    case "command":
+      return decideCommand(access, rules);
+    case "fetch":
+      return decideFetch(access, rules);
+    case "object":
+      if (!access.writes || rules.mode !== "always_ask") return allow({ type: "object_default_allow" });
+      return ask({ type: "object_write_ask" }, "review");
+    case "question":
+      return allow({ type: "object_default_allow" });
+    default:
+      return decidePath(access, rules);
+  }
+}
+
+function decidePath(access: PathFacts, { mode }: Rules): Decision {
+  const { kind, path, place, answer } = access;
+  const isFree = mode === "full_access";
+  if (place === "own" && kind === "read") return allow({ type: "platform_artifact_allow", path });
+  if (access.barrier) return deny({ type: "hardline_path", pattern: access.barrier });
+  if (access.vital)
+    return ask(
+      { type: "hardline_confirm", pattern_name: `delete_${access.vital}`, matched_text: path },
+      "high",
+      ["once"],
+    );
+  if (access.refusedFolder) {
+    const type = kind === "read" ? "deny_read_path" : "deny_write_path";
+    return deny({ type, path, matched_pattern: access.refusedFolder });
+  }
+  if (answer && !answer.isAllowed) return deny(refusal(answer));
+  if (access.sensitive && !isFree) {
+    const details = { path, category: access.sensitive };
+    if (place === "outside") return deny({ type: "sensitive_out_deny", ...details });
+    if (!answer) return ask({ type: "sensitive_in_ask", ...details }, "high", ["once", "thread"]);
+  }
+  if (answer) return allow(permission(answer));
+  if (isFree) return allow({ type: "full_access_allow" });
+
+  const zoned = { path, kind: access.isFolderOfCommand ? ("cwd" as const) : ("path" as const) };
+  if (place === "outside") return ask({ type: "workspace_out", ...zoned }, "review", ["once", "thread"]);
+  if (kind === "read") return allow({ type: "workspace_in", ...zoned });
+  if (kind === "delete" && !(mode === "auto" && access.isRecoverable))
+    return ask(
+      { type: "destructive_in_workspace_ask", path },
+      access.isRecoverable ? "review" : "high",
+      access.isRecoverable ? EVERY_SCOPE : ["once"],
+    );
+  return mode === "auto" ? allow({ type: "auto_allow" }) : ask({ type: "workspace_in", ...zoned }, "review");
+}
+
+function decideCommand(access: CommandFacts, { mode, hasBox }: Rules): Decision {
+  const { catastrophe, answer, risk, unclear } = access;
+  if (catastrophe) {
+    const { name, text, isByText } = catastrophe;
+    if (isByText) return deny({ type: "hardline_command", pattern: name });
+    return deny({ type: "hardline_block", pattern_name: name, matched_text: text });
+  }
+  if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
+  if (mode === "full_access") return allow({ type: "full_access_allow" });
+  if (access.outside)
+    return ask({ type: "policy_risk_ask", pattern: access.command, category: "outside_box" }, "high", [
+      "once",
+      "thread",
+    ]);
+  if (!hasBox && risk)
+    return ask({ type: "policy_risk_ask", pattern: risk.text, category: risk.name }, "high", [
+      "once",
+      "thread",
+    ]);
+  if (!hasBox && unclear)
+    return ask(
+      unclear === true ? { type: "bash_parse_unavailable" } : { type: "bash_too_complex", node: unclear },
+      "high",
+      ["once", "thread"],
+    );
+  const inside: DecisionReason = { type: "workspace_in", path: access.cwd, kind: "cwd" };
+  if (access.isReading) return allow(inside);
+  if (hasBox) return mode === "auto" ? allow({ type: "auto_allow" }) : ask(inside, "review");
+  return ask(
+    {
+      type: "rule_high_risk_allowlist_miss",
+      preset_name: mode,
+      risk_signal: "allowlist_miss",
+      matched_text: access.command,
+    },
+    "review",
+  );
+}
+
+function decideFetch(access: Extract<AccessFacts, { kind: "fetch" }>, { mode }: Rules): Decision {
+  const { answer, isPrivate, url } = access;
+  if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
+  if (mode === "full_access") return allow({ type: "full_access_allow" });
+  if (isPrivate)
+    return ask({ type: "policy_risk_ask", pattern: url, category: "private_address" }, "high", [
+      "once",
+      "thread",
+    ]);
+  return mode === "auto" ? allow({ type: "auto_allow" }) : ask({ type: "fallback_ask" }, "review");
+}
+
+const EVERY_SCOPE: ApprovalScope[] = ["once", "thread", "always"];
+
+const allow = (reason: DecisionReason): Decision => ({
+  effect: "allow",
+  reason,
+  risk: "safe",
+  scopes: ["once"],
+});
+const deny = (reason: DecisionReason): Decision => ({ effect: "deny", reason, risk: "high", scopes: [] });
+const ask = (reason: DecisionReason, risk: RiskLevel, scopes = EVERY_SCOPE): Decision => ({
+  effect: "ask",
+  reason,
+  risk,
+  scopes,
+});
+
+const permission = ({ scope }: StoredAnswer): DecisionReason => ({
+  type: scope === "always" ? "memoized_always" : "memoized_thread",
+});
+const refusal = ({ key, createdAt }: StoredAnswer): DecisionReason => ({
+  type: "memo_deny",
+  key,
+  createdAt,
+  specificity: "exact",
+});

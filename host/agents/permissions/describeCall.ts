@@ -1,0 +1,250 @@
+import { glob, lstat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { isInside, realPath } from "../../core/files.ts";
+import type { Access } from "../contracts.ts";
+import { type NamedPath, readCommand } from "./command.ts";
+import type { AccessFacts, PathFacts, StoredAnswer } from "./decide.ts";
+import { barrierOf, isBelow, sensitiveKindOf } from "./guarded.ts";
+import type { Workplace } from "./workplace.ts";
+
+export interface Surroundings {
+  place: Workplace;
+  hasBox: boolean;
+  /** Whether what lies there can be brought back after it was deleted. */
+  canBringBack(path: string): Promise<boolean>;
+}
+
+/** The facts of one access, from the action itself and this computer, never from what anybody says of it. */
+export async function describeAccess(access: Access, around: Surroundings): Promise<AccessFacts[]> {
+  switch (access.kind) {
+    case "read":
+    case "write":
+    case "delete":
+      return [await describePath(access.kind, access.path, around)];
+    case "command":
+      return describeCommand(access, around);
+    case "fetch":
+      return [
+        {
+          ...access,
+          isPrivate: isPrivateAddress(access.url),
+          ...answerTo([`fetch ${URL.parse(access.url)?.origin ?? access.url}`], around),
+        },
+      ];
+    default:
+      return [access];
+  }
+}
+
+/** The folder for the whole outputs of commands, under the short name that the model knows. */
+export const OWN_FILES = "tool-logs";
+
+/** Where a path leads that a model or a command names. */
+export async function locate(path: string, { root, home, sessionFolder }: Workplace, from: string[] = []) {
+  if (path.startsWith(`${OWN_FILES}/`)) {
+    const own = join(sessionFolder, path);
+    if (isInside(join(sessionFolder, OWN_FILES), own) && (await lstat(own).catch(() => null))) return own;
+  }
+  const atHome = (step: string) => step.replace(/^~(?=[\\/]|$)/, () => home);
+  return realPath(resolve(root, ...from.map(atHome), atHome(path)));
+}
+
+async function describePath(
+  kind: PathFacts["kind"],
+  named: string,
+  around: Surroundings,
+  { from = [], isPart }: Partial<NamedPath> = {},
+): Promise<PathFacts> {
+  const { place } = around;
+  const path = await locate(named, place, from);
+  if (isInside(join(place.sessionFolder, OWN_FILES), path)) {
+    const barrier = kind === "read" ? {} : { barrier: "norvane_data" as const };
+    return { kind, path, place: "own", ...barrier };
+  }
+  const isChanged = kind !== "read";
+  const open = isChanged ? place.folders : [...place.folders, ...place.readable];
+  const isOpen = open.some((folder) => isBelow(folder, path));
+  const vital = kind === "delete" && !isPart ? vitalOf(path, place) : undefined;
+  const barrier =
+    barrierOf(path, place.ownData, isChanged) ??
+    (kind === "delete" && !vital && isBelow(path, place.ownData) ? "norvane_data" : undefined);
+  const sensitive = sensitiveKindOf(path, place.home, isChanged);
+  const refusedFolder = isOpen ? undefined : place.refused.find((folder) => isBelow(folder, path));
+  return {
+    kind,
+    path,
+    place: isOpen ? "inside" : "outside",
+    ...(barrier && { barrier }),
+    ...(vital && { vital }),
+    ...(sensitive && { sensitive }),
+    ...(refusedFolder && { refusedFolder }),
+    ...(kind === "delete" && isOpen && { isRecoverable: await around.canBringBack(path) }),
+    ...answerAboutPath(kind, path, sensitive !== undefined, around),
+  };
+}
+
+function vitalOf(path: string, { root, home, folders }: Workplace): PathFacts["vital"] {
+  if (isBelow(path, home)) return "home";
+  if (/[\\/]\.git$/i.test(path)) return "history";
+  return [root, ...folders].some((folder) => isBelow(path, folder)) ? "workspace" : undefined;
+}
+
+async function describeCommand(
+  access: Extract<Access, { kind: "command" }>,
+  around: Surroundings,
+): Promise<AccessFacts[]> {
+  const { command, outside = false } = access;
+  const cwd = await locate(access.cwd ?? ".", around.place);
+  const within = { ...around, place: { ...around.place, root: cwd } };
+  const { paths, keys, ...read } = IS_BASH
+    ? readCommand(command)
+    : { paths: [], keys: [command], isReading: false, unclear: true as const };
+  const named = (await Promise.all(paths.map((path) => describeNamed(path, within, outside)))).flat();
+  const needsHome = await Promise.all(named.map((facts) => liesOpenlyAtHome(facts, around.place)));
+  const isOutside = outside || (around.hasBox && needsHome.includes(true));
+  return [
+    {
+      kind: "command",
+      command,
+      cwd,
+      outside: isOutside,
+      ...read,
+      ...answerTo(keys.map(keyFor(isOutside)), around),
+    },
+    { ...(await describePath("read", cwd, around)), isFolderOfCommand: true },
+    ...named,
+  ];
+}
+
+/** A new file directly in the home folder: a box that let it in would let all of it in. */
+async function liesOpenlyAtHome({ kind, path }: PathFacts, { home }: Workplace): Promise<boolean> {
+  return kind !== "read" && isBelow(await existingPart(path), home);
+}
+
+/** The path, or the folder above it that is there. */
+export async function existingPart(path: string): Promise<string> {
+  const isThere = await lstat(path).catch(() => null);
+  return isThere || dirname(path) === path ? path : existingPart(dirname(path));
+}
+
+/** On Windows there may be no bash, and nothing here reads PowerShell. */
+const IS_BASH = process.platform !== "win32";
+
+/** A word of a command counts as a path when something lies there, or when the command would put something there. */
+async function describeNamed(
+  named: NamedPath,
+  around: Surroundings,
+  isOutside: boolean,
+): Promise<PathFacts[]> {
+  const { kind, path, from, isGuess } = named;
+  if (/[$`]/.test(path)) return kind === "delete" ? [await somethingBelow(around, from)] : [];
+  const found = await expand(named, around);
+  const described = await Promise.all(found.map((each) => describePath(kind, each.path, around, each)));
+  const exist = await Promise.all(described.map(async ({ path: real }) => lstat(real).catch(() => null)));
+  return described.filter((facts, index) => {
+    if (isGuess && !exist[index]) return false;
+    return facts.place !== "outside" || !around.hasBox || isOutside || !isOwnInBox(facts, around.place);
+  });
+}
+
+/** What a name only known at the time of running may mean. */
+async function somethingBelow(around: Surroundings, from: string[]): Promise<PathFacts> {
+  const facts = await describePath("delete", ".", around, { from, isPart: true });
+  return { ...facts, isRecoverable: false };
+}
+
+const MAX_FOUND = 50;
+
+/** Wildcards stand for what they find; one that finds everything stands for the folder. */
+async function expand(named: NamedPath, { place }: Surroundings): Promise<NamedPath[]> {
+  const { path, from, kind } = named;
+  if (!/[*?[\]{}]/.test(path)) return [named];
+  const whole = /^(.*?)\/?\*$/.exec(path);
+  if (whole) return [{ ...named, path: whole[1] || (path.startsWith("/") ? "/" : ".") }];
+  const cwd = await locate(".", place, from);
+  const found: NamedPath[] = [];
+  const searching = glob(path, { cwd, exclude: (name) => String(name) === "node_modules" });
+  for await (const each of searching) {
+    if (found.length === MAX_FOUND) return [{ ...named, path: ".", isPart: true }];
+    found.push({ ...named, path: each });
+  }
+  return found.length > 0 || kind !== "write" ? found : [named];
+}
+
+/** Boxed commands have a home and a /tmp of their own, and see the system: none of this leads to the person's files. */
+function isOwnInBox({ kind, path, barrier, sensitive }: PathFacts, { home }: Workplace): boolean {
+  if (isInside("/tmp", path)) return true;
+  if (kind !== "read" || barrier || sensitive || isInside(home, path)) return false;
+  return SEEN_IN_BOX.some((folder) => isInside(folder, path)) || isInside(path, home);
+}
+
+const SEEN_IN_BOX = [
+  "/usr",
+  "/bin",
+  "/sbin",
+  "/lib",
+  "/lib64",
+  "/etc",
+  "/opt",
+  "/var",
+  "/proc",
+  "/sys",
+  "/dev",
+];
+
+/** Programs count on their own and never in general; outside of the box they are another matter. */
+const keyFor = (outside: boolean) => (key: string) => `${outside ? "outside" : "command"} ${key}`;
+
+/** Every part must have been answered. */
+function answerTo(keys: string[], { place }: Surroundings): { answer?: StoredAnswer } {
+  const known = keys.map((key) => place.answers.find((answer) => answer.key === key));
+  const refusal = known.find((answer) => answer && !answer.isAllowed);
+  if (refusal) return { answer: refusal };
+  const [first] = known;
+  return first && known.every(Boolean) ? { answer: first } : {};
+}
+
+function answerAboutPath(
+  kind: PathFacts["kind"],
+  path: string,
+  isExact: boolean,
+  { place }: Surroundings,
+): { answer?: StoredAnswer } {
+  const answer = place.answers.find(({ key }) => {
+    const about = key.startsWith(`${kind} `) && key.slice(kind.length + 1);
+    return about && (isExact ? about === path : isBelow(about, path));
+  });
+  return answer ? { answer } : {};
+}
+
+/** Under what a person's word on an access is kept; nothing for what is asked each time. */
+export function keysOf(facts: AccessFacts, { folders }: Workplace): string[] {
+  switch (facts.kind) {
+    case "command":
+      return (IS_BASH ? readCommand(facts.command).keys : [facts.command]).map(keyFor(facts.outside));
+    case "fetch":
+      return [`fetch ${URL.parse(facts.url)?.origin ?? facts.url}`];
+    case "read":
+    case "write":
+    case "delete": {
+      const folder = folders.find((open) => isBelow(open, facts.path));
+      return [`${facts.kind} ${facts.sensitive ? facts.path : (folder ?? facts.path)}`];
+    }
+    default:
+      return [];
+  }
+}
+
+/** Of this computer or its network. */
+function isPrivateAddress(url: string): boolean {
+  const host = URL.parse(url)?.hostname.replace(/^\[|\]$/g, "") ?? "";
+  return (
+    /^(localhost|.*\.(local|internal|localhost)|0\.0\.0\.0|::1?|f[cd][\da-f]{2}:.*|fe80:.*|::ffff:.*)$/i.test(
+      host,
+    ) ||
+    /^(127|10)\.|^192\.168\.|^169\.254\.|^172\.(1[6-9]|2\d|3[01])\.|^100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7])\./.test(
+      host,
+    ) ||
+    !host.includes(".")
+  );
+}

@@ -1,0 +1,166 @@
+import { randomUUID } from "node:crypto";
+import { lstat } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { Grants } from "../../files/grants.ts";
+import { neverCounts } from "../../files/neverCounts.ts";
+import type { Modes, Permit, RunRef, Tool, ToolCall } from "../contracts.ts";
+import type { AllowanceStore } from "./allowances.ts";
+import {
+  type AccessFacts,
+  type CallFacts,
+  type Decision,
+  decide,
+  type PathFacts,
+  type Rules,
+} from "./decide.ts";
+import { describeAccess, existingPart, keysOf } from "./describeCall.ts";
+import { isBelow } from "./guarded.ts";
+import { limitOf } from "./limits.ts";
+import { findWorkplace, type Workplace } from "./workplace.ts";
+
+export interface GateOptions {
+  /** The folder below which each account has its own. */
+  accounts: string;
+  /** Norvane's data folder. */
+  ownData: string;
+  grants: Grants;
+  allowances: AllowanceStore;
+  modes: Modes;
+  hasBox(): Promise<boolean>;
+  /** Whether the file history has what lies there now. */
+  holds(folder: string, path: string): Promise<boolean>;
+}
+
+/** A call with everything that was found out about it. */
+export interface Judged {
+  run: RunRef;
+  call: ToolCall;
+  place: Workplace;
+  facts: CallFacts;
+  rules: Rules;
+  decision: Decision;
+}
+
+export type Gate = ReturnType<typeof createGate>;
+
+/** Every call of a tool passes here: it says whether the call may run, asks for a person's word, and lets it through. */
+export function createGate(options: GateOptions) {
+  const { modes, grants, allowances, ownData } = options;
+
+  return {
+    /** As things are now; nothing of it comes from the model but the call itself. */
+    async judge(run: RunRef, call: ToolCall, tool: Tool | undefined): Promise<Judged> {
+      const place = await findWorkplace(options, run);
+      const rules: Rules = {
+        mode: modes.approvalMode(run.session),
+        agentMode: run.agentMode,
+        hasBox: await options.hasBox(),
+      };
+      const canBringBack = async (path: string) => {
+        const folder = place.folders.find((open) => isBelow(open, path));
+        return folder !== undefined && (await options.holds(folder, path));
+      };
+      const accesses = tool?.access(call.input) ?? [];
+      const around = { place, hasBox: rules.hasBox && rules.mode !== "full_access", canBringBack };
+      const described = await Promise.all(accesses.map((access) => describeAccess(access, around)));
+      const limit =
+        tool && limitOf(tool.name, accesses, run.options.operationSwitches, modes.devicePermissions());
+      const facts: CallFacts = {
+        ...(!tool && { isUnknown: true }),
+        ...(limit && { limit }),
+        accesses: described.flat(),
+      };
+      return { run, call, place, facts, rules, decision: decide(facts, rules) };
+    },
+
+    /** What a person is asked about it. */
+    async describeAction(judged: Judged): Promise<ApprovalAction> {
+      const { call, decision } = judged;
+      const asked = askedPaths(judged);
+      const outside = asked.filter(({ place }) => place === "outside");
+      const folder = outside[0] && (await addableFolder(outside[0], judged.place, ownData));
+      const lost = asked.filter(({ kind, isRecoverable }) => kind === "delete" && !isRecoverable);
+      return {
+        request_id: randomUUID(),
+        tool_call_id: call.id,
+        tool_name: call.name,
+        tool_input: call.input,
+        ...(lost.length > 0 && { description: describeLoss(lost) }),
+        decision_reason: decision.reason,
+        risk_level: decision.risk,
+        workspace_zone: outside.length > 0 ? "outside" : "inside",
+        allowed_scopes: decision.scopes,
+        ...(folder && { addable_folder: folder }),
+      };
+    },
+
+    /** Keeps what the person said for longer than this call. */
+    async remember({ facts, rules, place }: Judged, action: ApprovalAction, answer: ApprovalDecision) {
+      const { scope = "once", outcome, addFolder } = answer;
+      const isAllowed = outcome === "approve";
+      if (isAllowed && addFolder && action.addable_folder) {
+        const isOpen = await grants.allowFolder(place.owner, action.addable_folder);
+        if (isOpen) await allowances.addFolder(place.where, action.addable_folder);
+      }
+      if (scope === "once") return;
+      const createdAt = new Date().toISOString();
+      for (const access of facts.accesses) {
+        const { effect, scopes } = decide({ accesses: [access] }, rules);
+        if (effect !== "ask" || !scopes.includes(scope)) continue;
+        for (const key of keysOf(access, place))
+          await allowances.remember(place.where, { key, isAllowed, scope, createdAt });
+      }
+    },
+
+    /** For a call that is allowed, by the rules or by a person who saw exactly this. */
+    async letThrough({ facts, rules, place }: Judged): Promise<Permit> {
+      const isReadOnly = rules.agentMode === "ask" || rules.agentMode === "plan";
+      const outside = facts.accesses.filter(isPath).filter((access) => access.place === "outside");
+      const opened = (kinds: PathFacts["kind"][]) =>
+        Promise.all(outside.filter(({ kind }) => kinds.includes(kind)).map(({ path }) => existingPart(path)));
+      const command = facts.accesses.find((access) => access.kind === "command");
+      const read = [...place.readable, ...(await opened(["read"]))];
+      const written = await opened(["write", "delete"]);
+      return {
+        folders: isReadOnly ? [] : [...place.folders, ...written],
+        readable: isReadOnly ? [...read, ...place.folders] : read,
+        boxed: rules.hasBox && rules.mode !== "full_access" && command?.outside !== true,
+      } as unknown as Permit;
+    },
+  };
+}
+
+/** Whether the same would happen as when the person was asked: files may have changed since. */
+export function isSameMatter(asked: Judged, now: Judged): boolean {
+  const matter = ({ facts }: Judged) =>
+    JSON.stringify(
+      facts.accesses.map((access) => ({ ...access, answer: undefined, isRecoverable: undefined })),
+    );
+  return matter(asked) === matter(now);
+}
+
+const isPath = (access: AccessFacts): access is PathFacts =>
+  access.kind === "read" || access.kind === "write" || access.kind === "delete";
+
+const askedPaths = ({ facts, rules }: Judged): PathFacts[] =>
+  facts.accesses.filter(isPath).filter((access) => decide({ accesses: [access] }, rules).effect === "ask");
+
+/** The whole working folder when it lies there, so that it is asked about once. */
+async function addableFolder(
+  { path }: PathFacts,
+  { root }: Workplace,
+  ownData: string,
+): Promise<string | undefined> {
+  if (isBelow(root, path) && !(await neverCounts(root, ownData))) return root;
+  const known = await existingPart(path);
+  const isFolder = (await lstat(known)).isDirectory();
+  const folder = isFolder ? known : dirname(known);
+  return (await neverCounts(folder, ownData)) ? undefined : folder;
+}
+
+function describeLoss(lost: PathFacts[]): string {
+  const names = lost.map(({ path }) => path).slice(0, 5);
+  const more = lost.length > names.length ? ` and ${lost.length - names.length} more` : "";
+  return `The file history can't bring this back: ${names.join(", ")}${more}`;
+}

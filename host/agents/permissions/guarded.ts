@@ -1,0 +1,118 @@
+import { basename, join } from "node:path";
+import { isInside } from "../../core/files.ts";
+import { systemFolders } from "../../files/neverCounts.ts";
+import type { Barrier, SensitiveKind } from "./decide.ts";
+
+/** Places that hold keys, passwords or private lives, by where they lie in the home folder. */
+const IN_HOME: Partial<Record<SensitiveKind, string[]>> = {
+  keys: [".ssh", ".gnupg"],
+  credentials: [
+    ".aws",
+    ".azure",
+    ".config/gcloud",
+    ".config/gh",
+    ".config/hub",
+    ".config/op",
+    ".config/rclone",
+    ".kube",
+    ".docker",
+    ".netrc",
+    "_netrc",
+    ".npmrc",
+    ".yarnrc.yml",
+    ".pypirc",
+    ".cargo/credentials.toml",
+    ".git-credentials",
+    ".config/git/credentials",
+    ".pgpass",
+    ".my.cnf",
+    ".password-store",
+    ".local/share/keyrings",
+    ".local/share/kwalletd",
+    "Library/Keychains",
+    "AppData/Roaming/Microsoft/Credentials",
+    "AppData/Local/Microsoft/Credentials",
+    "AppData/Roaming/gcloud",
+    "AppData/Roaming/GitHub CLI",
+  ],
+  browser_profile: [
+    ".mozilla",
+    ".thunderbird",
+    ".config/google-chrome",
+    ".config/chromium",
+    ".config/BraveSoftware",
+    ".config/microsoft-edge",
+    ".config/vivaldi",
+    "snap/firefox",
+    "snap/chromium",
+    ".var/app/org.mozilla.firefox",
+    "Library/Application Support/Firefox",
+    "Library/Application Support/Google/Chrome",
+    "Library/Application Support/BraveSoftware",
+    "Library/Application Support/Microsoft Edge",
+    "Library/Safari",
+    "Library/Cookies",
+    "Library/Messages",
+    "Library/Mail",
+    "AppData/Local/Google/Chrome",
+    "AppData/Local/Microsoft/Edge",
+    "AppData/Local/BraveSoftware",
+    "AppData/Roaming/Mozilla",
+  ],
+};
+
+/** The same wherever the file lies. */
+const BY_NAME: [SensitiveKind, RegExp][] = [
+  ["keys", /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$/i],
+  ["keys", /\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx)$/i],
+  ["credentials", /^(\.netrc|\.git-credentials|\.pgpass|\.htpasswd|\.pypirc)$/i],
+  ["environment", /^\.env(rc|\..+)?$/i],
+];
+/** Shown to everybody who reads the repository. */
+const MERE_EXAMPLES = /^\.env(\..+)?\.(example|sample|template|dist|defaults?)$/i;
+
+const SYSTEM_SECRETS = ["/etc/shadow", "/etc/gshadow", "/etc/sudoers", "/etc/ssl/private", "/root/.ssh"];
+
+/** Whether the path, without links in it, holds what an agent shouldn't meet by the way. */
+export function sensitiveKindOf(path: string, home: string, isChanged: boolean): SensitiveKind | undefined {
+  for (const [kind, places] of Object.entries(IN_HOME))
+    if (places.some((place) => isBelow(join(home, place), path))) return kind as SensitiveKind;
+  if (SYSTEM_SECRETS.some((place) => isBelow(place, path)) || /^\/proc\/[^/]+\/environ$/.test(path))
+    return "credentials";
+  if (isChanged && isInGitFolder(path)) return "repository";
+  const name = basename(path);
+  if (MERE_EXAMPLES.test(name)) return undefined;
+  return BY_NAME.find(([, pattern]) => pattern.test(name))?.[0];
+}
+
+/** For searches, which would read all of these on their way; in the form of ripgrep's `--iglob`. */
+export const PASSED_OVER = [
+  ".git",
+  ".env",
+  ".env.*",
+  ".envrc",
+  "id_{rsa,dsa,ecdsa,ed25519}",
+  "*.{pem,key,ppk,p12,pfx,jks,keystore,kdbx}",
+  "{.netrc,.git-credentials,.pgpass,.htpasswd,.pypirc,.ssh,.gnupg,.aws,.azure,.kube,.docker}",
+];
+
+/** What no agent may touch, whatever the person chose. */
+export function barrierOf(path: string, ownData: string, isChanged: boolean): Barrier | undefined {
+  if (isBelow(ownData, path)) return "norvane_data";
+  if (!isChanged) return undefined;
+  if (/^\/dev\/(sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|loop|dm-|mapper)/.test(path)) return "disk_device";
+  const isSystem = systemFolders().some((place) => isBelow(place, path)) && !isHarmlessDevice(path);
+  return isSystem && !isBelow("/usr/local", path) ? "system_folder" : undefined;
+}
+
+const isHarmlessDevice = (path: string) =>
+  /^\/dev\/(null|zero|full|stdin|stdout|stderr|tty|fd|shm|pts)(\/|$)/.test(path) ||
+  /^\/proc\/(self|\d+)\/fd\//.test(path);
+
+const isInGitFolder = (path: string) => /[\\/]\.git([\\/]|$)/i.test(path);
+
+/** These systems find a file by its name in any case. */
+const IGNORES_CASE = process.platform === "darwin" || process.platform === "win32";
+
+export const isBelow = (folder: string, path: string) =>
+  IGNORES_CASE ? isInside(folder.toLowerCase(), path.toLowerCase()) : isInside(folder, path);

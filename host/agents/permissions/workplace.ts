@@ -1,0 +1,74 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import { realPath } from "../../core/files.ts";
+import type { Grants, Owner } from "../../files/grants.ts";
+import type { RunRef } from "../contracts.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+import type { AllowanceStore, Where } from "./allowances.ts";
+import type { StoredAnswer } from "./decide.ts";
+
+/** Where a run works and what counts there, at this moment. All paths without links in them. */
+export interface Workplace {
+  owner: Owner;
+  where: Where;
+  /** Relative paths start here. It need not count, nor exist. */
+  root: string;
+  /** Those that the person opened for this conversation. */
+  folders: string[];
+  /** The repository around them, without which git finds nothing. */
+  readable: string[];
+  /** Those that the person refused to open. */
+  refused: string[];
+  answers: StoredAnswer[];
+  home: string;
+  ownData: string;
+  /** Of the conversation, with what the engine keeps for it. */
+  sessionFolder: string;
+}
+
+export interface WorkplaceOptions {
+  accounts: string;
+  ownData: string;
+  grants: Grants;
+  allowances: AllowanceStore;
+}
+
+export async function findWorkplace(
+  { accounts, ownData, grants, allowances }: WorkplaceOptions,
+  { session, options }: RunRef,
+): Promise<Workplace> {
+  const owner = { accountId: session.userId, organizationId: session.organizationId };
+  const where = { session, workspaceId: options.spaceId ?? options.workspaceId };
+  const [{ folders, answers }, known, root, home, data] = await Promise.all([
+    allowances.of(where),
+    grants.list(owner.accountId),
+    findRoot(),
+    realPath(homedir()),
+    realPath(ownData),
+  ]);
+  const counts = await Promise.all([root, ...folders].map((folder) => grants.find(owner, folder)));
+  const open = [...new Set(counts.flatMap((place) => (place ? [place.path] : [])))];
+  const repositories = await Promise.all(open.map((folder) => grants.repositoryAround(owner, folder)));
+  return {
+    owner,
+    where,
+    root,
+    folders: [...open, ...repositories.flatMap((found) => (found ? [found.gitFolder] : []))],
+    readable: repositories.flatMap((found) => (found ? [found.folder] : [])),
+    refused: known
+      .filter(({ isAllowed, organizationId }) => !isAllowed && organizationId === owner.organizationId)
+      .map(({ folder }) => folder),
+    answers,
+    home,
+    ownData: data,
+    sessionFolder: sessionFolder(accounts, session),
+  };
+
+  /** A workspace without a folder works in one of its own. */
+  async function findRoot(): Promise<string> {
+    if (options.workingDir)
+      return realPath(resolve(homedir(), options.workingDir.replace(/^~(?=\/|$)/, ".")));
+    const organization = options.organizationName || "Norvane";
+    return realPath(await grants.makeOwnFolder(owner, organization, options.spaceName || "Agent"));
+  }
+}

@@ -1,0 +1,153 @@
+import { z } from "zod";
+import { errorCode } from "../../core/failure.ts";
+import { createQueues } from "../../core/queue.ts";
+import type { Place } from "../../files/grants.ts";
+import { readInside, removeInside, writeInside } from "../../files/inside.ts";
+import type { Tool } from "../contracts.ts";
+import { ToolFailure } from "./failure.ts";
+import type { KnownFiles } from "./knownFiles.ts";
+import { describeChange, likeBefore } from "./textFile.ts";
+
+const writeInput = z.object({ path: z.string().min(1), contents: z.string() });
+
+const replacement = {
+  old_string: z.string().min(1).describe("Exactly as it stands in the file, with its indentation"),
+  new_string: z.string(),
+  replace_all: z.boolean().optional().describe("Everywhere; else it must stand there once"),
+};
+const editInput = z.object({
+  path: z.string().min(1),
+  old_string: replacement.old_string.optional(),
+  new_string: replacement.new_string.optional(),
+  replace_all: replacement.replace_all,
+  edits: z.array(z.object(replacement)).optional().describe("Several changes of one file, in this order"),
+});
+
+const deleteInput = z.object({ path: z.string().min(1) });
+
+/** One change of a file after the other, whichever conversation makes it. */
+const inTurn = createQueues();
+
+export function changeFileTools(knownFiles: KnownFiles) {
+  const writeFile: Tool<z.infer<typeof writeInput>> = {
+    name: "write_file",
+    description:
+      "Writes a whole file, and makes the folders on the way. Read an existing file first; to change a part of it, use edit_file.",
+    input: writeInput,
+    access: ({ path }) => [{ kind: "write", path }],
+
+    async run({ path: named, contents }, { find, run }) {
+      const place = await find(named, "write");
+      return inTurn(place.path, async () => {
+        const before = await readExisting(place);
+        if (before) knownFiles.check(run.session, place.path, before);
+        const old = before ? decode(before) : "";
+        const text = before ? likeBefore(contents, old) : contents;
+        await write(place, text);
+        knownFiles.remember(run.session, place.path, Buffer.from(text));
+        return { success: true, data: { path: place.path, created: !before, ...changes(place, old, text) } };
+      });
+    },
+  };
+
+  const editFile: Tool<z.infer<typeof editInput>> = {
+    name: "edit_file",
+    description:
+      "Replaces text in a file that you have read: old_string by new_string, or several pairs as edits. All changes are made or none.",
+    input: editInput,
+    access: ({ path }) => [{ kind: "write", path }],
+
+    async run({ path: named, old_string, new_string, replace_all, edits = [] }, { find, run }) {
+      const single =
+        old_string === undefined ? [] : [{ old_string, new_string: new_string ?? "", replace_all }];
+      const wanted = [...single, ...edits];
+      if (wanted.length === 0) throw new ToolFailure("missing_required_param", '"old_string" is missing.');
+      const place = await find(named, "write");
+      return inTurn(place.path, async () => {
+        const before = await readInside(place.root, place.path);
+        knownFiles.check(run.session, place.path, before);
+        const old = decode(before);
+        let text = old;
+        let replacements = 0;
+        for (const edit of wanted) {
+          const made = replace(text, edit, wanted.length > 1);
+          text = made.text;
+          replacements += made.count;
+        }
+        if (text === old)
+          throw new ToolFailure("invalid_param_format", "The new text is the same as the old.");
+        await write(place, text);
+        knownFiles.remember(run.session, place.path, Buffer.from(text));
+        return { success: true, data: { path: place.path, replacements, ...changes(place, old, text) } };
+      });
+    },
+  };
+
+  const deleteFile: Tool<z.infer<typeof deleteInput>> = {
+    name: "delete_file",
+    description: "Deletes a file, or a folder with all it holds.",
+    input: deleteInput,
+    access: ({ path }) => [{ kind: "delete", path }],
+
+    async run({ path: named }, { find, run }) {
+      const { root, path } = await find(named, "write");
+      await inTurn(path, () => removeInside(root, path));
+      knownFiles.forget(run.session, path);
+      return { success: true, data: { path } };
+    },
+  };
+
+  return { writeFile, editFile, deleteFile };
+}
+
+async function readExisting({ root, path }: Place): Promise<Buffer | null> {
+  return readInside(root, path).catch((error) => {
+    if (errorCode(error) === "ENOENT") return null;
+    throw error;
+  });
+}
+
+const write = ({ root, path }: Place, text: string) => writeInside(root, path, text);
+
+/** Only what can be written back byte by byte may be changed as text. */
+function decode(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new ToolFailure(
+      "invalid_param_format",
+      "This file is no text in UTF-8. Change it with a command that knows its form.",
+    );
+  }
+}
+
+const changes = ({ path }: Place, before: string, after: string) => ({
+  changes: { [path]: { unified_diff: describeChange(before, after) } },
+});
+
+interface Edit {
+  old_string: string;
+  new_string: string;
+  replace_all?: boolean | undefined;
+}
+
+function replace(text: string, edit: Edit, isOneOfMany: boolean): { text: string; count: number } {
+  const { replace_all } = edit;
+  // a model writes simple line ends, whatever the file has
+  const isFound = text.includes(edit.old_string);
+  const old = isFound ? edit.old_string : edit.old_string.replace(/\r?\n/g, "\r\n");
+  const now = likeBefore(edit.new_string, text.replace("\uFEFF", ""));
+  const count = text.split(old).length - 1;
+  const which = isOneOfMany ? ` (${JSON.stringify(edit.old_string.slice(0, 80))})` : "";
+  if (count === 0)
+    throw new ToolFailure(
+      "resource_not_found",
+      `The text to replace doesn't stand in the file${which}. Nothing was changed. Read the file again and copy the text exactly.`,
+    );
+  if (count > 1 && !replace_all)
+    throw new ToolFailure(
+      "invalid_param_format",
+      `The text to replace stands there ${count} times${which}. Nothing was changed. Take more of the lines around it, or set replace_all.`,
+    );
+  return { text: text.split(old).join(now), count };
+}

@@ -1,0 +1,34 @@
+/** What one call of `read_file` gives at most: enough for most files, and little enough for a model to keep. */
+export const MAX_READ_LINES = 2_000;
+export const MAX_READ_BYTES = 60_000;
+/** Longer lines are data, and would use up the rest. */
+export const MAX_LINE_LENGTH = 2_000;
+
+/** Services refuse larger pictures. */
+export const MAX_PICTURE_BYTES = 3.5 * 1024 * 1024;
+
+export const MAX_ENTRIES = 500;
+export const MAX_DEPTH = 5;
+
+export const MAX_FOUND_FILES = 200;
+export const DEFAULT_MATCHES = 100;
+export const MAX_MATCHES = 500;
+export const MAX_MATCH_LENGTH = 400;
+export const SEARCH_LIMIT_MS = 10_000;
+
+/** A comparison that takes longer than this is shown as if everything had changed. */
+export const DIFF_LIMIT_MS = 1_000;
+
+/** Of a command's output, for the model and the card; the rest is in a file. */
+export const OUTPUT_HEAD = 8_000;
+export const OUTPUT_TAIL = 16_000;
+/** Of a command that prints without end. */
+export const MAX_OUTPUT_FILE_BYTES = 20 * 1024 * 1024;
+
+export const DEFAULT_COMMAND_MS = 120_000;
+export const MAX_COMMAND_MS = 30 * 60_000;
+export const PROGRESS_MS = 500;
+export const PROGRESS_TEXT = 8_000;
+
+/** With less room than this a model is offered only the most needed tools. */
+export const SMALL_CONTEXT_TOKENS = 16_000;

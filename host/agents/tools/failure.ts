@@ -1,0 +1,35 @@
+import { type ToolErrorKind, toolFailure } from "#protocol/agent/toolResults.ts";
+import type { ToolResult } from "#protocol/agent/toolResults.ts";
+import { errorCode, messageOf } from "../../core/failure.ts";
+
+/** A call that can't do what it was asked to, in words for the model. */
+export class ToolFailure extends Error {
+  readonly kind: ToolErrorKind;
+
+  constructor(kind: ToolErrorKind, message: string) {
+    super(message);
+    this.kind = kind;
+  }
+}
+
+/** Whatever went wrong, as the call's answer. */
+export function asToolFailure(error: unknown): ToolResult<never> {
+  if (error instanceof ToolFailure) return toolFailure(error.kind, error.message);
+  const code = errorCode(error);
+  const [kind, message] = (code && BY_CODE[code]) || ["internal_error", messageOf(error)];
+  return toolFailure(kind, message);
+}
+
+const BY_CODE: Record<string, [ToolErrorKind, string]> = {
+  ENOENT: ["resource_not_found", "There is no such file or folder."],
+  ENOTDIR: ["resource_not_found", "A part of the path is a file and no folder."],
+  EISDIR: ["invalid_param_format", "This is a folder."],
+  ELOOP: ["os_access_error", "This is a link that leads elsewhere by now. Try again with the real path."],
+  EACCES: ["os_access_error", "The system doesn't allow that: the file belongs to somebody else."],
+  EPERM: ["os_access_error", "The system doesn't allow that."],
+  EROFS: ["os_access_error", "This disk can only be read."],
+  ENOSPC: ["os_access_error", "The disk is full. Nothing was changed."],
+  EDQUOT: ["os_access_error", "There is no room left for this person's files. Nothing was changed."],
+  ENAMETOOLONG: ["invalid_param_format", "The name is too long for this disk."],
+  EMFILE: ["os_access_error", "Too many files are open. Try again."],
+};

@@ -1,0 +1,37 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { safeName } from "../../files/safeName.ts";
+import type { SessionRef } from "../contracts.ts";
+import { OWN_FILES } from "../permissions/describeCall.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+
+/** A picture that a tool showed the model: as it was then, whatever becomes of the file. */
+export interface KeptPicture {
+  media_type: string;
+  /** Beside the outputs of commands. */
+  file: string;
+}
+
+export async function keepPicture(
+  accounts: string,
+  session: SessionRef,
+  callId: string,
+  mediaType: string,
+  bytes: Uint8Array,
+): Promise<KeptPicture> {
+  const folder = join(sessionFolder(accounts, session), OWN_FILES);
+  const file = safeName(`${callId}.${mediaType.split("/")[1]}`);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await writeFile(join(folder, file), bytes, { mode: 0o600 });
+  return { media_type: mediaType, file };
+}
+
+/** Nothing on another computer, which has only the conversation. */
+export function readPicture(accounts: string, session: SessionRef, { file }: KeptPicture): Buffer | null {
+  try {
+    return readFileSync(join(sessionFolder(accounts, session), OWN_FILES, safeName(file)));
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,91 @@
+import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
+import type { ToolResult } from "#protocol/agent/toolResults.ts";
+import type { ToolWords } from "../models/history.ts";
+import { type KeptPicture, readPicture } from "./pictures.ts";
+
+/** The answer as the conversation keeps it. */
+export function finish(call: ToolCall, result: ToolResult): FinishedCall {
+  const content = JSON.stringify(result);
+  const block = { type: "tool_result" as const, tool_use_id: call.id, content, is_error: !result.success };
+  return { call, result, block };
+}
+
+/** What a stored answer says to a model: always the same words for the same answer. */
+export function wordsForModel(
+  accounts: string,
+  session: SessionRef,
+  toolName: string,
+  content: string,
+): ToolWords {
+  const result = parse(content);
+  if (!result) return { text: content };
+  if (!result.success) return { text: `${result.error.message} (${result.error_kind})` };
+  const { data } = result;
+  if (toolName === "read_file" && isPicture(data.picture)) {
+    const bytes = readPicture(accounts, session, data.picture);
+    if (!bytes) return { text: "This picture is on another computer. Read it again if you need it." };
+    return { text: "The picture follows.", pictures: [{ mediaType: data.picture.media_type, data: bytes }] };
+  }
+  return { text: WORDS[toolName]?.(data) ?? JSON.stringify(data) };
+}
+
+type Data = Record<string, unknown>;
+
+const WORDS: Record<string, (data: Data) => string> = {
+  read_file: ({ content, start_line, num_lines, total_lines }) => {
+    const first = Number(start_line);
+    const lines = String(content).split("\n");
+    const numbered = lines.map((line, index) => `${first + index}\t${line}`).join("\n");
+    if (total_lines === 0) return "The file is empty.";
+    if (num_lines === 0) return `The file has only ${total_lines} lines.`;
+    const last = first + Number(num_lines) - 1;
+    const isWhole = first === 1 && last === total_lines;
+    return isWhole ? numbered : `${numbered}\n\n(lines ${first}–${last} of ${total_lines})`;
+  },
+  list_directory: ({ entries, truncated }) => {
+    const lines = (entries as { path: string; type: string; size?: number }[]).map(({ path, type, size }) =>
+      type === "folder" ? `${path}/` : `${path}${size === undefined ? ` (${type})` : `  ${size}`}`,
+    );
+    return [...lines, truncated && "(more than can be listed)"].filter(Boolean).join("\n") || "It is empty.";
+  },
+  glob_search: ({ files, total_files, note }) => {
+    const found = files as string[];
+    const more = Number(total_files) - found.length;
+    return [...found, more > 0 && `(and ${more} more)`, note].filter(Boolean).join("\n") || "No files found.";
+  },
+  grep_search: ({ output, matches, total_matches, note }) => {
+    const more = Number(total_matches) - (matches as unknown[]).length;
+    return [output, more > 0 && `(and ${more} more)`, note].filter(Boolean).join("\n");
+  },
+  write_file: ({ path, created }) => `${created ? "Created" : "Replaced"} ${path}.`,
+  edit_file: ({ path, replacements }) => `Changed ${path} in ${replacements} place(s).`,
+  delete_file: ({ path }) => `Deleted ${path}.`,
+  run_terminal_command: describeCommand,
+  read_terminal: describeCommand,
+  stop_terminal: describeCommand,
+};
+
+function describeCommand(data: Data): string {
+  const { stdout, stderr, exit_code, status, killed_reason, session_id, output_file, note } = data;
+  const state =
+    status === "running"
+      ? `Still running in the background as "${session_id}": read_terminal reads on, stop_terminal ends it.`
+      : killed_reason
+        ? `Ended: ${killed_reason}.`
+        : exit_code !== 0 && `Exit code ${exit_code}`;
+  const isCut = output_file && `The whole output is in ${output_file}.`;
+  const text = [stdout, stderr, state, isCut, note].filter(Boolean).join("\n");
+  return text || "Done, without any output.";
+}
+
+function parse(content: string): ToolResult | null {
+  try {
+    const result = JSON.parse(content);
+    return typeof result?.success === "boolean" ? result : null;
+  } catch {
+    return null;
+  }
+}
+
+const isPicture = (value: unknown): value is KeptPicture =>
+  typeof value === "object" && value !== null && "file" in value && "media_type" in value;

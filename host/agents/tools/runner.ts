@@ -1,0 +1,340 @@
+import { randomUUID } from "node:crypto";
+import { dirname } from "node:path";
+import { z } from "zod";
+import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { DecisionReason } from "#protocol/agent/decisionReason.ts";
+import { type ToolErrorKind, type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
+import { isFolder } from "../../core/files.ts";
+import { messageOf } from "../../core/failure.ts";
+import type { Place } from "../../files/grants.ts";
+import type {
+  FinishedCall,
+  Permit,
+  RunRef,
+  SessionRef,
+  Tool,
+  ToolCall,
+  ToolDescription,
+  ToolRunner,
+  ToolSurroundings,
+} from "../contracts.ts";
+import { locate } from "../permissions/describeCall.ts";
+import { type Gate, isSameMatter, type Judged } from "../permissions/gate.ts";
+import { isBelow } from "../permissions/guarded.ts";
+import type { Workplace } from "../permissions/workplace.ts";
+import { SMALL_CONTEXT_TOKENS } from "./constants.ts";
+import { asToolFailure, ToolFailure } from "./failure.ts";
+import { finish } from "./result.ts";
+
+export interface RunnerOptions {
+  gate: Gate;
+  surroundings: Omit<ToolSurroundings, "modes">;
+  /** The most needed ones first. */
+  tools: readonly Tool[];
+  /** Before the first call of a run that may change something. */
+  beforeChanges(run: RunRef, folders: readonly string[]): Promise<void>;
+  endRun(run: RunRef): Promise<void>;
+  endSession(session: SessionRef): Promise<void>;
+}
+
+/** A small model is offered only so many tools. */
+const MOST_NEEDED = 8;
+
+export function createRunner(options: RunnerOptions): ToolRunner {
+  const { gate, surroundings, tools } = options;
+  const { interactions, notify } = surroundings;
+  const byName = new Map(tools.map((tool) => [tool.name, tool]));
+  /** What waits for the person's word, by session: judged again when they allow more or less. */
+  const asking = new Map<string, Set<AbortController>>();
+
+  return {
+    async describe({ agentMode, options: { modelContextWindow } }) {
+      const isReading = agentMode === "ask" || agentMode === "plan";
+      const fitting = isReading ? tools.filter(({ name }) => !CHANGING.includes(name)) : tools;
+      const isSmall = modelContextWindow !== undefined && modelContextWindow < SMALL_CONTEXT_TOKENS;
+      return (isSmall ? fitting.slice(0, MOST_NEEDED) : fitting).map(describeTool);
+    },
+
+    async *runAll(calls, run) {
+      const finished: FinishedCall[] = [];
+      let wake = () => {};
+      let isDone = false;
+      const report = (call: FinishedCall) => {
+        finished.push(call);
+        wake();
+      };
+      const running = runCalls(calls, run, report).finally(() => {
+        isDone = true;
+        wake();
+      });
+      for (;;) {
+        const next = finished.shift();
+        if (next) yield next;
+        else if (isDone) break;
+        else await new Promise<void>((resolve) => (wake = resolve));
+      }
+      await running;
+    },
+
+    endRun: options.endRun,
+    endSession: options.endSession,
+    modeChanged({ sessionId }) {
+      for (const batch of asking.get(sessionId) ?? []) batch.abort();
+    },
+  };
+
+  async function runCalls(calls: readonly ToolCall[], run: RunRef, report: (call: FinishedCall) => void) {
+    const prepared = await Promise.all(calls.map((call) => prepare(call, run)));
+    const asked = prepared.filter((each) => !("result" in each) && each.judged.decision.effect === "ask");
+    const words = askPerson(
+      run,
+      asked.flatMap((each) => ("judged" in each ? [each.judged] : [])),
+    );
+
+    let turn: Promise<void> = Promise.resolve();
+    let isWaiting = false;
+    const all = prepared.map((each) => {
+      const answer = async () => report(await runCall(each, run, words));
+      if (isReading(each)) return isWaiting ? answer() : turn.then(answer);
+      isWaiting ||= asked.includes(each);
+      return (turn = turn.then(answer));
+    });
+    await Promise.all(all);
+  }
+
+  async function prepare(call: ToolCall, run: RunRef): Promise<Prepared> {
+    const tool = byName.get(call.name);
+    if (call.inputError) return { call, result: toolFailure("invalid_param_format", call.inputError) };
+    const input = tool?.input.safeParse(call.input);
+    if (input && !input.success) return { call, result: wrongInput(input.error, call.input) };
+    const read = { ...call, input: (input?.data ?? call.input) as ToolCall["input"] };
+    try {
+      return { call, tool, read, judged: await gate.judge(run, read, tool) };
+    } catch (error) {
+      return { call, result: asToolFailure(error) };
+    }
+  }
+
+  async function runCall(each: Prepared, run: RunRef, words: Words): Promise<FinishedCall> {
+    const { call } = each;
+    const { explanation } = call.input;
+    const intent = typeof explanation === "string" && explanation ? { intent: explanation } : {};
+    const notice = { tool_name: call.name, tool_call_id: call.id, run_id: run.runId, ...intent };
+    const startedAt = performance.now();
+    const result = await attempt();
+    const duration_ms = Math.round(performance.now() - startedAt);
+    if (result.success)
+      notify(run, { notice_type: "tool_completed", ...notice, output: result, duration_ms });
+    else
+      notify(run, {
+        notice_type: "tool_failed",
+        ...notice,
+        output: result,
+        error_message: result.error.message,
+        error_kind: result.error_kind,
+        duration_ms,
+      });
+    return finish(call, result);
+
+    async function attempt(): Promise<ToolResult> {
+      if ("result" in each) return each.result;
+      try {
+        run.signal.throwIfAborted();
+        const judged = await waitForPermission(each, run, words);
+        notify(run, { notice_type: "tool_started", ...notice, input: call.input });
+        return await act(each, judged, run);
+      } catch (error) {
+        return run.signal.aborted ? STOPPED : asToolFailure(error);
+      }
+    }
+  }
+
+  /** Files may have changed since the call was judged, so it is judged again just before it runs. */
+  async function waitForPermission(each: Ready, run: RunRef, words: Words): Promise<Judged> {
+    let last = each.judged;
+    let word = last.decision.effect === "ask" ? await words.get(last) : undefined;
+    for (;;) {
+      if (word?.outcome === "reject") throw new ToolFailure("permission_denied", sayNo(word.reason));
+      const now = await gate.judge(run, each.read, each.tool);
+      const { effect, reason } = now.decision;
+      if (effect === "deny") throw refusal(reason, now.place);
+      if (effect === "allow" || (word && isSameMatter(last, now))) return now;
+      last = now;
+      word = await askPerson(run, [now]).get(now);
+    }
+  }
+
+  async function act({ tool, read }: Ready, judged: Judged, run: RunRef): Promise<ToolResult> {
+    const permit = await gate.letThrough(judged);
+    const { place } = judged;
+    if (NEEDING_FOLDER.includes(read.name) && !(await isFolder(place.root)))
+      throw new ToolFailure("cwd_not_found", `The working folder ${place.root} doesn't exist any more.`);
+    if (!isReading({ call: read, tool, read, judged })) await options.beforeChanges(run, permit.folders);
+    return tool!.run(read.input, {
+      permit,
+      root: place.root,
+      run,
+      callId: read.id,
+      signal: run.signal,
+      find: (path, purpose) => findPermitted(path, purpose, permit, place),
+      progress: ({ stdout, outputBytes, truncated, sessionId, pid, outputFile, command }) =>
+        notify(run, {
+          notice_type: "tool_progress",
+          tool_name: read.name,
+          tool_call_id: read.id,
+          stdout,
+          output_bytes: outputBytes,
+          truncated,
+          captured_at: Date.now(),
+          ...(sessionId && { session_id: sessionId }),
+          ...(pid && { pid }),
+          ...(outputFile && { output_file: outputFile }),
+          ...(command && { command }),
+        }),
+    });
+  }
+
+  /** All that needs a word is asked together. Whoever waits for one of them hears of it alone. */
+  function askPerson(run: RunRef, asked: readonly Judged[]): Words {
+    const waiting = new Map(asked.map((judged) => [judged, Promise.withResolvers<ApprovalDecision>()]));
+    const settle = (judged: Judged, word: ApprovalDecision) => waiting.get(judged)?.resolve(word);
+    if (asked.length > 0)
+      void ask(asked).catch((error) => {
+        for (const judged of asked) settle(judged, { ...NO, reason: messageOf(error) });
+      });
+    return { get: (judged) => waiting.get(judged)?.promise };
+
+    async function ask(open: readonly Judged[]): Promise<void> {
+      const actions = await Promise.all(open.map((judged) => gate.describeAction(judged)));
+      const changed = new AbortController();
+      const batches = asking.get(run.session.sessionId) ?? new Set();
+      asking.set(run.session.sessionId, batches.add(changed));
+      const request = { kind: "approval" as const, actions, messageId: randomUUID() };
+      const answer = await interactions
+        .ask(run, request, AbortSignal.any([run.signal, changed.signal]))
+        .finally(() => batches.delete(changed));
+      if (answer.kind === "decisions") {
+        for (const [index, judged] of open.entries()) {
+          const action = actions[index]!;
+          const word = answer.decisions.find(({ requestId }) => requestId === action.request_id) ?? NO;
+          await gate.remember(judged, action, word);
+          settle(judged, word);
+        }
+        return;
+      }
+      if (!changed.signal.aborted || run.signal.aborted) {
+        const reason = answer.kind === "dismissed" ? answer.reason : "";
+        for (const judged of open) settle(judged, { ...NO, reason });
+        return;
+      }
+      const still = await Promise.all(open.map((judged) => judgeAgain(judged)));
+      const remaining = still.filter((judged) => judged !== null);
+      if (remaining.length > 0) await ask(remaining);
+    }
+
+    /** Nothing when nobody needs to be asked any more: the call is then judged as it runs. */
+    async function judgeAgain(judged: Judged): Promise<Judged | null> {
+      const now = await gate.judge(run, judged.call, byName.get(judged.call.name));
+      if (now.decision.effect === "ask") return judged;
+      settle(judged, { requestId: "", outcome: "approve" });
+      return null;
+    }
+  }
+}
+
+interface Ready {
+  call: ToolCall;
+  tool: Tool | undefined;
+  /** With the input as the tool takes it. */
+  read: ToolCall;
+  judged: Judged;
+}
+
+type Prepared = Ready | { call: ToolCall; result: ToolResult };
+
+interface Words {
+  get(judged: Judged): Promise<ApprovalDecision> | undefined;
+}
+
+const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
+const STOPPED = toolFailure("internal_error", "Stopped by the user.");
+const CHANGING = ["write_file", "edit_file", "delete_file"];
+const NEEDING_FOLDER = ["list_directory", "glob_search", "grep_search", "run_terminal_command"];
+
+const sayNo = (reason?: string) =>
+  reason ? `The person did not allow this: ${reason}` : "The person did not allow this.";
+
+/** Beside others, in any order. */
+const isReading = (each: Prepared): boolean =>
+  "result" in each ||
+  (each.judged.facts.accesses.every(({ kind }) => kind === "read") && each.judged.decision.effect !== "ask");
+
+function describeTool({ name, description, input }: Tool): ToolDescription {
+  const { $schema: _, additionalProperties: __, ...parameters } = z.toJSONSchema(input, { io: "input" });
+  const properties = {
+    ...(parameters.properties as object),
+    explanation: { type: "string", description: "One short sentence for the person: why you do this" },
+  };
+  return { name, description, parameters: { ...parameters, properties } };
+}
+
+function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResult {
+  const [issue] = error.issues;
+  const name = issue?.path.join(".") ?? "";
+  const isMissing = issue?.path.length === 1 && input[String(issue.path[0])] === undefined;
+  if (isMissing) return toolFailure("missing_required_param", `"${name}" is missing.`);
+  return toolFailure("invalid_param_format", name ? `"${name}": ${issue?.message}` : (issue?.message ?? ""));
+}
+
+/** The real place of a path, in the widest folder that the permit opens: no link leads out of that one. */
+async function findPermitted(
+  named: string,
+  purpose: "read" | "write",
+  { folders, readable }: Permit,
+  place: Workplace,
+): Promise<Place> {
+  const path = await locate(named, place);
+  const open = purpose === "write" ? folders : [...folders, ...readable, place.sessionFolder];
+  const around = open
+    .filter((folder) => isBelow(folder, path))
+    .sort((one, other) => one.length - other.length);
+  const [root] = around;
+  if (!root) throw new ToolFailure("permission_denied", "The path leads elsewhere by now. Try again.");
+  // a single file was opened
+  return { root: root === path && !(await isFolder(path)) ? dirname(path) : root, path };
+}
+
+function refusal(reason: DecisionReason, { root }: Workplace): ToolFailure {
+  const [kind, message] = describeRefusal(reason, root);
+  return new ToolFailure(kind, message);
+}
+
+function describeRefusal(reason: DecisionReason, root: string): [ToolErrorKind, string] {
+  switch (reason.type) {
+    case "unknown_tool":
+      return ["host_unsupported", "There is no tool of that name."];
+    case "plan_blocked":
+    case "plan_guard":
+      return ["mode_restricted", "The person wants nothing changed now: you may only read."];
+    case "operation_switch":
+      return ["command_blocked_by_policy", `"${reason.switch_key}" is switched off for you.`];
+    case "hardline_block":
+    case "hardline_command":
+      return ["command_blocked_by_policy", "This would destroy the computer's data. It is never run."];
+    case "hardline_path":
+      return ["command_blocked_by_policy", "This belongs to Norvane or to the system, and stays as it is."];
+    case "sensitive_out_deny":
+      return [
+        "permission_denied",
+        `This holds the person's ${reason.category === "browser_profile" ? "browser data" : "keys"}, outside of ${root}.`,
+      ];
+    case "deny_read_path":
+    case "deny_write_path":
+      return [
+        "permission_denied",
+        `The person did not want ${reason.matched_pattern} opened. They can change that in the settings.`,
+      ];
+    default:
+      return ["permission_denied", "The person has refused this before."];
+  }
+}

@@ -1,0 +1,32 @@
+import { formatPatch, OMIT_HEADERS, structuredPatch } from "diff";
+import { DIFF_LIMIT_MS } from "./constants.ts";
+
+const MARK = "\uFEFF";
+
+/** New text in the form of the old: with its line ends, and its byte order mark. */
+export function likeBefore(text: string, before: string): string {
+  const hasWindowsLines = /\r\n/.test(before) && !/[^\r]\n/.test(before);
+  const lines = hasWindowsLines ? text.replace(/\r?\n/g, "\r\n") : text;
+  return before.startsWith(MARK) && !lines.startsWith(MARK) ? MARK + lines : lines;
+}
+
+/** What changed, as every tool for versions writes it. */
+export function describeChange(before: string, after: string): string {
+  const patch = structuredPatch("", "", before, after, undefined, undefined, {
+    context: 3,
+    timeout: DIFF_LIMIT_MS,
+  });
+  return patch ? formatPatch(patch, OMIT_HEADERS) : replaceAll(before, after);
+}
+
+/** For texts that are too different to be compared in time. */
+function replaceAll(before: string, after: string): string {
+  const [old, now] = [linesOf(before), linesOf(after)];
+  return [
+    `@@ -${Math.min(1, old.length)},${old.length} +${Math.min(1, now.length)},${now.length} @@`,
+    ...old.map((line) => `-${line}`),
+    ...now.map((line) => `+${line}`),
+  ].join("\n");
+}
+
+const linesOf = (text: string) => (text === "" ? [] : text.replace(/\n$/, "").split("\n"));
