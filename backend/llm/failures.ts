@@ -1,5 +1,5 @@
 import type { ServiceErrorCode } from "#protocol/api/llm.ts";
-import { type FailureText, failuresOf } from "../core/failure.ts";
+import { ApiFailure, type FailureText, failuresOf } from "../core/failure.ts";
 
 export const llmFailure = failuresOf({
   PROVIDER_KEY_TAKEN: {
@@ -25,15 +25,10 @@ export const llmFailure = failuresOf({
     en: "The organization’s default must be one of its own models.",
   },
   PATH_NOT_RELAYED: { status: 404, zh: "不支持的模型请求", en: "This isn’t a request for a model." },
-  KEY_UNREADABLE: {
-    status: 409,
-    zh: "已保存的 API Key 无法读取，请重新输入",
-    en: "The stored API key can’t be read any more. Enter it again.",
-  },
 });
 
 /** What went wrong with a service, for the person who connects it. */
-export const serviceFailure = failuresOf({
+const serviceTexts = {
   AUTH_FAILED: { status: 422, zh: "API Key 无效或没有权限", en: "The service doesn’t accept this API key." },
   QUOTA_EXCEEDED: {
     status: 422,
@@ -62,4 +57,10 @@ export const serviceFailure = failuresOf({
     zh: "模型服务返回了无法识别的内容",
     en: "The service gave an answer that makes no sense.",
   },
-} satisfies Record<ServiceErrorCode, FailureText>);
+} satisfies Record<ServiceErrorCode, FailureText>;
+
+/** Has codes of its own, as a missing service is something else than a missing conversation. */
+export const serviceFailure = (
+  code: ServiceErrorCode,
+  details?: ConstructorParameters<typeof ApiFailure>[2],
+) => new ApiFailure(`MODEL_SERVICE_${code}`, serviceTexts[code], details);

@@ -111,9 +111,15 @@ describe("connecting a service", () => {
     const id = await ownOrganization(person);
     const create = (more: object) =>
       as(person, "POST", LLM_ORGANIZATION.CREATE_PROVIDER(id), server({ api_key: "sk-wrong", ...more }));
-    expect(await create({ base_url: strict.url })).toMatchObject({ status: 422, code: "AUTH_FAILED" });
+    expect(await create({ base_url: strict.url })).toMatchObject({
+      status: 422,
+      code: "MODEL_SERVICE_AUTH_FAILED",
+    });
     await strict.close();
-    expect(await create({ base_url: strict.url })).toMatchObject({ status: 502, code: "NETWORK" });
+    expect(await create({ base_url: strict.url })).toMatchObject({
+      status: 502,
+      code: "MODEL_SERVICE_NETWORK",
+    });
     expect(await create({ base_url: "ftp://x" })).toMatchObject({ status: 400 });
     expect(await create({ base_url: "https://api.openai.com/v1", api_key: " " })).toMatchObject({
       code: "API_KEY_REQUIRED",
