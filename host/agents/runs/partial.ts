@@ -6,6 +6,8 @@ import type { Draft } from "./draft.ts";
 
 const fileIn = (folder: string) => join(folder, "partial.json");
 
+export type PartialKeeper = ReturnType<typeof createPartialKeeper>;
+
 /**
  * Keeps on disk what an answer has brought so far, until it is stored whole. Of a write that a crash cut off, the
  * answer before it is lost too: it is a second old.
