@@ -33,8 +33,6 @@ export interface SessionController {
     requestKey: string;
     reason: string;
   }): Promise<InteractionAnswer>;
-  /** Raises the tool's failure. */
-  retryTool(toolName: string, input: Record<string, unknown>): Promise<{ result: unknown }>;
   cancelActiveRun(options?: { withdraw?: boolean }): Promise<AbortAnswer>;
 }
 
@@ -70,12 +68,6 @@ export const getSessionController = (sessionId: string): SessionController => ({
     engine().answerInteraction({ sessionId, interruptId, payload }),
   submitApprovals: async (batchId, decisions) => engine().resolveApproval({ sessionId, batchId, decisions }),
   cancelHitlInteraction: async (request) => engine().cancelInteraction({ sessionId, ...request }),
-
-  async retryTool(toolName, input) {
-    const { success, result, error } = await engine().retryTool({ sessionId, toolName, input });
-    if (!success) throw new Error(error ?? "The tool failed.");
-    return { result };
-  },
 
   cancelActiveRun: async (options) => engine().abortRun(sessionId, options),
 });

@@ -6,7 +6,7 @@ import { isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
 import { attachMainStream } from "./sessionStreams.ts";
-import { questionTurn } from "./testing/recordedTurns.ts";
+import { abortTurn, questionTurn } from "./testing/recordedTurns.ts";
 import { createStandInEngine, type StandInOptions } from "./testing/standInEngine.ts";
 import type { Turn, TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
@@ -73,6 +73,19 @@ test("an approval waits for the person; the tool then runs in the same message",
   ]);
   expect(messages()[2]).toMatchObject({ content: "Done." });
   expect(useChatRuntimeStore.getState().toolEventsBySessionId.s).toMatchObject([{ id: "c1", phase: "end" }]);
+});
+
+test("a command that ends after its answer brings its result along", async () => {
+  const { engine, send } = openSession({ scriptFor: () => abortTurn });
+  await send("Run the tests");
+  await engine.idle("s");
+  const { id, content_blocks_json: blocks = [] } = messages()[1]!;
+  const block = { type: "tool_result", tool_use_id: "c1", content: "passed", is_error: false };
+  const payload = { message_id: id, _seq: 1, index: 2, block_id: "c1-result", arrival_seq: 1, block };
+  engine.emit({ sessionId: "s", event: { type: "agent.stream.content_block_start", payload } });
+  await vi.waitUntil(() => messages()[1]!.content_blocks_json !== blocks);
+  expect(messages()[1]!.content_blocks_json).toMatchObject([blocks[0], blocks[1], block]);
+  expect(messages()[1]!.blocks).toHaveLength(3);
 });
 
 test("what breaks off keeps its words and says why", async () => {

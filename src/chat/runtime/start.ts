@@ -1,7 +1,10 @@
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
+import { setLocalAgentRuns } from "#src/accounts/contextSwitchGuard.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { setOpenSession } from "#src/realtime/presence.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { followGateway } from "./gatewayFollower.ts";
+import { getSessionController } from "./sessionController.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -11,6 +14,7 @@ export function start(): void {
   followGateway();
   followGatewayOutages();
   followOrganization();
+  setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
   onAttention(() => void recoverStaleCurrentSession());
   setOpenSession({
     id: () => useChatStore.getState().currentSessionId,
@@ -20,6 +24,14 @@ export function start(): void {
       }),
   });
 }
+
+async function listBusySessionIds(): Promise<string[]> {
+  const state = await norvane()?.agentEngine?.getState?.();
+  return state?.busySessions?.map(({ sessionId }) => sessionId) ?? [];
+}
+
+const stopRun = async (sessionId: string) =>
+  (await getSessionController(sessionId).cancelActiveRun()).localHit;
 
 /** A chat session belongs to its organisation: in another one it is not open any more. */
 function followOrganization(): void {

@@ -7,7 +7,7 @@ import type { ContentBlockEntry } from "../types.ts";
 
 export function openEntry(index: number, block_id: string, block: ContentBlock): ContentBlockEntry {
   const startedAt = isTimed(block) && { startedAt: startOf(block) };
-  return { index, block_id, block, finalized: false, partial: false, ...startedAt };
+  return { index, block_id, block, finalized: !grows(block), partial: false, ...startedAt };
 }
 
 export function withDelta(entry: ContentBlockEntry, delta: BlockDelta): ContentBlockEntry {
@@ -67,6 +67,10 @@ function withInput(block: ContentBlock, json: string): ContentBlock {
 
 export const isToolCall = ({ type }: ContentBlock) =>
   type === "tool_use" || type === "server_tool_use" || type === "mcp_tool_use";
+
+/** A tool's answer, a picture and the like arrive whole. */
+const grows = (block: ContentBlock) =>
+  block.type === "text" || block.type === "thinking" || isToolCall(block);
 
 const isTimed = (block: ContentBlock) =>
   isToolCall(block) || block.type === "thinking" || block.type === "redacted_thinking";

@@ -1,6 +1,7 @@
 import type { ContentEvent, EngineEvents } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, PartialReason } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
+import { blocksOf } from "../messages/persistedBlocks.ts";
 import { withStreamedBlocks } from "../messages/streamedMessage.ts";
 import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
@@ -35,11 +36,24 @@ export function startMessage(sessionId: string, event: EngineEvents["agent.strea
 export function startBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_start"]): void {
   const { index, block_id, block, arrival_seq } = event;
   const entry = openEntry(index, block_id, { ...block, block_id, arrival_seq });
-  change(sessionId, event, ({ blocks }) => {
-    const others = blocks.filter((other) => other.index !== index);
-    const place = others.findIndex((other) => other.index > index);
-    return { blocks: place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry) };
-  });
+  if (openMessage(sessionId, event.message_id))
+    change(sessionId, event, ({ blocks }) => ({ blocks: withEntry(blocks, entry) }));
+  // a command that went on by itself has ended long after its message
+  else if (entry.finalized)
+    useChatStore
+      .getState()
+      .patchMessageById(sessionId, event.message_id, (message) =>
+        withStreamedBlocks(message, withEntry(blocksOf(message), entry)),
+      );
+}
+
+function withEntry(
+  blocks: readonly ContentBlockEntry[],
+  entry: ContentBlockEntry,
+): readonly ContentBlockEntry[] {
+  const others = blocks.filter(({ index }) => index !== entry.index);
+  const place = others.findIndex(({ index }) => index > entry.index);
+  return place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry);
 }
 
 export function growBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_delta"]): void {
