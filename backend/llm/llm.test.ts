@@ -367,6 +367,34 @@ describe("the relay", () => {
     await expect(cut.text()).rejects.toThrow();
   });
 
+  it.each([
+    [
+      "anthropic",
+      { data: [{ id: "claude", display_name: "Claude" }] },
+      "/messages",
+      "/v1/messages",
+      { "x-api-key": "sk-1", "anthropic-version": "2023-06-01" },
+    ],
+    [
+      "google",
+      {
+        models: [
+          { name: "models/gemini", inputTokenLimit: 9, supportedGenerationMethods: ["generateContent"] },
+        ],
+      },
+      "/models/other:streamGenerateContent?alt=sse&key=x",
+      "/v1/models/gemini:streamGenerateContent?alt=sse",
+      { "x-goog-api-key": "sk-1" },
+    ],
+  ])("speaks the language of %s", async (provider_name, list, path, expected, headers) => {
+    const spoken = await service(() => [200, list]);
+    const { owner, modelId } = await connected({ provider_name, base_url: spoken.url, api_key: "sk-1" });
+    expect((await relayed(owner, modelId, path, { messages: [] })).status).toBe(200);
+    expect(spoken.seen.at(-1)).toMatchObject({ url: expected, headers });
+    expect((await relayed(owner, modelId, "/chat/completions", {})).status).toBe(404);
+    await spoken.close();
+  });
+
   it("asks again when a connection that was kept open turns out to be closed", async () => {
     const served = new WeakSet<object>();
     const hasty = await service((request) => {

@@ -106,7 +106,8 @@ export async function openRecord(folder: string, session: SessionRef) {
     const after = unsent.size;
     await enqueue(async () => {
       if (before === 0 && after > 0) await markUnsent();
-      await append(toText(line));
+      // a lost receipt only costs a repeated message
+      await append(toText(line), { isPrecious: !("sent" in line) });
       if (before > 0 && after === 0 && unsent.size === 0) await rm(join(folder, UNSENT), { force: true });
     });
   }
@@ -135,12 +136,12 @@ export async function openRecord(folder: string, session: SessionRef) {
     return result;
   }
 
-  async function append(text: string) {
+  async function append(text: string, { isPrecious }: { isPrecious: boolean }) {
     if (!hasFolder) await makeFolder();
     const handle = await open(file, "a", 0o600);
     try {
       await handle.appendFile(text);
-      await handle.datasync();
+      if (isPrecious) await handle.datasync();
     } finally {
       await handle.close();
     }
