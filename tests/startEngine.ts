@@ -32,7 +32,7 @@ export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
 /** The agent engine with a backend and a scripted model of its own, and one person's conversation in it. */
 export async function startTestEngine(
   script?: Script,
-  createTools: (surroundings: ToolSurroundings) => ToolRunner = () => noTools,
+  createTools: (surroundings: ToolSurroundings, dataDir: string) => ToolRunner = () => noTools,
 ) {
   const backend = await startTestBackend();
   const models = await startScriptedServer(script && { script });
@@ -86,7 +86,7 @@ export async function startTestEngine(
       send: http.send,
       log,
       transcripts,
-      createTools,
+      createTools: (surroundings) => createTools(surroundings, dataDir),
     });
     all.push({ engine, transcripts, heard });
     return all.at(-1)!;
