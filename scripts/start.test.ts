@@ -32,6 +32,12 @@ test("a second start joins the first, and ending the first leaves nothing behind
   expect([await isListening(port), await isListening(backendPort)]).toEqual([false, false]);
 }, 60_000);
 
+test("of two starts at once one runs, and the other finds it", async () => {
+  const { settings } = await newInstallation();
+  const answers = [start(settings), start(settings)].map((each) => said(each, /(is open|already runs)/));
+  expect((await Promise.all(answers)).sort()).toEqual(["already runs", "is open"]);
+}, 60_000);
+
 // a real browser that needs no screen, behind a shell script
 test.skipIf(process.platform === "win32").each<[what: string, end: (dataDir: string) => Promise<unknown>]>([
   ["its last window is closed", closeWindow],
@@ -81,7 +87,10 @@ async function newInstallation() {
 function start(settings: Record<string, string>, options = ["--no-window"]): ChildProcess {
   const script = join(import.meta.dirname, "start.ts");
   const program = spawn(process.execPath, [script, ...options], { env: { ...process.env, ...settings } });
-  onTestFinished(() => void program.kill("SIGINT"));
+  onTestFinished(async () => {
+    program.kill("SIGINT");
+    await ended(program);
+  });
   return program;
 }
 
