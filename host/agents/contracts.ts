@@ -137,7 +137,7 @@ export interface ToolSurroundings {
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
    * A command that went on in the background has ended, perhaps long after its run. The block replaces that of its
-   * call; `message` tells the agent.
+   * call; `message` tells the agent, and is empty when it knows, or when nobody wants it to go on.
    */
   commandEnded(run: RunRef, ended: FinishedCall & { message: string }): void;
 }

@@ -100,8 +100,9 @@ async function describeCommand(
     ? readCommand(command)
     : { paths: [], keys: [command], isReading: false, unclear: true as const };
   const named = (await Promise.all(paths.map((path) => describeNamed(path, within, outside)))).flat();
-  const needsHome = await Promise.all(named.map((facts) => liesOpenlyAtHome(facts, around.place)));
-  const isOutside = outside || (around.hasBox && needsHome.includes(true));
+  const folder = { ...(await describePath("read", cwd, around)), isFolderOfCommand: true };
+  const needHome = await Promise.all([folder, ...named].map((facts) => needsHome(facts, around.place)));
+  const isOutside = outside || (around.hasBox && needHome.includes(true));
   return [
     {
       kind: "command",
@@ -111,14 +112,18 @@ async function describeCommand(
       ...read,
       ...answerTo(keys.map(keyFor(isOutside)), around),
     },
-    { ...(await describePath("read", cwd, around)), isFolderOfCommand: true },
+    folder,
     ...named,
   ];
 }
 
-/** A new file directly in the home folder: a box that let it in would let all of it in. */
-async function liesOpenlyAtHome({ kind, path }: PathFacts, { home }: Workplace): Promise<boolean> {
-  return kind !== "read" && isBelow(await existingPart(path), home);
+/** The home folder itself, or a new file in it: a box that let that in would let all of it in. */
+async function needsHome(
+  { kind, path, isFolderOfCommand }: PathFacts,
+  { home }: Workplace,
+): Promise<boolean> {
+  if (kind === "read") return path === home || (isFolderOfCommand === true && isBelow(path, home));
+  return isBelow(await existingPart(path), home);
 }
 
 /** The path, or the folder above it that is there. */

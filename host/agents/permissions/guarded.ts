@@ -85,6 +85,10 @@ export function sensitiveKindOf(path: string, home: string, isChanged: boolean):
   return BY_NAME.find(([, pattern]) => pattern.test(name))?.[0];
 }
 
+/** All that lies in the home folder and holds keys, passwords or private lives. */
+export const sensitivePlaces = (home: string): string[] =>
+  Object.values(IN_HOME).flatMap((places) => places.map((place) => join(home, place)));
+
 /** For searches, which would read all of these on their way; in the form of ripgrep's `--iglob`. */
 export const PASSED_OVER = [
   ".git",

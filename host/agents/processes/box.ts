@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { delimiter, dirname, join, relative } from "node:path";
 import { isInside } from "../../core/files.ts";
 import type { Permit } from "../contracts.ts";
+import { sensitivePlaces } from "../permissions/guarded.ts";
 
 /**
  * What a command can reach: the folders of its permit to write; the system and the person's tools to read; a home and
@@ -36,6 +37,8 @@ const AWAY =
 export function boxArguments({ permit, cwd, own, ownData, path }: Box): string[] {
   const home = homedir();
   const bind = (kind: string, places: readonly string[]) => places.flatMap((place) => [kind, place, place]);
+  const seen = [...TOOLS.map((name) => join(home, name)), ...programsAt(home, path), ...permit.readable];
+  const isSeen = (place: string) => [...seen, ...permit.folders].some((folder) => isInside(folder, place));
   return [
     // without the capabilities dropped, a host that runs as root would give them to every command
     ..."--die-with-parent --new-session --cap-drop ALL --unshare-user --unshare-pid --unshare-ipc".split(" "),
@@ -47,10 +50,9 @@ export function boxArguments({ permit, cwd, own, ownData, path }: Box): string[]
     "--bind",
     join(own, "home"),
     home,
-    ...bind("--ro-bind-try", [...TOOLS.map((name) => join(home, name)), ...programsAt(home, path)]),
-    ...bind("--ro-bind-try", permit.readable),
+    ...bind("--ro-bind-try", seen),
     ...bind("--bind-try", permit.folders),
-    ...hide(ownData),
+    ...[...sensitivePlaces(home).filter(isSeen), ownData].flatMap(hide),
     "--chdir",
     cwd,
     "--",

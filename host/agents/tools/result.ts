@@ -60,6 +60,21 @@ const WORDS: Record<string, (data: Data) => string> = {
   write_file: ({ path, created }) => `${created ? "Created" : "Replaced"} ${path}.`,
   edit_file: ({ path, replacements }) => `Changed ${path} in ${replacements} place(s).`,
   delete_file: ({ path }) => `Deleted ${path}.`,
+  todo: ({ items, closed }) => {
+    if (closed) return "The list is closed.";
+    return (items as { id: string; status: string; content: string }[])
+      .map(({ id, status, content }) => `${id} [${status}] ${content}`)
+      .join("\n");
+  },
+  ask_user: (data) => {
+    const { questions, skipped, dismissed } = data;
+    if (skipped) return `The person did not answer.${dismissed ? ` ${dismissed}` : ""}`;
+    return (questions as { prompt: string; answers: string[] }[])
+      .map(({ prompt, answers }) => `${prompt}\n→ ${answers.join("; ") || "no answer"}`)
+      .join("\n\n");
+  },
+  request_approval: ({ approved, skipped }) =>
+    skipped ? "The person did not answer." : approved === true ? "The person agrees." : "The person says no.",
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,
   stop_terminal: describeCommand,

@@ -107,7 +107,8 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     if (call.inputError) return { call, result: toolFailure("invalid_param_format", call.inputError) };
     const input = tool?.input.safeParse(call.input);
     if (input && !input.success) return { call, result: wrongInput(input.error, call.input) };
-    const read = { ...call, input: (input?.data ?? call.input) as ToolCall["input"] };
+    // with the explanation, which every tool takes
+    const read = { ...call, input: { ...call.input, ...(input?.data as ToolCall["input"]) } };
     try {
       return { call, tool, read, judged: await gate.judge(run, read, tool) };
     } catch (error) {

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import type { Grants } from "../../files/grants.ts";
 import type { Tool, ToolRunner, ToolSurroundings } from "../contracts.ts";
@@ -5,12 +6,16 @@ import { createFileHistory } from "../fileHistory/fileHistory.ts";
 import { createAllowances } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../processes/box.ts";
+import { createLeftovers } from "../processes/leftovers.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
 import { readFileTool } from "./readFile.ts";
+import { questionTools } from "./questions.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
+import { terminalTools } from "./terminal.ts";
+import { todoTool } from "./todo.ts";
 
 export interface ToolOptions {
   /** The folder below which each account has its own. */
@@ -25,6 +30,8 @@ export interface ToolOptions {
 export function createTools(options: ToolOptions) {
   const { accounts, checkpoints } = options;
   const allowances = createAllowances(accounts);
+  const leftovers = createLeftovers(join(accounts, "..", "running-commands.json"));
+  void leftovers.end().catch((error) => console.error("[agents] commands of the last start:", error));
 
   return (surroundings: ToolSurroundings): ToolRunner => {
     const knownFiles = createKnownFiles();
@@ -37,22 +44,37 @@ export function createTools(options: ToolOptions) {
       holds: history.holds,
     });
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
-    const tools: Tool[] = [
+    const { commandEnded, interactions, messages } = surroundings;
+    const todo = todoTool(messages);
+    const terminals = terminalTools({ ...options, leftovers, commandEnded });
+    const [runCommand, readTerminal, stopTerminal] = terminals.tools;
+    const tools = [
       readFileTool(knownFiles, accounts),
       editFile,
-      writeFile,
+      runCommand,
       grepSearchTool,
       globSearchTool,
+      writeFile,
       listDirectoryTool,
+      readTerminal,
+      stopTerminal,
       deleteFile,
-    ];
+      todo.tool,
+      ...questionTools(interactions),
+    ] as Tool[];
     return createRunner({
       gate,
       surroundings,
       tools,
       beforeChanges: history.beforeChanges,
-      endRun: history.endRun,
-      endSession: async (session) => knownFiles.forgetSession(session),
+      async endRun(run) {
+        todo.endRun(run);
+        await history.endRun(run);
+      },
+      async endSession(session) {
+        knownFiles.forgetSession(session);
+        await terminals.endSession(session);
+      },
     });
   };
 }

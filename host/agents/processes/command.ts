@@ -1,0 +1,119 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import type { Permit } from "../contracts.ts";
+import { boxArguments, findBox } from "./box.ts";
+import { commandEnvironment } from "./environment.ts";
+
+export interface CommandStart {
+  command: string;
+  cwd: string;
+  permit: Permit;
+  /** Holds the home and the /tmp that boxed commands have. */
+  boxFolder: string;
+  ownData: string;
+  onOutput(from: "stdout" | "stderr", chunk: Buffer): void;
+}
+
+export interface CommandEnd {
+  exitCode: number | null;
+  exitedBy: "normal_exit" | "exec_failure" | "signal";
+}
+
+export interface RunningCommand {
+  pid: number | undefined;
+  /** When all that it started has ended with it. */
+  ended: Promise<CommandEnd>;
+  /** Asks it to end, and ends it when it doesn't. */
+  stop(): Promise<CommandEnd>;
+}
+
+/** What a program gets to tidy up before it is ended. */
+const GRACE_MS = 2_000;
+
+export async function startCommand(options: CommandStart): Promise<RunningCommand> {
+  const { command, permit, cwd, boxFolder, ownData, onOutput } = options;
+  const env = await commandEnvironment({ boxed: permit.boxed });
+  const box = permit.boxed ? await findBox() : null;
+  if (permit.boxed && !box) throw new Error("Commands can't be held in a box on this computer.");
+  const [program, args] = shellFor(command);
+  if (box) {
+    for (const name of ["home", "tmp"]) await mkdir(join(boxFolder, name), { recursive: true, mode: 0o700 });
+    const inside = boxArguments({ permit, cwd, own: boxFolder, ownData, path: env.PATH ?? "" });
+    return follow(
+      spawn(box, ["--json-status-fd", "3", ...inside, program, ...args], {
+        env,
+        detached: true,
+        stdio: ["ignore", "pipe", "pipe", "pipe"],
+      }),
+      onOutput,
+    );
+  }
+  const detached = process.platform !== "win32";
+  const stdio: ["ignore", "pipe", "pipe"] = ["ignore", "pipe", "pipe"];
+  return follow(spawn(program, args, { cwd, env, detached, stdio, windowsHide: true }), onOutput);
+}
+
+function shellFor(command: string): [program: string, args: string[]] {
+  if (process.platform !== "win32") return ["/bin/bash", ["-c", command]];
+  const bash = join(process.env.ProgramFiles ?? "C:\\Program Files", "Git", "bin", "bash.exe");
+  if (existsSync(bash)) return [bash, ["-c", command]];
+  return ["powershell.exe", ["-NoProfile", "-NonInteractive", "-Command", command]];
+}
+
+function follow(child: ChildProcess, onOutput: CommandStart["onOutput"]): RunningCommand {
+  child.stdout?.on("data", (chunk: Buffer) => onOutput("stdout", chunk));
+  child.stderr?.on("data", (chunk: Buffer) => onOutput("stderr", chunk));
+  let inner: number | undefined;
+  (child.stdio[3] as Readable | undefined)?.on("data", (status: Buffer) => {
+    inner ??= Number(/"child-pid": (\d+)/.exec(String(status))?.[1]) || undefined;
+  });
+
+  const ended = new Promise<CommandEnd>((resolve) => {
+    child.once("error", (error) => {
+      onOutput("stderr", Buffer.from(error.message));
+      resolve({ exitCode: null, exitedBy: "exec_failure" });
+    });
+    child.once("exit", (exitCode, signal) => {
+      // children that it left behind would go on, and hold its output open
+      endGroup(child, "SIGKILL");
+      const end: CommandEnd = { exitCode, exitedBy: signal ? "signal" : "normal_exit" };
+      child.once("close", () => resolve(end));
+      setTimeout(() => resolve(end), GRACE_MS).unref();
+    });
+  });
+
+  return {
+    pid: child.pid,
+    ended,
+    async stop() {
+      // the box itself must stay until the command has tidied up in it
+      if (inner) kill(-inner, "SIGTERM");
+      else endGroup(child, "SIGTERM");
+      const timer = setTimeout(() => {
+        if (inner) kill(inner, "SIGKILL");
+        endGroup(child, "SIGKILL");
+      }, GRACE_MS);
+      const end = await ended;
+      clearTimeout(timer);
+      return end;
+    },
+  };
+}
+
+function endGroup({ pid }: ChildProcess, signal: NodeJS.Signals) {
+  if (!pid) return;
+  if (process.platform === "win32") spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { stdio: "ignore" });
+  else kill(-pid, signal);
+}
+
+/** Whatever has ended already is as it should be. */
+function kill(pid: number, signal: NodeJS.Signals) {
+  try {
+    process.kill(pid, signal);
+  } catch {
+    // ended by itself
+  }
+}

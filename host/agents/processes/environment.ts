@@ -1,0 +1,75 @@
+import { execFile } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { delimiter, join } from "node:path";
+
+type Environment = Record<string, string>;
+
+const LIMIT_MS = 5_000;
+
+let reading: Promise<Environment> | undefined;
+
+/**
+ * What commands find in their environment: what the person's own shell sets, and nothing of Norvane. In a box also
+ * nothing that sounds like a key.
+ */
+export async function commandEnvironment({ boxed }: { boxed: boolean }): Promise<Environment> {
+  const shell = await (reading ??= readShellEnvironment());
+  const known = Object.entries(shell).filter(([name]) => !OURS.test(name) && !(boxed && SECRET.test(name)));
+  const environment = Object.fromEntries(known);
+  return {
+    ...environment,
+    PATH: withoutOurs(environment.PATH ?? process.env.PATH ?? ""),
+    TERM: "dumb",
+    PAGER: "cat",
+    GIT_PAGER: "cat",
+    GIT_TERMINAL_PROMPT: "0",
+    // a program must not wait for an editor that nobody sees
+    GIT_EDITOR: "true",
+    ...(process.platform === "win32" && { NoDefaultCurrentDirectoryInExePath: "1" }),
+  };
+}
+
+const OURS = /^(NORVANE_|npm_|NODE_OPTIONS$|NODE_CHANNEL_FD$|INIT_CWD$|VITEST|SHLVL$|PWD$|OLDPWD$|_$)/;
+const SECRET = /TOKEN|SECRET|PASSWORD|PASSWD|API_?KEY|CREDENTIAL|PRIVATE_KEY|^SSH_AUTH_SOCK$|^DBUS_/i;
+
+/** `npm start` puts the programs of this installation in front of the person's. */
+function withoutOurs(path: string): string {
+  const ours = join(import.meta.dirname, "../../..", "node_modules");
+  return path
+    .split(delimiter)
+    .filter((entry) => entry && !entry.startsWith(ours) && !entry.includes("node-gyp-bin"))
+    .join(delimiter);
+}
+
+/** A program started from the desktop knows little of what the person set up in their shell. */
+async function readShellEnvironment(): Promise<Environment> {
+  const own = Object.fromEntries(
+    Object.entries(process.env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])),
+  );
+  const shell = process.env.SHELL;
+  if (process.platform === "win32" || !shell) return own;
+  // shells greet their users, before and after
+  const mark = randomUUID();
+  const command = `printf '%s\\0' ${mark}; env -0; printf '%s\\0' ${mark}`;
+  const clean = Object.fromEntries(Object.entries(own).filter(([name]) => !OURS.test(name)));
+  return new Promise((resolve) => {
+    const options = {
+      timeout: LIMIT_MS,
+      killSignal: "SIGKILL" as const,
+      env: clean,
+      maxBuffer: 8 * 1024 * 1024,
+    };
+    const asking = execFile(shell, ["-ilc", command], options, (_error, output) => {
+      const told = output.split(`${mark}\0`)[1];
+      resolve(told ? { ...clean, ...readPairs(told) } : clean);
+    });
+    asking.stdin?.end();
+  });
+}
+
+function readPairs(text: string): Environment {
+  const pairs = text.split("\0").filter((pair) => pair.includes("="));
+  return Object.fromEntries(
+    pairs.map((pair) => [pair.slice(0, pair.indexOf("=")), pair.slice(pair.indexOf("=") + 1)]),
+  );
+}

@@ -1,0 +1,146 @@
+import { randomUUID } from "node:crypto";
+import { z } from "zod";
+import type { Answer, Interaction, Interactions, Tool, ToolJob } from "../contracts.ts";
+import type { ToolResult } from "#protocol/agent/toolResults.ts";
+
+const option = z.object({ id: z.string().optional(), label: z.string(), description: z.string().optional() });
+
+const choiceInput = z.object({
+  title: z.string().optional(),
+  questions: z
+    .array(
+      z.object({
+        id: z.string().optional(),
+        prompt: z.string(),
+        header: z.string().optional().describe("One or two words"),
+        options: z.array(option).min(1).describe("The person can always write an answer of their own"),
+        allow_multiple: z.boolean().optional(),
+      }),
+    )
+    .min(1)
+    .max(5),
+});
+
+const field: z.ZodType<Record<string, unknown>> = z.looseObject({
+  key: z.string(),
+  type: z.enum(["input", "textarea", "number", "select", "multiselect", "upload"]),
+  label: z.string(),
+  placeholder: z.string().optional(),
+  description: z.string().optional(),
+  required: z.boolean().optional(),
+  options: z.array(z.object({ id: z.string(), label: z.string() })).optional(),
+});
+
+const formInput = z.object({
+  title: z.string(),
+  message: z.string().optional(),
+  fields: z.array(field).min(1),
+  submit_label: z.string().optional(),
+});
+
+const confirmationInput = z.object({
+  title: z.string(),
+  rationale: z.string().describe("What you want to do, and why"),
+  risk_level: z.enum(["safe", "review", "high"]).optional(),
+  details: z.union([z.string(), z.record(z.string(), z.unknown())]).optional(),
+  submit_label: z.string().optional(),
+  decline_label: z.string().optional(),
+});
+
+/** Questions to the person. Whatever they answer, also nothing, is the call's result. */
+export function questionTools(interactions: Interactions) {
+  const askUser: Tool<z.infer<typeof choiceInput>> = {
+    name: "ask_user",
+    description:
+      "Asks the person to choose, when you can't go on without knowing and can't find it out yourself. Ask all you need at once.",
+    input: choiceInput,
+    access: () => [{ kind: "question" }],
+
+    async run({ title, questions }, job) {
+      const asked = questions.map(({ options, id, ...question }, index) => ({
+        ...question,
+        id: id ?? `question_${index + 1}`,
+        options: options.map(({ id: own, ...each }, place) => ({
+          ...each,
+          id: own ?? `option_${place + 1}`,
+        })),
+      }));
+      const request = { ...aboutCall(job, title), questions: asked };
+      return ask(job, { kind: "choice", request }, (payload) => ({
+        ...payload,
+        questions: asked.map(({ id, prompt, options }) => ({
+          questionId: id,
+          prompt,
+          answers: answersTo(id, options, payload),
+        })),
+      }));
+    },
+  };
+
+  const askForm: Tool<z.infer<typeof formInput>> = {
+    name: "ask_form",
+    description: "Asks the person to fill in several fields.",
+    input: formInput,
+    access: () => [{ kind: "question" }],
+
+    run({ title, message, fields, submit_label }, job) {
+      const request = {
+        ...aboutCall(job, title),
+        ...(message && { message }),
+        ...(submit_label && { submit_label }),
+        fields,
+        form_mode: "fields" as const,
+      };
+      return ask(job, { kind: "form", request });
+    },
+  };
+
+  const requestApproval: Tool<z.infer<typeof confirmationInput>> = {
+    name: "request_approval",
+    description:
+      "Asks the person for a yes or no before something of weight that no other tool asks about, such as a plan.",
+    input: confirmationInput,
+    access: () => [{ kind: "question" }],
+
+    run({ title, risk_level = "review", ...more }, job) {
+      return ask(job, { kind: "confirmation", request: { ...aboutCall(job, title), risk_level, ...more } });
+    },
+  };
+
+  return [askUser, askForm, requestApproval] as const;
+
+  async function ask(job: ToolJob, interaction: Interaction, read = (payload: Payload) => payload) {
+    return resultOf(await interactions.ask(job.run, interaction, job.signal), read);
+  }
+}
+
+type Payload = Record<string, unknown>;
+
+function aboutCall({ callId }: ToolJob, title: string | undefined) {
+  const id = randomUUID();
+  return {
+    request_id: id,
+    interrupt_id: id,
+    tool_call_id: callId,
+    message_id: randomUUID(),
+    blocking_policy: "soft" as const,
+    ...(title && { title }),
+  };
+}
+
+function resultOf(answer: Answer, read: (payload: Payload) => Payload): ToolResult {
+  if (answer.kind === "answer")
+    return { success: true, data: answer.payload.skipped ? { skipped: true } : read(answer.payload) };
+  const reason = answer.kind === "dismissed" ? answer.reason : "";
+  return { success: true, data: { skipped: true, ...(reason && { dismissed: reason }) } };
+}
+
+/** In words, so that neither the model nor the conversation's reader must look up what an option's id meant. */
+function answersTo(id: string, options: { id: string; label: string }[], { answers }: Payload): string[] {
+  if (!Array.isArray(answers)) return [];
+  const answer = answers.find((given) => given?.question_id === id);
+  const chosen: unknown[] = Array.isArray(answer?.selected_options) ? answer.selected_options : [];
+  const labels = options.filter((option) => chosen.includes(option.id)).map(({ label }) => label);
+  const text = typeof answer?.free_text === "string" ? answer.free_text.trim() : "";
+  return text ? [...labels, text] : labels;
+}

@@ -1,0 +1,298 @@
+import { randomBytes } from "node:crypto";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { z } from "zod";
+import { isFolder } from "../../core/files.ts";
+import { safeName } from "../../files/safeName.ts";
+import type {
+  CommandProgress,
+  RunRef,
+  SessionRef,
+  Tool,
+  ToolCall,
+  ToolJob,
+  ToolSurroundings,
+} from "../contracts.ts";
+import { OWN_FILES } from "../permissions/describeCall.ts";
+import { type CommandEnd, type RunningCommand, startCommand } from "../processes/command.ts";
+import type { createLeftovers } from "../processes/leftovers.ts";
+import { openOutput, type Output } from "../processes/output.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+import {
+  DEFAULT_COMMAND_MS,
+  MAX_COMMAND_MS,
+  MAX_OUTPUT_FILE_BYTES,
+  OUTPUT_HEAD,
+  OUTPUT_TAIL,
+  PROGRESS_MS,
+  PROGRESS_TEXT,
+} from "./constants.ts";
+import { ToolFailure } from "./failure.ts";
+import { finish } from "./result.ts";
+
+export interface TerminalOptions {
+  accounts: string;
+  ownData: string;
+  leftovers: ReturnType<typeof createLeftovers>;
+  commandEnded: ToolSurroundings["commandEnded"];
+}
+
+/** A command that goes on after its call was answered, or might. */
+interface Terminal {
+  id: string;
+  run: RunRef;
+  call: ToolCall;
+  cwd: string;
+  startedAt: number;
+  command: RunningCommand;
+  output: Output;
+  outputFile: string;
+  /** How much of the output the agent has read. */
+  readUpTo: number;
+  end?: CommandEnd;
+  killedReason?: string;
+}
+
+const runInput = z.object({
+  command: z.string().min(1),
+  cwd: z.string().min(1).optional().describe("The working folder when absent"),
+  timeout_ms: z.number().int().min(1).max(MAX_COMMAND_MS).optional(),
+  run_in_background: z.boolean().optional().describe("For servers and whatever doesn't end by itself"),
+  outside: z
+    .boolean()
+    .optional()
+    .describe(
+      "Only for what needs the person's keys or services, as git push, ssh and docker do: they are asked",
+    ),
+});
+
+const readInput = z.object({
+  session_id: z.string().min(1),
+  wait_ms: z.number().int().min(0).max(DEFAULT_COMMAND_MS).optional().describe("For its end or more output"),
+});
+
+const stopInput = z.object({ session_id: z.string().min(1) });
+
+export function terminalTools({ accounts, ownData, leftovers, commandEnded }: TerminalOptions) {
+  const terminals = new Map<string, Terminal>();
+
+  const runCommand: Tool<z.infer<typeof runInput>> = {
+    name: "run_terminal_command",
+    description:
+      "Runs a command with bash. It has no input and no screen, and sees the working folder and the system, not the " +
+      "person's keys and documents. What it starts with & ends with it: use run_in_background for servers. After " +
+      `timeout_ms (${DEFAULT_COMMAND_MS} when absent) it goes on in the background.`,
+    input: runInput,
+    access: ({ command, cwd, outside }) => [
+      { kind: "command", command, ...(cwd && { cwd }), ...(outside && { outside }) },
+    ],
+
+    async run(input, job) {
+      const { timeout_ms = DEFAULT_COMMAND_MS, run_in_background = false } = input;
+      const terminal = await start(input, job);
+      if (!run_in_background) {
+        const stopTelling = tellProgress(terminal, job);
+        const stopped = new Promise<void>((resolve) => {
+          job.signal.addEventListener("abort", () => resolve(), { once: true });
+          if (job.signal.aborted) resolve();
+        });
+        const timer = new AbortController();
+        const late = sleep(timeout_ms, undefined, { signal: timer.signal }).catch(() => undefined);
+        await Promise.race([terminal.command.ended, late, stopped]);
+        timer.abort();
+        stopTelling();
+        if (job.signal.aborted) await end(terminal, "stopped by the person");
+        if (terminal.end) return { success: true, data: await close(terminal) };
+      }
+      void tellEnd(terminal);
+      return { success: true, data: describe(terminal) };
+    },
+  };
+
+  const readTerminal: Tool<z.infer<typeof readInput>> = {
+    name: "read_terminal",
+    description:
+      "Reads what a command in the background has printed since you last looked, and whether it has ended.",
+    input: readInput,
+    access: () => [{ kind: "object", name: "terminal", writes: false }],
+
+    async run({ session_id, wait_ms = 0 }, { run, signal }) {
+      const terminal = find(run.session, session_id);
+      const until = Date.now() + wait_ms;
+      while (!terminal.end && Date.now() < until && !signal.aborted) {
+        if (terminal.output.length() > terminal.readUpTo) break;
+        await Promise.race([terminal.command.ended, sleep(100)]);
+      }
+      const stdout = terminal.output.since(terminal.readUpTo);
+      terminal.readUpTo = terminal.output.length();
+      return { success: true, data: { ...describe(terminal), stdout, stderr: "" } };
+    },
+  };
+
+  const stopTerminal: Tool<z.infer<typeof stopInput>> = {
+    name: "stop_terminal",
+    description: "Ends a command in the background.",
+    input: stopInput,
+    access: () => [{ kind: "object", name: "terminal", writes: false }],
+
+    async run({ session_id }, { run }) {
+      const terminal = find(run.session, session_id);
+      await end(terminal, "stopped by the agent");
+      return { success: true, data: describe(terminal) };
+    },
+  };
+
+  return {
+    tools: [runCommand, readTerminal, stopTerminal] as const,
+
+    async endSession({ sessionId }: SessionRef) {
+      const own = [...terminals.values()].filter(({ run }) => run.session.sessionId === sessionId);
+      await Promise.all(own.map((terminal) => end(terminal, "the conversation was closed")));
+      for (const { id } of own) terminals.delete(id);
+    },
+  };
+
+  async function start(input: z.infer<typeof runInput>, job: ToolJob): Promise<Terminal> {
+    const { run, callId, permit, root } = job;
+    const { session } = run;
+    const { path: cwd } = await job.find(input.cwd ?? ".", "read");
+    if (!(await isFolder(cwd))) throw new ToolFailure("cwd_not_found", `There is no folder ${cwd}.`);
+    const space = run.options.spaceId ?? "desktop";
+    const account = join(sessionFolder(accounts, session), "../..");
+    const name = safeName(`${callId}.txt`);
+    const output = await openOutput(join(sessionFolder(accounts, session), OWN_FILES, name), {
+      head: OUTPUT_HEAD,
+      tail: OUTPUT_TAIL,
+      fileBytes: MAX_OUTPUT_FILE_BYTES,
+    });
+    const command = await startCommand({
+      command: input.command,
+      cwd,
+      permit,
+      // one for all conversations in a workspace, so that caches stay
+      boxFolder: join(account, "boxes", safeName(space === "desktop" ? root : space)),
+      ownData,
+      onOutput: output.add,
+    });
+    const terminal: Terminal = {
+      id: `agent-${space}-${randomBytes(4).toString("hex")}`,
+      run,
+      call: { id: callId, name: "run_terminal_command", input },
+      cwd,
+      startedAt: performance.now(),
+      command,
+      output,
+      outputFile: `${OWN_FILES}/${name}`,
+      readUpTo: 0,
+    };
+    terminals.set(terminal.id, terminal);
+    const { pid } = command;
+    if (pid && !permit.boxed) await leftovers.add(pid);
+    void command.ended.then((ended) => {
+      terminal.end = ended;
+      if (pid && !permit.boxed) return leftovers.remove(pid);
+    });
+    return terminal;
+  }
+
+  function find({ sessionId }: SessionRef, id: string): Terminal {
+    const terminal = terminals.get(id);
+    if (terminal?.run.session.sessionId === sessionId) return terminal;
+    throw new ToolFailure("resource_not_found", `No command runs as "${id}" here.`);
+  }
+
+  async function end(terminal: Terminal, reason: string) {
+    if (terminal.end) return;
+    terminal.killedReason = reason;
+    terminal.end = await terminal.command.stop();
+  }
+
+  /** Of a command that ended before its call was answered. */
+  async function close(terminal: Terminal) {
+    terminals.delete(terminal.id);
+    const isKept = await terminal.output.close(terminal.output.isCut());
+    const { session_id: _, pid: __, output_file, ...data } = describe(terminal);
+    return { ...data, ...(isKept && { output_file }) };
+  }
+
+  /** For the card of the call that started it, and for the agent when it ended by itself. */
+  async function tellEnd(terminal: Terminal) {
+    await terminal.command.ended;
+    await terminal.output.close(true);
+    const data = describe(terminal);
+    const { status, duration_ms } = data;
+    const result = { success: true as const, data, _terminal_update: true, status, duration_ms };
+    const message = terminal.killedReason ? "" : notificationOf(terminal);
+    commandEnded(terminal.run, { ...finish(terminal.call, result), message });
+  }
+}
+
+function describe(terminal: Terminal) {
+  const { id, call, cwd, output, command, outputFile, startedAt, end, killedReason } = terminal;
+  const isRunning = !end;
+  const [stdout, stderr] = [output.stdout(), output.stderr()];
+  const hint = end && !killedReason && end.exitCode !== 0 ? hintFor(`${stdout}\n${stderr}`, call) : undefined;
+  return {
+    command: String(call.input.command),
+    stdout,
+    stderr,
+    exit_code: end?.exitCode ?? null,
+    cwd,
+    duration_ms: Math.round(performance.now() - startedAt),
+    status: isRunning ? "running" : killedReason ? "killed" : end.exitCode === 0 ? "completed" : "failed",
+    ...(end && { exited_by: end.exitedBy }),
+    ...(killedReason && { killed_reason: killedReason }),
+    backgrounded: isRunning,
+    session_id: id,
+    ...(command.pid && { pid: command.pid }),
+    output_file: outputFile,
+    ...(hint && { note: hint }),
+  };
+}
+
+/** What the box keeps from a command looks like a fault of the computer. */
+function hintFor(output: string, { input }: ToolCall): string | undefined {
+  if (input.outside || !MISSES_PERSON.test(output)) return undefined;
+  return "Commands don't have the person's keys and services, and write only in the working folder. If this needs them, run it again with outside: true; the person is asked.";
+}
+
+const MISSES_PERSON =
+  /read-only file system|permission denied \(publickey|could not read (username|password)|host key verification failed|authentication (failed|required)|ENEEDAUTH|E401|docker daemon|gpg failed to sign|no secret key|401 unauthorized/i;
+
+function tellProgress({ id, output, command, outputFile, call }: Terminal, job: ToolJob): () => void {
+  let told = 0;
+  const timer = setInterval(() => {
+    if (output.bytes() === told) return;
+    told = output.bytes();
+    const progress: CommandProgress = {
+      stdout: output.since(Math.max(0, output.length() - PROGRESS_TEXT)),
+      outputBytes: told,
+      truncated: output.length() > PROGRESS_TEXT,
+      sessionId: id,
+      outputFile,
+      command: String(call.input.command),
+      ...(command.pid && { pid: command.pid }),
+    };
+    job.progress(progress);
+  }, PROGRESS_MS);
+  return () => clearInterval(timer);
+}
+
+/** As the conversation shows it, and as the agent reads it. */
+function notificationOf(terminal: Terminal): string {
+  const { call, output, id, end } = terminal;
+  const { explanation } = call.input;
+  const fields = {
+    command: String(call.input.command),
+    ...(typeof explanation === "string" && { description: explanation }),
+    "exit-code": String(end?.exitCode ?? "null"),
+    "exited-by": end?.exitedBy ?? "",
+    "session-id": id,
+    output: output.since(Math.max(terminal.readUpTo, output.length() - PROGRESS_TEXT)),
+  };
+  const lines = Object.entries(fields).map(([name, value]) => `<${name}>${escape(value)}</${name}>`);
+  return `<task-notification kind="shell">\n${lines.join("\n")}\n</task-notification>`;
+}
+
+const escape = (text: string) =>
+  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
