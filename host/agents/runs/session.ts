@@ -126,6 +126,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         const part = await replaceResult(await openTranscript(), call.id, block);
         if (part) stream.part(run.traceId, part);
       }
+      if (!message) return;
       news.push({ text: message, options: run.options });
       await tellNews();
     },
