@@ -1,4 +1,4 @@
-// The one entry of `npm start`, `npm test`, `npm run dev` and `npm run bench`.
+// The one entry of `npm start`, `npm test`, `npm run dev`, `npm run demo` and `npm run bench`.
 //
 // Plain JavaScript on purpose: on a fresh clone it runs on whatever Node the machine has,
 // installs the packages when they are missing or older than the lock file, and hands over to the script of

@@ -14,11 +14,18 @@ const root = join(import.meta.dirname, "..");
 
 export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
 
+interface StartOptions {
+  /** A free one unless it is named. */
+  port?: number;
+  /** Fills the data folder before the host reads it. */
+  prepare?(dataDir: string): Promise<void>;
+}
+
 /**
  * A host on a free port with an empty data folder, serving the built pages, and a backend unless it shares one. For
  * browser tests and measurements.
  */
-export async function startNorvane(shared?: TestBackend) {
+export async function startNorvane(shared?: TestBackend, { port = 0, prepare }: StartOptions = {}) {
   const backend = shared ?? (await startTestBackend());
   const link = await openCuttableLink(backend.url);
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
@@ -39,7 +46,8 @@ export async function startNorvane(shared?: TestBackend) {
       environment: readEnvironment({ NORVANE_API_BASE_URL: `${link.url.replace("ws", "http")}/api` }, root),
       localBackend: backend.url,
     });
-  let host = await start(0);
+  await prepare?.(dataDir);
+  let host = await start(port);
   let stopping: Promise<void> | undefined;
   const stopBackend = async () => {
     if (!shared) await (stopping ??= backend.close());
