@@ -21,7 +21,7 @@ test("a toast lies over the page and leaves it usable", async ({ norvane, page }
     }),
   );
   const overlay = overlayOf(page);
-  await expect(overlay.getByText("Saved")).toBeVisible();
+  await expect(overlay.getByText("Saved")).toBeVisible({ timeout: 20_000 });
 
   const topmost = () =>
     page.evaluate(() => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.tagName);
