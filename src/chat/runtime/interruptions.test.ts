@@ -6,7 +6,8 @@ import {
   setSessionMessageSource,
   useSessionFreshnessStore,
 } from "./sessionMessages.ts";
-import { addStreamingSession, applySessionRunStateEvent } from "./runState.ts";
+import { addStreamingSession } from "./runState.ts";
+import { applySessionRunStateEvent } from "./serverRunState.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
 import { useChatStore } from "./useChatStore.ts";

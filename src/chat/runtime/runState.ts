@@ -1,8 +1,7 @@
 import type { RunSync } from "#protocol/agent/events.ts";
-import type { RunState } from "#protocol/api/chat.ts";
 import { isRecord, strings } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isValidRunState, reduceRunProjection, type RunUpdate } from "./run/runProjection.ts";
+import { reduceRunProjection, type RunUpdate } from "./run/runProjection.ts";
 import type { RunProjection } from "./types.ts";
 import { changeRuntime, runtimeState, useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 
@@ -23,21 +22,6 @@ export function getStreamingSessionIds(): string[] {
 
 export const projectionOf = (sessionId: string): RunProjection | undefined =>
   runtimeState().runProjectionBySessionId[sessionId];
-
-/** What the server tells of a run as it happens. */
-export function applySessionRunStateEvent(sessionId: string, runState: unknown): boolean {
-  if (!isValidRunState(runState)) {
-    log.warn("ignored invalid run_state event", short(sessionId));
-    return false;
-  }
-  return applyRunUpdate(sessionId, { kind: "server-event", runState, now: Date.now() });
-}
-
-/** What a session's record says of its run; null when there was none. */
-export function applySessionRunSnapshot(sessionId: string, runState: RunState | null | undefined): boolean {
-  if (runState && !isValidRunState(runState)) return false;
-  return applyRunUpdate(sessionId, { kind: "server-snapshot", runState: runState ?? null, now: Date.now() });
-}
 
 /** What this computer's engine says of the session's runs. */
 export function applyRunSyncPayload(sessionId: string, payload: Partial<RunSync>): boolean {
@@ -78,7 +62,7 @@ export function overrideRun(
   applyRunUpdate(sessionId, { kind: "reconcile", ...run, now: Date.now() });
 }
 
-function applyRunUpdate(sessionId: string, update: RunUpdate): boolean {
+export function applyRunUpdate(sessionId: string, update: RunUpdate): boolean {
   if (!sessionId) return false;
   const before = projectionOf(sessionId);
   const after = reduceRunProjection(before, update);

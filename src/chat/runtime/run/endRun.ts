@@ -1,3 +1,4 @@
+import type { RunState } from "#protocol/api/chat.ts";
 import { closeOpenMessages } from "../events/openMessages.ts";
 import { closeToolEvents } from "../events/toolEvents.ts";
 import { overrideRun, projectionOf } from "../runState.ts";
@@ -33,6 +34,11 @@ export function endSessionRun({ sessionId, runId, status, errorMessage }: RunEnd
     enterPhase(sessionId, { phase: status, endedAt: Date.now(), lastError: errorMessage });
   });
   return true;
+}
+
+export function endOf(state: RunState | null): RunEnd["status"] {
+  if (state?.status === "failed") return "error";
+  return state?.status === "cancelled" || state?.status === "interrupted" ? "cancelled" : "done";
 }
 
 export function beginRunPhase(sessionId: string, startedAt: number): void {

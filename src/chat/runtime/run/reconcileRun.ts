@@ -5,10 +5,11 @@ import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { RUN_CHECK_INTERVAL_MS } from "../constants.ts";
-import { applySessionRunSnapshot, overrideRun, projectionOf } from "../runState.ts";
+import { applyRunUpdate, overrideRun, projectionOf } from "../runState.ts";
+import { applySessionRunSnapshot } from "../serverRunState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { useChatStore } from "../useChatStore.ts";
-import { endSessionRun, type RunEnd } from "./endRun.ts";
+import { endOf, endSessionRun } from "./endRun.ts";
 import { isActive } from "./runProjection.ts";
 
 const log = createLogger("RunReconcile");
@@ -50,14 +51,17 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   if (!current?.busy) return;
   const server = await fetchRunState(sessionId);
   const now = projectionOf(sessionId);
-  const isReplaced = now?.busy === true && now.localRunId !== current.localRunId;
-  // another device works in the session; only its own runs does this one know better than the server
-  const isElsewhere =
-    server !== null && isActive(server) && !(isHere && server.run_id === current.localRunId);
-  if (!isSameAccount() || isReplaced || isElsewhere) return;
+  const isNext = now?.busy === true && now.localRunId !== current.localRunId;
+  if (!isSameAccount() || isNext) return;
+  const isOwn = isHere && server?.run_id === current.localRunId;
+  if (server && isActive(server) && !isOwn) {
+    // another device works in the session, or the host has yet to find out what became of the run
+    if (!isHere) applyRunUpdate(sessionId, { kind: "forgotten", now: Date.now() });
+    return;
+  }
 
   log.warn("the run has ended without a word", sessionId.slice(0, 8), reason, server?.status);
-  endSessionRun({ sessionId, runId: current.localRunId, status: endOf(server) });
+  if (now?.busy) endSessionRun({ sessionId, status: endOf(server) });
   await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "run-ended-unseen" });
 }
 
@@ -72,9 +76,4 @@ async function fetchRunState(sessionId: string): Promise<RunState | null> {
   useChatStore.getState().updateSessionInCaches(sessionId, { run_state });
   applySessionRunSnapshot(sessionId, run_state);
   return run_state;
-}
-
-function endOf(state: RunState | null): RunEnd["status"] {
-  if (state?.status === "failed") return "error";
-  return state?.status === "cancelled" || state?.status === "interrupted" ? "cancelled" : "done";
 }

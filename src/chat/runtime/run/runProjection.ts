@@ -16,6 +16,8 @@ export type RunUpdate = { now: number } & (
       queuedRunIds: readonly string[];
     }
   | { kind: "reconcile"; runId: string | null; busy: boolean; queuedRunIds: readonly string[] }
+  /** This computer's engine knows nothing of the session any more: the server's word counts. */
+  | { kind: "forgotten" }
 );
 
 /** Answers the given projection itself when nothing changes. */
@@ -53,6 +55,15 @@ function applyUpdate(base: RunProjection, update: RunUpdate): RunProjection | nu
         localRunId: update.runId,
         queuedRunIds: update.queuedRunIds,
         runtimeBusy: update.busy,
+      };
+    case "forgotten":
+      return {
+        ...base,
+        source: "reconcile",
+        localStatus: null,
+        localRunId: null,
+        queuedRunIds: [],
+        runtimeBusy: null,
       };
   }
 }
@@ -105,7 +116,7 @@ export const isActive = ({ status }: RunState) => (ACTIVE_RUN_STATUSES as readon
 
 function emptyProjection({ kind, now }: RunUpdate): RunProjection {
   return {
-    source: kind,
+    source: kind === "forgotten" ? "reconcile" : kind,
     lastSyncAt: now,
     hasServerSnapshot: false,
     authoritativeRunState: null,
