@@ -107,7 +107,7 @@ export async function openRecord(folder: string, session: SessionRef) {
     await enqueue(async () => {
       if (before === 0 && after > 0) await markUnsent();
       // a lost receipt only costs a repeated message
-      await append(toText(line), { isPrecious: !("sent" in line) });
+      await append(toText(line), { isPrecious: "message" in line || "removed" in line });
       if (before > 0 && after === 0 && unsent.size === 0) await rm(join(folder, UNSENT), { force: true });
     });
   }
