@@ -1,11 +1,12 @@
 import { join } from "node:path";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
-import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
+import { attempt, errorCode, HostFailure } from "../core/failure.ts";
 import { removeFolder } from "../core/files.ts";
 import { safeName } from "../files/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
+import { wordsFor } from "./runs/failure.ts";
 
 interface Surroundings {
   engine: Engine;
@@ -38,7 +39,7 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
         const session = await engine.open({ userId, organizationId: options.organizationId, sessionId });
         return await session.start(request);
       } catch (error) {
-        return { success: false, error: describe(error), code: codeOf(error) };
+        return { success: false, error: wordsFor(error), code: codeOf(error) };
       }
     },
 
@@ -151,9 +152,3 @@ function outcomeOf(status: "resolved" | "already_handled" | "not_found" | undefi
 
 const codeOf = (error: unknown) =>
   error instanceof HostFailure ? error.code : (errorCode(error) ?? "INTERNAL");
-
-function describe(error: unknown): string {
-  return errorCode(error) === "ENOSPC"
-    ? "The disk is full, so your message can't be saved. Free some space and send it again."
-    : messageOf(error);
-}

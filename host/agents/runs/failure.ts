@@ -1,6 +1,6 @@
 import type { RunErrorCategory, RunErrorClass } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
-import { messageOf } from "../../core/failure.ts";
+import { errorCode, messageOf } from "../../core/failure.ts";
 import { ModelFailure } from "../models/failures.ts";
 
 /** Ends a run, with the words for the person. */
@@ -23,5 +23,10 @@ export function asRunFailure(error: unknown): RunFailure {
   if (error instanceof RunFailure) return error;
   if (error instanceof ModelFailure)
     return new RunFailure(error.errorClass, error.category, error.message, error.suggestedAction);
-  return new RunFailure("INTERNAL", "internal", messageOf(error));
+  return new RunFailure("INTERNAL", "internal", wordsFor(error));
 }
+
+export const wordsFor = (error: unknown) =>
+  errorCode(error) === "ENOSPC"
+    ? "The disk is full. Free some space and send your message again."
+    : messageOf(error);

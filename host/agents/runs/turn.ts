@@ -160,7 +160,12 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       transcript: opened,
       tools,
       log,
-      openModel: () => model,
+      async openModel() {
+        const found = await model;
+        // the tools go by it, and the window may not know it
+        run.options = { ...options, modelContextWindow: found.contextWindow };
+        return found;
+      },
       async readPrompt(found, isTooLong) {
         for (const message of around.takeNews()) await opened.put(message);
         const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
