@@ -1,10 +1,13 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createAgentOperations } from "./agents/operations.ts";
+import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
+import { createFileOpener } from "./desktop/openFile.ts";
 import { createFileDialog } from "./files/fileDialog.ts";
 import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
@@ -21,9 +24,19 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     return { success: true, ...(isQuestion && { unknownFolder: folder }) };
   };
 
+  const workspaceFolders = createWorkspaceFolders({
+    grants: host.grants,
+    allowances: host.allowances,
+    ownData: host.dataDir,
+    ownerOfPage: owner,
+    ceilingOf: (at, workspaceId) =>
+      host.agents.ceilings.ofWorkspace(at.accountId, at.organizationId ?? "", workspaceId),
+  });
+
   return {
     apiRequest: (request) => host.apiRequest(request, page.signal),
     openExternal,
+    ...createFileOpener(host.grants, owner),
 
     agentEngine: createAgentOperations({
       engine: host.agents,
@@ -31,6 +44,9 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       accountId: host.auth.accountId,
       page,
     }),
+    agentSecurity: {
+      getWorkspaceSnapshot: async (spaceId) => ({ snapshot: await workspaceFolders.snapshot(spaceId) }),
+    },
     auth: host.auth.operationsFor(page),
     checkpoint: onlyWhereAllowed(host.checkpoints, host.grants, owner),
     contextMenu: {
@@ -50,12 +66,21 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     diagnostics: { saveBundle: host.saveBundle },
-    fileDialog: createFileDialog(host.grants, owner, host.agentFolders),
+    fileDialog: {
+      ...createFileDialog(host.grants, owner, host.agentFolders),
+      allowForAgents: workspaceFolders.allow,
+    },
     fileSystem: createFileSystem(host.grants, owner),
     folders: {
       list: async () => host.grants.list(await host.auth.accountId()),
       forget: async ({ folder, organizationId }) =>
         host.grants.forget({ accountId: await host.auth.accountId(), organizationId }, folder),
+    },
+    git: {
+      async isGitRepo(folder) {
+        const place = await host.grants.find(await owner(), folder);
+        return { success: place !== null, isRepo: place !== null && existsSync(join(place.path, ".git")) };
+      },
     },
     hostLog: { readRecent: host.log.readRecent },
     import: {
@@ -75,12 +100,19 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     oss: { cancelPresignedObject: host.uploads.cancel },
     space: {
-      setActive(_spaceId, _crawlspaceId, activeOrganizationId, workingDir) {
+      setActive(spaceId, _crawlspaceId, activeOrganizationId, workingDir) {
         organizationId = activeOrganizationId;
+        if (spaceId) workspaceFolders.nameRoot(spaceId, workingDir);
         return nameFolder(workingDir);
       },
     },
     updater: { getAppVersion: async () => host.environment.BUILD_APP_VERSION },
-    workspace: { notifyPathsChanged: ({ workingDir }) => nameFolder(workingDir) },
+    workspace: {
+      notifyPathsChanged({ spaceId, workingDir }) {
+        workspaceFolders.nameRoot(spaceId, workingDir);
+        return nameFolder(workingDir);
+      },
+      appendSessionAllowedPath: workspaceFolders.request,
+    },
   };
 }

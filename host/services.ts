@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createEngine } from "./agents/engine.ts";
+import { createAllowances } from "./agents/permissions/allowances.ts";
 import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";
@@ -79,6 +80,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
+  const allowances = createAllowances(accounts);
   const checkpoints = createCheckpoints(join(folder, "checkpoints"), dataDir);
   const agents = createEngine({
     accounts,
@@ -87,7 +89,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     transcripts,
     requests: ownRequests,
     send: http.send,
-    createTools: createTools({ accounts, ownData: dataDir, grants, checkpoints }),
+    createTools: createTools({ accounts, ownData: dataDir, grants, allowances, checkpoints }),
   });
   const endings = [
     watchForSleep(
@@ -110,6 +112,9 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     log,
     http,
     grants,
+    allowances,
+    /** The installation's data folder. */
+    dataDir,
     agentFolders,
     /** Conversations brought in from elsewhere, by organisation and workspace. */
     archives: join(folder, "archives"),

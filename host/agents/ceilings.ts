@@ -11,6 +11,8 @@ import type { SessionRef } from "./contracts.ts";
 export const strictest = (...modes: ApprovalMode[]): ApprovalMode =>
   APPROVAL_MODES.find((mode) => modes.includes(mode)) ?? "always_ask";
 
+const GET = { method: "GET" } as const;
+
 export type Ceilings = ReturnType<typeof createCeilings>;
 
 /**
@@ -20,21 +22,27 @@ export type Ceilings = ReturnType<typeof createCeilings>;
 export function createCeilings(requests: Pick<OwnRequests, "call">, log: Log) {
   const known = new Map<string, ApprovalMode>();
 
+  async function read(userId: string, organization_id: string, workspaceId: string | null | undefined) {
+    const [organization, { workspaces }] = await Promise.all([
+      requests.call(userId, ORGANIZATION.DETAIL(organization_id), GET),
+      requests.call(userId, WORKSPACE.LIST, { ...GET, query: { organization_id } }),
+    ]);
+    const isFree = organization.settings?.allow_member_yolo === true;
+    const grant = workspaces.find(({ id }) => id === workspaceId)?.approval_grant;
+    return strictest(isFree ? "full_access" : "always_ask", grant ?? "always_ask");
+  }
+
   return {
+    /** Of a workspace in which no conversation has begun. */
+    ofWorkspace: (userId: string, organizationId: string, workspaceId: string): Promise<ApprovalMode> =>
+      read(userId, organizationId, workspaceId).catch(() => "always_ask"),
+
     of: ({ sessionId }: SessionRef): ApprovalMode => known.get(sessionId) ?? "always_ask",
 
     async refresh({ userId, sessionId }: Pick<SessionRef, "userId" | "sessionId">): Promise<void> {
-      const ask = { method: "GET" } as const;
       try {
-        const session = await requests.call(userId, CHAT.SESSION(sessionId), ask);
-        const { organization_id, workspace_id } = session;
-        const [organization, { workspaces }] = await Promise.all([
-          requests.call(userId, ORGANIZATION.DETAIL(organization_id), ask),
-          requests.call(userId, WORKSPACE.LIST, { ...ask, query: { organization_id } }),
-        ]);
-        const isFree = organization.settings?.allow_member_yolo === true;
-        const grant = workspaces.find(({ id }) => id === workspace_id)?.approval_grant;
-        known.set(sessionId, strictest(isFree ? "full_access" : "always_ask", grant ?? "always_ask"));
+        const session = await requests.call(userId, CHAT.SESSION(sessionId), GET);
+        known.set(sessionId, await read(userId, session.organization_id, session.workspace_id));
       } catch (error) {
         // what was known holds on: a limit that was lowered meanwhile is heard of before the next run
         log.write("info", "agents", `the limits of a workspace can't be read: ${messageOf(error)}`);

@@ -4,6 +4,7 @@ import { afterEach, expect, it } from "vitest";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import { createCheckpoints } from "../checkpoints/checkpoints.ts";
 import { createGrants, type Grants } from "../files/grants.ts";
+import { createAllowances } from "./permissions/allowances.ts";
 import { createTools } from "./tools/tools.ts";
 
 let test: TestEngine;
@@ -29,7 +30,9 @@ it("an agent deletes a file with the person's word, and all of it is told in ord
         ownData,
       });
       const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
-      return createTools({ accounts: join(dataDir, "accounts"), ownData, grants, checkpoints })(surroundings);
+      const accounts = join(dataDir, "accounts");
+      const allowances = createAllowances(accounts);
+      return createTools({ accounts, ownData, grants, allowances, checkpoints })(surroundings);
     },
   );
   const workingDir = join(test.dataDir, "work");

@@ -18,11 +18,20 @@ export async function openExternal(address: string): Promise<{ success: boolean 
   if (!url || !ALLOWED.includes(url.protocol)) {
     throw new HostFailure("ADDRESS_NOT_ALLOWED", "Only web and mail addresses can be opened.");
   }
+  return { success: await open(url.href) };
+}
+
+/** With the program that the system has for it. Answers whether one took it. */
+export function open(target: string): Promise<boolean> {
   const [command, ...args] = OPENERS[process.platform] ?? ["xdg-open"];
-  const opener = spawn(command, [...args, url.href], { stdio: "ignore", detached: true });
+  return start(command, [...args, target]);
+}
+
+export function start(command: string, args: string[]): Promise<boolean> {
+  const opener = spawn(command, args, { stdio: "ignore", detached: true });
   return new Promise((resolve) => {
-    opener.once("error", () => resolve({ success: false }));
-    opener.once("exit", (code) => resolve({ success: code === 0 }));
-    setTimeout(() => resolve({ success: true }), FAILS_WITHIN_MS).unref();
+    opener.once("error", () => resolve(false));
+    opener.once("exit", (code) => resolve(code === 0));
+    setTimeout(() => resolve(true), FAILS_WITHIN_MS).unref();
   });
 }

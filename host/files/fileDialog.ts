@@ -18,7 +18,7 @@ export function createFileDialog(
   grants: Grants,
   ownerOfPage: () => Promise<Owner>,
   agentFolders: string,
-): FileDialogOperations {
+): Omit<FileDialogOperations, "allowForAgents"> {
   return {
     async open({ directory = "home", path = "" }): Promise<DialogStart> {
       const wanted = isAbsolute(path) ? dirname(path) : userFolder(directory);

@@ -1,9 +1,13 @@
+import { lstat } from "node:fs/promises";
 import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
-import { attempt, messageOf } from "../core/failure.ts";
+import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isInside, realPath } from "../core/files.ts";
 import { applyEdits } from "./edits.ts";
 import type { Grants, Owner } from "./grants.ts";
-import { readInside, writeInside } from "./inside.ts";
+import { readInside, readStart, writeInside } from "./inside.ts";
+
+const NOT_OPEN = "This place was not opened in Norvane, so nothing is read there.";
+const DEFAULT_PREVIEW_BYTES = 256 * 1024;
 
 export const NOT_ALLOWED = "This place was not opened in Norvane, so nothing is written there.";
 
@@ -24,6 +28,39 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
         await writeInside(place.root, place.path, Buffer.from(base64, "base64"));
         return {};
       }),
+
+    async pathExists(path) {
+      const place = await grants.find(await ownerOfPage(), path);
+      if (!place)
+        return { success: false, exists: false, isDirectory: false, isFile: false, error: NOT_OPEN };
+      const found = await lstat(place.path).catch(() => null);
+      return {
+        success: true,
+        exists: found !== null,
+        isDirectory: found?.isDirectory() === true,
+        isFile: found?.isFile() === true,
+      };
+    },
+
+    async readFilePreview(path, { maxBytes = DEFAULT_PREVIEW_BYTES } = {}) {
+      try {
+        const place = await grants.find(await ownerOfPage(), path);
+        if (!place) return { success: false, code: "EACCES", error: NOT_OPEN };
+        const { bytes, size } = await readStart(place.root, place.path, maxBytes);
+        // a letter that was cut in two is left out
+        const content = new TextDecoder().decode(bytes, { stream: true });
+        return { success: true, content, truncated: size > bytes.length };
+      } catch (error) {
+        const code = errorCode(error);
+        return { success: false, error: messageOf(error), ...(code && { code }) };
+      }
+    },
+
+    async readBinaryFile(path) {
+      const place = await grants.find(await ownerOfPage(), path);
+      if (!place) throw new HostFailure("NOT_ALLOWED", NOT_OPEN);
+      return { data: await readInside(place.root, place.path) };
+    },
 
     async replaceInFiles({ rootPath, edits }) {
       const owner = await ownerOfPage();

@@ -38,14 +38,38 @@ export async function within<Result>(
 
 /** A whole regular file; anything else, and what is larger than `maxBytes`, is refused at once. */
 export function readInside(root: string, path: string, maxBytes = MAX_FILE_BYTES): Promise<Buffer> {
+  return withFile(root, path, async (file, size) => {
+    if (size > maxBytes) throw new Error("The file is too large.");
+    return file.readFile();
+  });
+}
+
+/** The first bytes of a regular file, however large it is. */
+export function readStart(
+  root: string,
+  path: string,
+  length: number,
+): Promise<{ bytes: Buffer; size: number }> {
+  return withFile(root, path, async (file, size) => {
+    const buffer = Buffer.alloc(Math.min(length, size));
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, 0);
+    return { bytes: buffer.subarray(0, bytesRead), size };
+  });
+}
+
+function withFile<Result>(
+  root: string,
+  path: string,
+  work: (file: FileHandle, size: number) => Promise<Result>,
+): Promise<Result> {
   return within(root, path, async (name) => {
     // a named pipe would wait for its writer, and with it one of the few threads that all files share
     const file = await open(name, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
     try {
       const found = await file.stat();
+      if (found.isDirectory()) throw Object.assign(new Error("This is a folder."), { code: "EISDIR" });
       if (!found.isFile()) throw new Error("This is not a regular file.");
-      if (found.size > maxBytes) throw new Error("The file is too large.");
-      return await file.readFile();
+      return await work(file, found.size);
     } finally {
       await file.close();
     }

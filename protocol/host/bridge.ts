@@ -2,6 +2,7 @@ import type { AgentEngineOperations } from "./agentEngine.ts";
 import type { AuthOperations } from "./auth.ts";
 import type { CheckpointOperations } from "./checkpoint.ts";
 import type {
+  AgentSecurityOperations,
   ContextMenuOperations,
   DesktopOperations,
   DiagnosticsOperations,
@@ -16,7 +17,7 @@ import type {
   WorkspaceOperations,
 } from "./desktop.ts";
 import type { Unsubscribe } from "./envelope.ts";
-import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
+import type { FileSystemOperations, GitOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
 import type { FolderOperations } from "./folders.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
 import type { OssOperations } from "./oss.ts";
@@ -35,8 +36,13 @@ export interface NorvaneBridge {
   /** The chosen paths; empty when cancelled. */
   showOpenDialog(request: OpenDialogRequest): Promise<string[]>;
   openExternal(url: string): Promise<{ success: boolean }>;
+  /** With the program that the person has for such files. Programs themselves are not started. */
+  openPath(path: string): Promise<{ success: boolean; error?: string }>;
+  /** In the system's own window for files. */
+  showItemInFolder(path: string): Promise<{ success: boolean; error?: string }>;
 
   agentEngine: AgentEngineOperations;
+  agentSecurity: AgentSecurityOperations;
   auth: AuthOperations;
   checkpoint: CheckpointOperations;
   contextMenu: ContextMenuOperations;
@@ -45,6 +51,7 @@ export interface NorvaneBridge {
   diagnostics: DiagnosticsOperations;
   fileSystem: FileSystemOperations;
   folders: FolderOperations;
+  git: GitOperations;
   import: ImportOperations;
   network: NetworkOperations;
   notification: NotificationOperations;

@@ -1,6 +1,7 @@
 import type { LocalNotice } from "../api/notice.ts";
+import type { WorkspaceSnapshot } from "../agent/operations.ts";
 import type { Unsubscribe } from "./envelope.ts";
-import type { FolderNamed } from "./folders.ts";
+import type { AllowedPathRequest, FolderNamed } from "./folders.ts";
 
 /** Small namespaces of the desktop itself. */
 
@@ -39,7 +40,17 @@ export interface OrganizationOperations {
   onSelected(listener: (organizationId: string) => void): Unsubscribe;
 }
 
+export interface AgentSecurityOperations {
+  /** What agents may touch in a workspace; null while no page has told where it works. */
+  getWorkspaceSnapshot(spaceId: string): Promise<{ snapshot: WorkspaceSnapshot | null }>;
+}
+
 export interface WorkspaceOperations {
+  /**
+   * Opens a folder or file beside the working folder to the agents of a workspace, or of one conversation. The person
+   * is asked, and `success` is false when they don't want it, or when too much hangs on the folder.
+   */
+  appendSessionAllowedPath(request: AllowedPathRequest): Promise<FolderNamed & { error?: string }>;
   notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<FolderNamed>;
 }
 

@@ -1,4 +1,5 @@
 import type { SaveDialogRequest } from "./files.ts";
+import type { AllowedPathRequest } from "./folders.ts";
 
 /** What the file dialog of the bridge's script asks the host. */
 export interface FileDialogOperations {
@@ -16,6 +17,8 @@ export interface FileDialogOperations {
   choose(choice: { kind: "save" | "open"; paths: string[] }): Promise<void>;
   /** The user doesn't want this folder opened, see `FolderNamed`. */
   refuse(folder: string): Promise<void>;
+  /** The user opened it to agents, see `appendSessionAllowedPath`. */
+  allowForAgents(request: AllowedPathRequest): Promise<void>;
 }
 
 export interface DialogStart {

@@ -50,4 +50,32 @@ export interface FileSystemOperations {
   /** Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. */
   writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
   replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;
+  /** As all that reads: only where the pages may write, too. Elsewhere `success` is false, whatever lies there. */
+  pathExists(path: string): Promise<PathFound>;
+  /** The beginning of a text; `maxBytes: 0` only tells what lies there. */
+  readFilePreview(path: string, options?: { maxBytes?: number }): Promise<FilePreview>;
+  /** Fails for what can't be read. */
+  readBinaryFile(path: string): Promise<{ data: Uint8Array }>;
+}
+
+export interface PathFound {
+  success: boolean;
+  exists: boolean;
+  isDirectory: boolean;
+  isFile: boolean;
+  error?: string;
+}
+
+export interface FilePreview {
+  success: boolean;
+  /** The system's word for what went wrong: "EISDIR" for a folder, "ENOENT" for nothing. */
+  code?: string;
+  error?: string;
+  content?: string;
+  truncated?: boolean;
+}
+
+export interface GitOperations {
+  /** Whether the folder itself is the top of a repository. */
+  isGitRepo(folder: string): Promise<{ success: boolean; isRepo: boolean }>;
 }

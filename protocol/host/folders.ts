@@ -13,6 +13,13 @@ export interface FolderOperations {
   forget(known: { folder: string; organizationId: string | null }): Promise<void>;
 }
 
+export interface AllowedPathRequest {
+  spaceId: string;
+  /** For this conversation alone. */
+  sessionId?: string;
+  path: string;
+}
+
 /** What the host answers when a workspace names its folder. That alone opens nothing. */
 export interface FolderNamed {
   success: boolean;

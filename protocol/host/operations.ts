@@ -21,6 +21,8 @@ export const OPERATIONS = {
   getPlatform: "page",
   getArch: "page",
   openExternal: "call",
+  openPath: "legacy",
+  showItemInFolder: "legacy",
   showOpenDialog: "page",
   showSaveDialog: "page",
 
@@ -48,6 +50,7 @@ export const OPERATIONS = {
     invalidateAgentConfigCache: "call",
     resetAccountSync: "call",
   },
+  agentSecurity: { getWorkspaceSnapshot: "call" },
   auth: {
     save: "secret",
     giveBack: "secret",
@@ -76,8 +79,17 @@ export const OPERATIONS = {
   desktop: { setDevicePermissions: "call", getDeviceIdentity: "call", openWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },
   diagnostics: { onTriggerExport: "page", onTriggerCopy: "page", saveBundle: "call" },
-  fileSystem: { ensureDefaultAgentDir: "legacy", writeBinaryFile: "legacy", replaceInFiles: "legacy" },
+  fileSystem: {
+    ensureDefaultAgentDir: "legacy",
+    writeBinaryFile: "legacy",
+    replaceInFiles: "legacy",
+    pathExists: "legacy",
+    // what people's files hold is logged nowhere
+    readFilePreview: "raw",
+    readBinaryFile: "secret",
+  },
   folders: { list: "call", forget: "call" },
+  git: { isGitRepo: "call" },
   import: { deleteArchivesForWorkspace: "call" },
   network: { recoverStack: "call" },
   notification: { onNotice: "event" },
@@ -94,7 +106,7 @@ export const OPERATIONS = {
   space: { setActive: "call" },
   system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
   updater: { getAppVersion: "call" },
-  workspace: { notifyPathsChanged: "call" },
+  workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call" },
 } as const satisfies OperationTable<NorvaneBridge>;
 
 /** What only the bridge's own script asks the host; the bridge doesn't offer it. */
@@ -106,6 +118,7 @@ export const SCRIPT_OPERATIONS = {
     createFolder: "call",
     choose: "call",
     refuse: "call",
+    allowForAgents: "call",
   },
   hostLog: { readRecent: "secret" },
 } as const satisfies OperationTable<ScriptOperations>;

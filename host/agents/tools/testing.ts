@@ -11,6 +11,7 @@ import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
 import { createGrants } from "../../files/grants.ts";
 import type { Answer, FinishedCall, Interaction, RunRef, ToolSurroundings } from "../contracts.ts";
+import { createAllowances } from "../permissions/allowances.ts";
 import { createTools, type ToolOptions } from "./tools.ts";
 
 /** One person's conversation with all tools, in a working folder of its own. Tests answer in the person's place. */
@@ -59,6 +60,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     accounts: join(ownData, "accounts"),
     ownData,
     grants,
+    allowances: createAllowances(join(ownData, "accounts")),
     checkpoints: createCheckpoints(join(ownData, "checkpoints"), ownData),
     ...more,
   })(surroundings);

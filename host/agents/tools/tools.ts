@@ -3,7 +3,7 @@ import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import type { Grants } from "../../files/grants.ts";
 import type { Tool, ToolRunner, ToolSurroundings } from "../contracts.ts";
 import { createFileHistory } from "../fileHistory/fileHistory.ts";
-import { createAllowances } from "../permissions/allowances.ts";
+import type { AllowanceStore } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../processes/box.ts";
 import { createLeftovers } from "../processes/leftovers.ts";
@@ -23,13 +23,13 @@ export interface ToolOptions {
   /** Norvane's data folder: no tool reads it. */
   ownData: string;
   grants: Grants;
+  allowances: AllowanceStore;
   checkpoints: CheckpointOperations;
 }
 
 /** What agents can do on this computer, behind one gate. */
 export function createTools(options: ToolOptions) {
   const { accounts, checkpoints } = options;
-  const allowances = createAllowances(accounts);
   const leftovers = createLeftovers(join(accounts, "..", "running-commands.json"));
   void leftovers.end().catch((error) => console.error("[agents] commands of the last start:", error));
 
@@ -38,7 +38,6 @@ export function createTools(options: ToolOptions) {
     const history = createFileHistory(accounts, checkpoints);
     const gate = createGate({
       ...options,
-      allowances,
       modes: surroundings.modes,
       hasBox: async () => (await findBox()) !== null,
       holds: history.holds,

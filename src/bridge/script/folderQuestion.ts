@@ -26,7 +26,17 @@ export function askAboutFolders(
     };
   return {
     space: { ...space, setActive: asking(space?.setActive) },
-    workspace: { ...workspace, notifyPathsChanged: asking(workspace?.notifyPathsChanged) },
+    workspace: {
+      ...workspace,
+      notifyPathsChanged: asking(workspace?.notifyPathsChanged),
+      async appendSessionAllowedPath(request) {
+        const answer = await workspace!.appendSessionAllowedPath!(request);
+        if (!answer.unknownFolder) return answer;
+        if (!(await showQuestion(answer.unknownFolder))) return { success: false };
+        await invoke("fileDialog:allowForAgents", request);
+        return { success: true };
+      },
+    },
   };
 }
 

@@ -1,0 +1,51 @@
+import { lstat } from "node:fs/promises";
+import { dirname, extname } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Grants, Owner } from "../files/grants.ts";
+import { open, start } from "./openExternal.ts";
+
+type Outcome = { success: boolean; error?: string };
+
+/** What systems run when it is opened. An agent or a download may have put it there. */
+const PROGRAMS = (
+  ".exe .com .bat .cmd .msi .msix .appx .ps1 .psm1 .vbs .vbe .js .jse .wsf .wsh .scr .pif .lnk .url .reg .hta .cpl " +
+  ".jar .app .command .tool .terminal .workflow .scpt .applescript .pkg .desktop .appimage .run"
+).split(" ");
+
+/** Opens files of the person in other programs, where Norvane may work. */
+export function createFileOpener(grants: Grants, ownerOfPage: () => Promise<Owner>) {
+  const find = async (path: string) => (await grants.find(await ownerOfPage(), path))?.path;
+
+  return {
+    async openPath(named: string): Promise<Outcome> {
+      const path = await find(named);
+      const found = path && (await lstat(path).catch(() => null));
+      if (!path || !found) return { success: false, error: path ? GONE : NOT_OPEN };
+      const isProgram = PROGRAMS.includes(extname(path).toLowerCase());
+      if (isProgram)
+        return { success: false, error: "This file is a program. Start it yourself if you trust it." };
+      return (await open(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
+    },
+
+    async showItemInFolder(named: string): Promise<Outcome> {
+      const path = await find(named);
+      if (!path) return { success: false, error: NOT_OPEN };
+      return (await show(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
+    },
+  };
+}
+
+const NOT_OPEN = "This place was not opened in Norvane.";
+const GONE = "There is no such file any more.";
+const NO_PROGRAM = "No program on this computer opens it.";
+
+async function show(path: string): Promise<boolean> {
+  if (process.platform === "darwin") return start("open", ["-R", path]);
+  // ends with 1 also when it worked
+  if (process.platform === "win32") return (await start("explorer.exe", ["/select,", path])) || true;
+  const request =
+    "--session --dest=org.freedesktop.FileManager1 --type=method_call /org/freedesktop/FileManager1";
+  const items = `array:string:${pathToFileURL(path).href}`;
+  const args = [...request.split(" "), "org.freedesktop.FileManager1.ShowItems", items, "string:"];
+  return (await start("dbus-send", args)) || open(dirname(path));
+}
