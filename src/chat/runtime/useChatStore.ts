@@ -10,6 +10,7 @@ import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
 import { type QuestionsSlice, questionsSlice } from "./store/questions.ts";
 import { type SendingSlice, sendingSlice } from "./store/sending.ts";
 import { type SessionsSlice, sessionsSlice } from "./store/sessions.ts";
+import { evictSessions } from "./useChatRuntimeStore.ts";
 
 export interface ChatState
   extends SessionsSlice, MessagesSlice, QuestionsSlice, SendingSlice, ModesSlice, NavigationSlice {
@@ -40,7 +41,10 @@ export const useChatStore = create<ChatState>()(
         ...modesSlice(access),
         ...navigationSlice(access),
 
-        forgetSessions: (sessionIds) => set((state) => withoutSessions(state, sessionIds)),
+        forgetSessions(sessionIds) {
+          set((state) => withoutSessions(state, sessionIds));
+          evictSessions(sessionIds);
+        },
 
         purgeOrganizationSpaces(organizationId, spaceIds = []) {
           const isLost = (spaceId: string, sessions: ChatState["sessions"]) =>

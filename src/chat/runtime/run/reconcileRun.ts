@@ -23,7 +23,8 @@ const lastChecks = new Map<string, number>();
 export async function requestRunStateReconcile(sessionId: string, reason = "manual"): Promise<boolean> {
   if (!sessionId || !norvane()?.agentEngine?.getState) return false;
   const isRecent = Date.now() - (lastChecks.get(sessionId) ?? -Infinity) < RUN_CHECK_INTERVAL_MS;
-  if (isRecent || checks.isRunning(sessionId)) return false;
+  // what a host said before its restart doesn't hold any more
+  if (reason !== "host-back" && (isRecent || checks.isRunning(sessionId))) return false;
   lastChecks.set(sessionId, Date.now());
   await checks.run(sessionId, () =>
     reconcile(sessionId, reason).catch((error) =>
