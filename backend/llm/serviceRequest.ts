@@ -50,7 +50,7 @@ export async function requestService(request: ServiceRequest): Promise<IncomingM
       },
     );
     outgoing.on("error", (error) => {
-      if (!isAnswered && wasClosedMeanwhile(outgoing, error)) requestService(request).then(resolve, reject);
+      if (!isAnswered && wasClosedMeanwhile(outgoing, error)) resolve(requestService(request));
       else reject(error);
     });
     outgoing.end(body);
