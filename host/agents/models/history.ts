@@ -48,8 +48,12 @@ export function toPrompt(
       if (asked.content.length > 0) prompt.push(asked);
     }
   }
-  return prompt;
+  const last = prompt.at(-1);
+  return last ? prompt.with(-1, { ...last, providerOptions: KEEP_UP_TO_HERE }) : prompt;
 }
+
+/** Most services remember what they have read by themselves; this one wants to be told. */
+const KEEP_UP_TO_HERE = { anthropic: { cacheControl: { type: "ephemeral" } } };
 
 /** Ids of the calls that a conversation knows already. */
 export function callIdsOf(messages: readonly StoredMessage[]): Set<string> {
