@@ -120,8 +120,12 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       const messages = userId ? await engine.transcripts.readLocal(session) : null;
       return { exists: messages !== null, messages: messages ?? [] };
     },
-    async retryTool() {
-      return { success: false, error: "The tool can't be run again." };
+    async retryTool({ sessionId, toolName, input }) {
+      const session = engine.find(sessionId);
+      if (!session) return { success: false, error: "No agent has worked here since Norvane was started." };
+      const result = await session.retryTool(toolName, input);
+      if (result.success) return { success: true, result };
+      return { success: false, error: result.error.message, error_kind: result.error_kind };
     },
 
     async initCapabilityIdentity({ organizationId }) {

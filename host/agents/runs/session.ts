@@ -7,6 +7,7 @@ import {
   type StartRunAnswer,
   type StartRunRequest,
 } from "#protocol/agent/operations.ts";
+import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { FinishedCall, RunRef, SessionRef, Transcript } from "../contracts.ts";
@@ -137,8 +138,30 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       if (active) await stopActive(reason);
     },
 
+    /** One call again, as the last run would make it: it is judged, and asked about, like any other. */
+    async retryTool(name: string, input: Record<string, unknown>): Promise<ToolResult> {
+      if (active) return toolFailure("host_unsupported", "The agent is at work. Wait until it has finished.");
+      const last = journal.runs().at(-1);
+      if (!last) return toolFailure("resource_not_found", "No agent has worked here on this computer.");
+      const run: RunRef = {
+        session: ref,
+        runId: randomUUID(),
+        messageId: last.options.clientMessageId,
+        traceId: randomUUID(),
+        options: last.options,
+        agentMode: last.options.agentMode ?? "agent",
+        signal: new AbortController().signal,
+      };
+      const call = { id: randomUUID(), name, input };
+      let result: ToolResult = toolFailure("internal_error", "The tool gave no answer.");
+      for await (const finished of tools.runAll([call], run)) result = finished.result;
+      await noting("what a call left behind can't be kept", tools.endRun(run));
+      return result;
+    },
+
     async close() {
       await this.pause(NORVANE_ENDS);
+      await tools.endSession(ref);
       stream.close();
     },
   };
