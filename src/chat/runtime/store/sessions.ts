@@ -1,6 +1,7 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
 import type { ById } from "#src/services/byId.ts";
 import { inSessionOrder } from "../sessionOrder.ts";
+import { mergeSessionRecord } from "../sessionRecord.ts";
 import type { SliceAccess } from "./slice.ts";
 
 export interface SessionsSlice {
@@ -61,7 +62,7 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
       writeList(spaceId, (list) => {
         const others = list.filter(({ id }) => id !== session.id);
         const known = list.find(({ id }) => id === session.id);
-        return inSessionOrder([...others, known ? { ...known, ...session } : session]);
+        return inSessionOrder([...others, mergeSessionRecord(known, session)]);
       }),
 
     removeSessionFromSpace: (spaceId, sessionId) =>

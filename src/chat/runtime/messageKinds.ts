@@ -1,0 +1,39 @@
+import { isRecord } from "#src/bridge/values.ts";
+import { blocksOf } from "./messages/persistedBlocks.ts";
+import type { ChatMessage } from "./types.ts";
+
+/** Which messages a person sees. Others travel in the same list, for the agent alone. */
+
+/** Written by Norvane for the agent. */
+export function isContextPreambleMessage({ role, content = "", metadata }: ChatMessage): boolean {
+  if (metadata?.share_briefing === true || metadata?.share_contract === true) return true;
+  return role !== "assistant" && HIDDEN_START.test(content);
+}
+
+const HIDDEN_START = /^\s*<(context\s+type="(environment|agent-profile|external-archive)"|identity\b)/;
+
+/** Tells the agent that work in the background has ended: the person reads one line of it. */
+export const isPushNotification = ({ role, content = "", metadata }: ChatMessage): boolean =>
+  role !== "assistant" &&
+  (metadata?.triggered_by === "push-notification" || content.includes("<task-notification"));
+
+/** Older context was condensed here. */
+export const isCompactionSummary = ({ message_kind }: ChatMessage): boolean =>
+  message_kind === "compaction_summary";
+
+export function isVisibleSystemMessage(message: ChatMessage): boolean {
+  const { role, metadata = {} } = message;
+  if (role !== "system" || isPushNotification(message) || isCompactionSummary(message)) return true;
+  return metadata.source === "manual_compact_status" && metadata.status === "running";
+}
+
+/** The run was stopped before the agent had said anything. */
+export function isEmptyInterruptedMessage(message: ChatMessage): boolean {
+  const { role, content, stop_reason, error_info_json: error, metadata } = message;
+  if (role !== "assistant" || content?.trim() || blocksOf(message).length > 0) return false;
+  return stop_reason === "aborted" || error?.aborted === true || metadata?.aborted === true;
+}
+
+/** A skill's instructions, and what makes an agent go on, were sent in the person's name but not by them. */
+export const isSentForPerson = ({ metadata }: ChatMessage): boolean =>
+  isRecord(metadata) && (metadata.source === "skill_invoke" || metadata.triggered_by === "continuation");
