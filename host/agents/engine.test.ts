@@ -108,7 +108,7 @@ describe("a turn", () => {
       test.models.play([[{ text: "Better" }]]);
       await page.ask.startRun(test.request("Again"));
       await page.ended(2);
-      expect(page.text()).toBe("Better");
+      expect(page.text()).toMatch(/Better$/);
     },
   );
 

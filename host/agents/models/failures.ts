@@ -36,6 +36,7 @@ const KINDS = {
   service: ["LLM_PROVIDER_ERROR", "upstream_error", true, undefined],
   network: ["NETWORK_ERROR", "network", true, undefined],
   stalled: ["NETWORK_ERROR", "stream_stalled", true, undefined],
+  withheld: ["LLM_PROVIDER_ERROR", "upstream_error", false, undefined],
   length: ["LLM_OUTPUT_CONTINUATION_LIMIT", "upstream_error", false, undefined],
 } satisfies Record<string, [RunErrorClass, RunErrorCategory, boolean, string | undefined]>;
 
@@ -71,6 +72,15 @@ export function asModelFailure(error: unknown): ModelFailure {
   if (status >= 500) return fail(isOfService ? "service" : "network");
   if (status === 413 || TOO_LONG.test(message)) return fail("refused", true);
   return fail(isOfService || status === 400 ? "refused" : "key");
+}
+
+/** Why an answer that came to its end is none, or not a whole one. */
+export function failureOfEnd(stopReason: string, hasCalls: boolean): ModelFailure | null {
+  if (stopReason === "refusal")
+    return new ModelFailure("The model's service has withheld the answer.", "withheld");
+  if (stopReason === "max_tokens" && !hasCalls)
+    return new ModelFailure("The answer is longer than the model may write in one go.", "length");
+  return null;
 }
 
 /** The waits between the tries of one request; a service may ask for longer ones. */

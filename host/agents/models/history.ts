@@ -38,7 +38,7 @@ export function toPrompt(
   options: HistoryOptions,
 ): LanguageModelV4Message[] {
   const prompt: LanguageModelV4Message[] = options.system
-    ? [{ role: "system", content: options.system }]
+    ? [{ role: "system", content: options.system, providerOptions: KEEP_UP_TO_HERE }]
     : [];
   for (const message of messages) {
     if (SILENT_KINDS.includes(message.message_kind ?? "llm")) continue;

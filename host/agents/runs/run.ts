@@ -4,7 +4,7 @@ import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type { FinishedCall, Prompt, RunRef, ToolCall, ToolRunner, Transcript } from "../contracts.ts";
-import { asModelFailure, ModelFailure, waitBeforeRepeat } from "../models/failures.ts";
+import { asModelFailure, failureOfEnd, ModelFailure, waitBeforeRepeat } from "../models/failures.ts";
 import type { OpenModel } from "../models/models.ts";
 import { createDraft, type Draft, type DraftModel } from "./draft.ts";
 import { asRunFailure, type RunFailure } from "./failure.ts";
@@ -103,6 +103,8 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
           into.finish(event, event.calls);
           last = event.usage;
           total = addUsage(total, event.usage);
+          const failure = failureOfEnd(event.stopReason, event.calls.length > 0);
+          if (failure) throw failure;
           return event.calls;
         }
         throw new ModelFailure("The answer broke off.", "network");
