@@ -33,6 +33,7 @@ export interface SessionController {
     requestKey: string;
     reason: string;
   }): Promise<InteractionAnswer>;
+  retryTool(toolName: string, input: Record<string, unknown>): ReturnType<AgentRunOperations["retryTool"]>;
   cancelActiveRun(options?: { withdraw?: boolean }): Promise<AbortAnswer>;
 }
 
@@ -69,6 +70,7 @@ export const getSessionController = (sessionId: string): SessionController => ({
   submitApprovals: async (batchId, decisions) => engine().resolveApproval({ sessionId, batchId, decisions }),
   cancelHitlInteraction: async (request) => engine().cancelInteraction({ sessionId, ...request }),
 
+  retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
   cancelActiveRun: async (options) => engine().abortRun(sessionId, options),
 });
 
