@@ -17,10 +17,11 @@ export const PERSIST_KEYS = {
   bookmarks: "norvane-bookmarks",
   deviceFingerprint: "norvane-device-fingerprint",
   chat: "norvane-chat",
+  chatDrafts: "norvane-chat-drafts",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
-const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat];
+const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat, PERSIST_KEYS.chatDrafts];
 
 export function dropAccountRecords(): void {
   for (const key of ACCOUNT_RECORDS) localStorage.removeItem(key);
@@ -43,6 +44,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.sessionReadAccounts,
   PERSIST_KEYS.bookmarks,
   PERSIST_KEYS.deviceFingerprint,
+  PERSIST_KEYS.chatDrafts,
   UNREADABLE_RECORDS,
   "norvane-agent-store",
   "norvane-agent-space-store",

@@ -1,8 +1,19 @@
+import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { fetchLatestMessages } from "./messageLoading.ts";
+import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
 import { useSessionReadStore } from "./useSessionReadStore.ts";
 
-/** Once a window. Everybody who uses this installation comes back to the sessions they have read. */
+/** Once a window. */
 export function start(): void {
+  registerChatActions({ selectSession, startDraftSessionForSpace });
+  setSessionMessageSource(fetchLatestMessages);
+  followReader();
+}
+
+/** Everybody who uses this installation comes back to the sessions they have read. */
+function followReader(): void {
   const { preserveForAccount, restoreForAccount } = useSessionReadStore.getState();
   let reader: string | null = null;
   const follow = () => {

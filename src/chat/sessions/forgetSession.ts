@@ -1,0 +1,17 @@
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { createLogger } from "#src/services/log.ts";
+
+const log = createLogger("Chat");
+
+/** The server has no such session for this person any more: nothing of it stays in this window. */
+export function forgetSession(sessionId: string): void {
+  const { sessionsBySpaceId, removeSessionFromSpace, forgetSessions } = useChatStore.getState();
+  for (const spaceId of Object.keys(sessionsBySpaceId)) removeSessionFromSpace(spaceId, sessionId);
+  useChatStore.setState(({ currentSessionIdBySpaceId: current }) => ({
+    currentSessionIdBySpaceId: Object.fromEntries(
+      Object.entries(current).map(([spaceId, id]) => [spaceId, id === sessionId ? null : id]),
+    ),
+  }));
+  forgetSessions([sessionId]);
+  log.info("forgot a session that is gone", sessionId.slice(0, 8));
+}

@@ -1,0 +1,42 @@
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { useDraftMessageStore } from "./useDraftMessageStore.ts";
+
+/**
+ * Gives a new session what was chosen for the draft that it comes from, also while it was being made. The draft is
+ * over then; one that could not be handed over stays, and the next try finds the same session.
+ */
+export async function handDraftOver(scopeKey: string, session: ChatSession): Promise<void> {
+  const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
+  if (!draft) return;
+  const { agentId, mode, contextTierId, modelParamOverrides } = draft;
+  const { updateSessionInCaches } = useChatStore.getState();
+
+  const changes = {
+    ...(agentId && agentId !== session.agent_id && { agent_id: agentId }),
+    ...(mode && mode !== session.agent_mode && { agent_mode: mode }),
+  };
+  if (Object.keys(changes).length > 0)
+    updateSessionInCaches(
+      session.id,
+      await apiService.call(CHAT.UPDATE(session.id), { method: "PUT", body: changes }),
+    );
+  if (contextTierId)
+    updateSessionInCaches(
+      session.id,
+      await apiService.call(CHAT.CONTEXT_TIER(session.id), {
+        method: "PUT",
+        body: { context_tier_id: contextTierId },
+      }),
+    );
+  if (modelParamOverrides)
+    updateSessionInCaches(
+      session.id,
+      await apiService.call(CHAT.MODEL_PARAMS(session.id), {
+        method: "PUT",
+        body: { model_param_overrides: modelParamOverrides },
+      }),
+    );
+  useDraftMessageStore.getState().forgetDraftMessage(scopeKey);
+}

@@ -1,0 +1,106 @@
+import { CHAT, type MessagePage, type MessageQuery } from "#protocol/api/chat.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { getMessagesEpoch, commitServerMerge } from "#src/chat/runtime/messageWriteGate.ts";
+import { reconcileServerMessages } from "#src/chat/runtime/serverMessages.ts";
+import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
+import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { ApiError, apiService } from "#src/services/api.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { FIRST_PAGE, OLDER_PAGE } from "./constants.ts";
+import { forgetSession } from "./forgetSession.ts";
+
+const log = createLogger("Chat");
+const loads = singleFlight<void>();
+
+/**
+ * The messages of a session that is opened: as this computer keeps them, then as the server does. Those that are
+ * loaded are only brought up to date. Fails with the server's refusal when the session is gone.
+ */
+export function openSessionMessages(sessionId: string): Promise<void> {
+  return loads.run(sessionId, async () => {
+    const isLoaded = Boolean(useChatStore.getState().messagesBySessionId[sessionId]);
+    if (!isLoaded) await showKeptMessages(sessionId);
+    try {
+      await reconcileSessionMessages(sessionId, { force: !isLoaded, retry: true, reason: "opened" });
+    } catch (error) {
+      if (isGone(error)) throw error;
+      log.warn("messages could not be loaded", sessionId.slice(0, 8), error);
+    }
+  });
+}
+
+/** The newest page, merged into what the window shows. */
+export async function fetchLatestMessages(sessionId: string) {
+  const isSameAccount = watchAccount();
+  const epoch = getMessagesEpoch(sessionId);
+  try {
+    const page = await readMessages(sessionId, { limit: FIRST_PAGE });
+    if (!isSameAccount()) return { newCount: 0, changed: false };
+    const { dropped, ...result } = reconcileServerMessages(sessionId, epoch, page);
+    if (dropped) throw new Error("messages were taken out meanwhile");
+    openQuestionsOf(sessionId, page);
+    return result;
+  } catch (error) {
+    if (isGone(error) && isSameAccount()) forgetSession(sessionId);
+    throw error;
+  }
+}
+
+/** The page before the oldest message that is shown. Never fails: whoever scrolls up again tries again. */
+export async function loadMoreMessages(sessionId: string): Promise<void> {
+  const { messagesBySessionId, hasMoreBySessionId, isLoadingMoreBySessionId, setLoadingMore } =
+    useChatStore.getState();
+  const oldest = messagesBySessionId[sessionId]?.[0];
+  if (!oldest || !hasMoreBySessionId[sessionId] || isLoadingMoreBySessionId[sessionId]) return;
+
+  const isSameAccount = watchAccount();
+  const epoch = getMessagesEpoch(sessionId);
+  setLoadingMore(sessionId, true);
+  try {
+    const page = await readMessages(sessionId, { limit: OLDER_PAGE, before: oldest.id });
+    if (!isSameAccount()) return;
+    commitServerMerge(sessionId, epoch, () =>
+      useChatStore.getState().prependOlderMessages(sessionId, page.messages, page.has_more),
+    );
+  } catch (error) {
+    log.warn("older messages could not be loaded", sessionId.slice(0, 8), error);
+  } finally {
+    if (isSameAccount()) setLoadingMore(sessionId, false);
+  }
+}
+
+export function readMessages(sessionId: string, query: MessageQuery): Promise<MessagePage> {
+  const access = useSharedSessionAccessStore.getState().bySessionId[sessionId];
+  return apiService.call(CHAT.MESSAGES(sessionId), {
+    query: { ...query, ...(access?.role === "grantee" && { share_id: access.shareId }) },
+  });
+}
+
+export const isGone = (error: unknown) =>
+  error instanceof ApiError && (error.status === 404 || error.status === 403);
+
+/** What the host has on its disk is there at once, also without a connection. */
+async function showKeptMessages(sessionId: string): Promise<void> {
+  const organizationId = useChatStore.getState().getSessionById(sessionId)?.organization_id;
+  const readTranscript = norvane()?.agentEngine?.readTranscript;
+  if (!organizationId || !readTranscript) return;
+  const isSameAccount = watchAccount();
+  const epoch = getMessagesEpoch(sessionId);
+  try {
+    const { exists, messages } = await readTranscript({ sessionId, organizationId });
+    if (!exists || messages.length === 0 || !isSameAccount()) return;
+    const page = { messages: messages.slice(-FIRST_PAGE), total: messages.length };
+    reconcileServerMessages(sessionId, epoch, { ...page, has_more: messages.length > FIRST_PAGE });
+  } catch (error) {
+    log.warn("the host's copy of a session could not be read", sessionId.slice(0, 8), error);
+  }
+}
+
+/** What an agent has asked while no window heard it. */
+function openQuestionsOf(sessionId: string, { messages }: MessagePage): void {
+  for (const { metadata } of messages) if (metadata?.hitl) applyStoredInteraction(sessionId, metadata.hitl);
+}

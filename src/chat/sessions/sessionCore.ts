@@ -1,0 +1,171 @@
+import { CHAT, type ChatSession, type CreateSessionRequest } from "#protocol/api/chat.ts";
+import type { SelectSessionOptions } from "#src/chat/runtime/chatActions.ts";
+import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import type { DraftMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { latestOnly } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { handDraftOver } from "./handDraftOver.ts";
+import { openSessionMessages } from "./messageLoading.ts";
+import { type DraftContext, useDraftMessageStore } from "./useDraftMessageStore.ts";
+
+/** Which session is on screen, and how a new one begins. */
+
+const log = createLogger("Chat");
+
+/** Whatever was asked last to be shown wins over what is still on its way. */
+const selections = latestOnly();
+
+/**
+ * Shows a session and loads its messages. Fails when the server refuses the session: then nothing is selected that
+ * isn't there.
+ */
+export async function selectSession(
+  spaceId: string,
+  sessionId: string,
+  { sharedAccess }: SelectSessionOptions = {},
+): Promise<void> {
+  const isLatest = selections.start();
+  const isSameSpace = watchSpace();
+  if (sharedAccess)
+    useSharedSessionAccessStore
+      .getState()
+      .setSharedAccess(sessionId, { role: "grantee", shareId: sharedAccess.shareId });
+
+  const { getSessionById, upsertSessionInSpace } = useChatStore.getState();
+  if (!getSessionById(sessionId)) {
+    const session = await apiService.call(CHAT.SESSION(sessionId), {
+      query: sharedAccess ? { share_id: sharedAccess.shareId } : {},
+    });
+    if (!isLatest() || !isSameSpace()) return;
+    upsertSessionInSpace(sharedAccess ? spaceId : session.space_id, session);
+  }
+  showSession(spaceId, sessionId);
+  await openSessionMessages(sessionId);
+}
+
+/** A new task takes the place of the session on screen. Its session begins with the first message. */
+export function startDraftSessionForSpace(
+  spaceId: string,
+  isForeground: boolean,
+  options: { draftScopeKey?: string } & Omit<DraftContext, "projectId"> = {},
+): void {
+  const { draftScopeKey: scopeKey = draftScopeKey(spaceId), ...context } = options;
+  if (isForeground) selections.cancel();
+  useDraftMessageStore.getState().ensureDraftMessage(scopeKey, context);
+  const { setDraftForSpace, setCurrentSessionForSpace } = useChatStore.getState();
+  setDraftForSpace(spaceId, scopeKey);
+  setCurrentSessionForSpace(spaceId, null, isForeground);
+}
+
+/** Puts a session that the window knows on screen, in place of a draft or another one. */
+export function showSession(spaceId: string, sessionId: string): void {
+  const { setDraftForSpace, setCurrentSessionForSpace } = useChatStore.getState();
+  setDraftForSpace(spaceId, null);
+  setCurrentSessionForSpace(spaceId, sessionId, true);
+}
+
+export interface EnsuredSession {
+  sessionId: string;
+  mode: "existing" | "created";
+}
+
+const creations = new Map<string, Promise<EnsuredSession>>();
+
+/** Settles with the session that is being made for the space's new task, or at once. */
+export async function awaitSpaceSessionCreation(spaceId: string): Promise<void> {
+  await creations.get(spaceId);
+}
+
+/**
+ * The session that the space's next message goes to. For a new task one is made, with the agent, mode and model that
+ * were chosen for it; `showSession` brings it on screen, once text, files and tabs of the draft have moved over. A second call joins the first, and a try
+ * after a lost answer gets the same session.
+ */
+export function ensureSessionForSpace(
+  spaceId: string,
+  organizationId: string,
+  modelId?: string | null,
+  { expectedDraftMessageId }: { expectedDraftMessageId?: string | undefined } = {},
+): Promise<EnsuredSession> {
+  const running = creations.get(spaceId);
+  if (running) return running;
+  const { currentSessionId, currentSessionIdBySpaceId, draftSessionBySpaceId } = useChatStore.getState();
+  const draftScope = draftSessionBySpaceId[spaceId]?.draftScopeKey ?? draftScopeKey(spaceId);
+  if (currentSessionId && currentSessionIdBySpaceId[spaceId] === currentSessionId)
+    return Promise.resolve({ sessionId: currentSessionId, mode: "existing" });
+
+  const draft = useDraftMessageStore.getState().ensureDraftMessage(draftScope, { organizationId });
+  if (expectedDraftMessageId && draft.draftMessageId !== expectedDraftMessageId)
+    return Promise.reject(new Error("This new task is not open any more."));
+
+  const creation = createFromDraft(spaceId, draft, { organizationId, modelId }).finally(() => {
+    if (creations.get(spaceId) === creation) creations.delete(spaceId);
+  });
+  creations.set(spaceId, creation);
+  return creation;
+}
+
+async function createFromDraft(
+  spaceId: string,
+  draft: DraftMessage,
+  { organizationId, modelId }: { organizationId: string; modelId?: string | null | undefined },
+): Promise<EnsuredSession> {
+  const session = await create(CHAT.QUICK_START, spaceId, {
+    organization_id: organizationId,
+    agent_id: draft.agentId ?? useSpaceStore.getState().selectedAgent?.id ?? null,
+    model_id: modelId ?? draft.modelId ?? null,
+    workspace_id: draft.executionWorkspaceId ?? spaceId,
+    draft_message_id: draft.draftMessageId,
+  });
+  await handDraftOver(draft.draftScopeKey, session);
+  return { sessionId: session.id, mode: "created" };
+}
+
+/** A session without a draft, for what begins a conversation by itself. Nothing when it could not be made. */
+export async function createSession(
+  spaceId: string,
+  organizationId: string,
+  agentId?: string | null,
+  { activate = true }: { activate?: boolean } = {},
+): Promise<string | null> {
+  const isLatest = selections.watch();
+  try {
+    const session = await create(CHAT.CREATE, spaceId, {
+      organization_id: organizationId,
+      agent_id: agentId ?? useSpaceStore.getState().selectedAgent?.id ?? null,
+      workspace_id: spaceId,
+    });
+    if (activate && isLatest()) showSession(spaceId, session.id);
+    return session.id;
+  } catch (error) {
+    log.error("a session could not be created", error);
+    return null;
+  }
+}
+
+async function create(
+  endpoint: typeof CHAT.CREATE | typeof CHAT.QUICK_START,
+  spaceId: string,
+  body: CreateSessionRequest,
+): Promise<ChatSession> {
+  const isSameAccount = watchAccount();
+  const session = await apiService.call(endpoint, { body });
+  if (!isSameAccount()) throw new Error("The account has ended.");
+  const { upsertSessionInSpace, messagesBySessionId, applyLoadedMessages } = useChatStore.getState();
+  upsertSessionInSpace(spaceId, session);
+  // there is nothing to load; a message that comes first must not be taken for the whole
+  if (!messagesBySessionId[session.id] && !session.message_count) applyLoadedMessages(session.id, [], false);
+  return session;
+}
+
+/** False once the workbench has gone to another space. */
+function watchSpace(): () => boolean {
+  const selectedId = () => useSpaceStore.getState().selectedSpace?.id;
+  const before = selectedId();
+  return () => selectedId() === before;
+}
