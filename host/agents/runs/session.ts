@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineEvent, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import {
   AGENT_MODES,
   type RunOptions,
@@ -40,7 +41,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   const partial = createPartialKeeper(sessionFolder(accounts, ref));
   const line = createInteractionLine({
     emit: stream.emit,
-    keep: async (message) => noting("a question can't be kept", transcript?.put(message)),
+    keep: (message) => noting("a question can't be kept", keep(message)),
     onWaiting: (key) => active?.turn.waitFor(key),
   });
   const starting = new Map<string, Promise<StartRunAnswer>>();
@@ -229,6 +230,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     wasStopped = end.state === "cancelled";
     next();
     await tellNews();
+    // a long conversation weighs too much to be held for ever
+    if (!active) transcript = undefined;
     await settleWhenIdle();
   }
 
@@ -283,6 +286,10 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     return waiting.map(({ runId }) => runId);
   }
 
+  async function keep(message: StoredMessage) {
+    await (transcript ?? (await openTranscript())).put(message);
+  }
+
   async function openTranscript() {
     transcript = await transcripts.open(ref);
     return transcript;
@@ -292,8 +299,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     if (!active && waiting.length === 0) await noting("the journal can't be closed", journal.settled());
   }
 
-  async function noting(what: string, task: Promise<unknown> | undefined) {
-    await task?.catch((error) =>
+  async function noting(what: string, task: Promise<unknown>) {
+    await task.catch((error) =>
       log.write("error", "agents", `${what}: ${messageOf(error)}`, { session: ref.sessionId }),
     );
   }

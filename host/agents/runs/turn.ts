@@ -224,6 +224,8 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
     );
     if (hasActed) return;
     for (const { id } of ofRun) await transcript?.remove(id);
+    const message_ids = ofRun.map(({ id }) => id);
+    stream.emit({ type: "agent.stream.rollback", payload: { message_ids } });
   }
 
   async function noting(what: string, task: Promise<unknown>) {
