@@ -1,0 +1,8 @@
+/** Pixels from the list's upper edge at which older messages are fetched: a screenful before they are needed. */
+export const LOAD_MORE_PX = 800;
+/** What a row is taken to measure before it was drawn. Turns differ a lot; this is the middle of many. */
+export const ROW_PX = { person: 96, notice: 36, turn: 260 } as const;
+/** Rows drawn beyond the edges, so that a fast scroll finds them there. */
+export const OVERSCAN_ROWS = 4;
+/** So near to the end, the list counts as being there. */
+export const END_PX = 24;

@@ -1,0 +1,76 @@
+import {
+  isCompactionSummary,
+  isContextPreambleMessage,
+  isEmptyInterruptedMessage,
+  isPushNotification,
+  isSentForPerson,
+  isVisibleSystemMessage,
+} from "#src/chat/runtime/messageKinds.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+
+/**
+ * What the list draws. An agent writes a message for each of its steps; all that follow each other are one turn, and
+ * so one row. Its key is that of its first message, which older ones loaded above don't change.
+ */
+export type MessageRow =
+  | { kind: "person"; key: string; message: ChatMessage }
+  /** Work in the background has ended, or earlier messages were condensed: one line. */
+  | { kind: "notice"; key: string; message: ChatMessage }
+  | { kind: "turn"; key: string; messages: readonly ChatMessage[] };
+
+export interface RowOptions {
+  /** For the transcript of a subagent, whose messages are else left out. */
+  withSubagents?: boolean;
+}
+
+/** Rows in which nothing has changed are taken over from `before`, so that they aren't drawn anew. */
+export function buildMessageRows(
+  messages: readonly ChatMessage[],
+  before: readonly MessageRow[] = [],
+  { withSubagents = false }: RowOptions = {},
+): readonly MessageRow[] {
+  const rows: MessageRow[] = [];
+  let turn: ChatMessage[] | undefined;
+  for (const message of messages) {
+    if (!isShown(message) || (message.subagent_run_id && !withSubagents)) continue;
+    if (message.role === "assistant") {
+      if (turn) turn.push(message);
+      else {
+        turn = [message];
+        rows.push({ kind: "turn", key: message.id, messages: turn });
+      }
+      continue;
+    }
+    turn = undefined;
+    rows.push({ kind: isNotice(message) ? "notice" : "person", key: message.id, message });
+  }
+  const known = new Map(before.map((row) => [row.key, row]));
+  const kept = rows.map((row) => {
+    const old = known.get(row.key);
+    return old && isSameRow(old, row) ? old : row;
+  });
+  return kept.length === before.length && kept.every((row, place) => row === before[place]) ? before : kept;
+}
+
+function isShown(message: ChatMessage): boolean {
+  // an approval or question that waits stands above the composer, an answered one with its tool call
+  if (message.message_kind === "hitl_interaction") return false;
+  return (
+    isVisibleSystemMessage(message) &&
+    !isContextPreambleMessage(message) &&
+    !isSentForPerson(message) &&
+    !isEmptyInterruptedMessage(message)
+  );
+}
+
+const isNotice = (message: ChatMessage) =>
+  message.role === "system" || isCompactionSummary(message) || isPushNotification(message);
+
+function isSameRow(one: MessageRow, other: MessageRow): boolean {
+  if (one.kind !== "turn" || other.kind !== "turn")
+    return one.kind === other.kind && "message" in one && "message" in other && one.message === other.message;
+  return (
+    one.messages.length === other.messages.length &&
+    one.messages.every((message, place) => message === other.messages[place])
+  );
+}
