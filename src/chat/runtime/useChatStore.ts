@@ -83,6 +83,7 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
     gone.reduce((rest, [spaceId]) => without(rest, spaceId), map);
   useChatStore.setState((state) => ({
     sessionsBySpaceId: withoutGone(state.sessionsBySpaceId),
+    hasMoreSessionsBySpaceId: withoutGone(state.hasMoreSessionsBySpaceId),
     currentSessionIdBySpaceId: withoutGone(state.currentSessionIdBySpaceId),
     draftSessionBySpaceId: withoutGone(state.draftSessionBySpaceId),
     ...(gone.some(([, sessions]) => sessions === state.sessions) && { sessions: [] }),

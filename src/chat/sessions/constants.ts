@@ -1,3 +1,11 @@
 /** Messages that come at once when a session is opened, and with each step upwards. */
 export const FIRST_PAGE = 50;
 export const OLDER_PAGE = 30;
+
+/** Sessions of one workspace that come at once, and with each "load more": as many as the server gives of each. */
+export const LIST_PAGE = 50;
+/** A list that changes while it loads is asked for again. */
+export const LIST_TRIES = 4;
+
+/** As long as an archived session can be brought back with one click, its tabs and messages stay for it. */
+export const ARCHIVE_UNDO_MS = 5_000;

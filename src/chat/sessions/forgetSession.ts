@@ -1,4 +1,5 @@
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { ApiError } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 
 const log = createLogger("Chat");
@@ -15,3 +16,7 @@ export function forgetSession(sessionId: string): void {
   forgetSessions([sessionId]);
   log.info("forgot a session that is gone", sessionId.slice(0, 8));
 }
+
+/** The server doesn't know the session, or not for this person. */
+export const isGone = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status === 404 || error.status === 403);

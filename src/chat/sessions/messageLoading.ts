@@ -6,12 +6,12 @@ import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { ApiError, apiService } from "#src/services/api.ts";
+import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { FIRST_PAGE, OLDER_PAGE } from "./constants.ts";
-import { forgetSession } from "./forgetSession.ts";
+import { forgetSession, isGone } from "./forgetSession.ts";
 
 const log = createLogger("Chat");
 const loads = singleFlight<void>();
@@ -79,9 +79,6 @@ export function readMessages(sessionId: string, query: MessageQuery): Promise<Me
     query: { ...query, ...(access?.role === "grantee" && { share_id: access.shareId }) },
   });
 }
-
-export const isGone = (error: unknown) =>
-  error instanceof ApiError && (error.status === 404 || error.status === 403);
 
 /** What the host has on its disk is there at once, also without a connection. */
 async function showKeptMessages(sessionId: string): Promise<void> {

@@ -9,6 +9,7 @@ import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { noteListChange } from "./lists/listChanges.ts";
 import { handDraftOver } from "./handDraftOver.ts";
 import { openSessionMessages } from "./messageLoading.ts";
 import { type DraftContext, useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -157,6 +158,7 @@ async function create(
   const session = await apiService.call(endpoint, { body });
   if (!isSameAccount()) throw new Error("The account has ended.");
   const { upsertSessionInSpace, messagesBySessionId, applyLoadedMessages } = useChatStore.getState();
+  noteListChange();
   upsertSessionInSpace(spaceId, session);
   // there is nothing to load; a message that comes first must not be taken for the whole
   if (!messagesBySessionId[session.id] && !session.message_count) applyLoadedMessages(session.id, [], false);

@@ -3,11 +3,12 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
+import { loadSessions } from "./sessionLists.ts";
 import { useSessionReadStore } from "./useSessionReadStore.ts";
 
 /** Once a window. */
 export function start(): void {
-  registerChatActions({ selectSession, startDraftSessionForSpace });
+  registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
   setSessionMessageSource(fetchLatestMessages);
   followReader();
 }

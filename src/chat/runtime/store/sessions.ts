@@ -9,6 +9,8 @@ export interface SessionsSlice {
   sessions: readonly ChatSession[];
   /** A space that was never loaded has no entry. */
   sessionsBySpaceId: ById<readonly ChatSession[]>;
+  /** Older sessions exist than those that the space's list has. */
+  hasMoreSessionsBySpaceId: ById<boolean>;
   /** The session on screen; null for a new task. */
   currentSessionId: string | null;
   currentSessionIdBySpaceId: ById<string | null>;
@@ -19,6 +21,7 @@ export interface SessionsSlice {
   isLoading: boolean;
 
   setSpaceSessions(spaceId: string, sessions: readonly ChatSession[], isForeground: boolean): void;
+  setHasMoreSessions(spaceId: string, hasMore: boolean): void;
   /** Puts a session into a space's list, or its newer record over the one that stands there. */
   upsertSessionInSpace(spaceId: string, session: ChatSession): void;
   removeSessionFromSpace(spaceId: string, sessionId: string): void;
@@ -46,6 +49,7 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
   return {
     sessions: [],
     sessionsBySpaceId: {},
+    hasMoreSessionsBySpaceId: {},
     currentSessionId: null,
     currentSessionIdBySpaceId: {},
     draftSessionBySpaceId: {},
@@ -57,6 +61,13 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
         sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: sessions },
         ...(isForeground && { sessions }),
       })),
+
+    setHasMoreSessions: (spaceId, hasMore) =>
+      set((state) =>
+        state.hasMoreSessionsBySpaceId[spaceId] === hasMore
+          ? state
+          : { hasMoreSessionsBySpaceId: { ...state.hasMoreSessionsBySpaceId, [spaceId]: hasMore } },
+      ),
 
     upsertSessionInSpace: (spaceId, session) =>
       writeList(spaceId, (list) => {

@@ -1,0 +1,138 @@
+import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts";
+import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
+import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { isArchiving } from "./archive/pendingArchives.ts";
+import { LIST_PAGE, LIST_TRIES } from "./constants.ts";
+import { forgetSession, isGone } from "./forgetSession.ts";
+import { watchLists } from "./lists/listChanges.ts";
+import { mergeSessionList, type ServerPage } from "./lists/mergeSessionList.ts";
+
+const log = createLogger("Chat");
+const loads = singleFlight<void>();
+
+/**
+ * The newest sessions of a space. A list that the window has is shown at once and refreshed behind the scenes. Never
+ * fails: the list stays as it was.
+ */
+export async function loadSessions(spaceId: string, organizationId?: string): Promise<void> {
+  const { sessionsBySpaceId } = useChatStore.getState();
+  const isListed = Boolean(sessionsBySpaceId[spaceId]);
+  if (!isListed && isForeground(spaceId)) useChatStore.setState({ isLoading: true });
+  const load = loads.run(spaceId, () =>
+    refresh({ organization_id: organizationId, space_id: spaceId }, (sessions) =>
+      applyPage(spaceId, sessions),
+    ),
+  );
+  const done = load.finally(() => {
+    if (isForeground(spaceId)) useChatStore.setState({ isLoading: false });
+  });
+  if (!isListed) await done;
+}
+
+/** The newest sessions of all workspaces of an organisation, for the sidebar. Never fails. */
+export function loadAllSessions(organizationId: string): Promise<void> {
+  return loads.run(organizationId, () =>
+    refresh({ organization_id: organizationId }, (sessions) => {
+      const bySpace = Map.groupBy(sessions, ({ space_id }) => space_id);
+      for (const spaceId of new Set([...spacesOf(organizationId), ...bySpace.keys()]))
+        applyPage(spaceId, bySpace.get(spaceId) ?? []);
+    }),
+  );
+}
+
+/** The sessions before the oldest that the space's list shows. Fails like the request. */
+export async function loadOlderSessions(spaceId: string): Promise<void> {
+  const oldest = useChatStore.getState().sessionsBySpaceId[spaceId]?.at(-1);
+  if (!oldest) return;
+  const isSameAccount = watchAccount();
+  const { sessions } = await apiService.call(CHAT.SESSIONS, {
+    query: {
+      organization_id: oldest.organization_id,
+      space_id: spaceId,
+      status: "active",
+      limit: LIST_PAGE,
+      before: oldest.id,
+    },
+  });
+  if (!isSameAccount()) return;
+  const { sessionsBySpaceId, setSpaceSessions, setHasMoreSessions } = useChatStore.getState();
+  const list = sessionsBySpaceId[spaceId];
+  // the list has gone meanwhile, and with it the space or the organisation
+  if (!list) return;
+  const page = { sessions: sessions.filter(isShown), hasMore: false };
+  setSpaceSessions(
+    spaceId,
+    mergeSessionList(list, page, () => true),
+    isForeground(spaceId),
+  );
+  setHasMoreSessions(spaceId, sessions.length === LIST_PAGE);
+}
+
+const refreshes = singleFlight<void>();
+
+/** One session as the server has it now, in its place in the list; one that is gone leaves it. Never fails. */
+export function refreshSession(sessionId: string): Promise<void> {
+  return refreshes.run(sessionId, async () => {
+    const isSameAccount = watchAccount();
+    try {
+      const session = await apiService.call(CHAT.SESSION(sessionId));
+      if (!isSameAccount() || isArchiving(sessionId)) return;
+      applySessionRunSnapshot(sessionId, session.run_state);
+      const { sessionsBySpaceId, upsertSessionInSpace, removeSessionFromSpace } = useChatStore.getState();
+      if (!sessionsBySpaceId[session.space_id]) return;
+      if (session.status === "active" || isOnScreen(session)) upsertSessionInSpace(session.space_id, session);
+      else removeSessionFromSpace(session.space_id, sessionId);
+    } catch (error) {
+      if (isSameAccount() && isGone(error)) forgetSession(sessionId);
+      else log.warn("a session could not be read again", sessionId.slice(0, 8), error);
+    }
+  });
+}
+
+/** Asks until nothing has changed here while the answer was on its way. */
+async function refresh(query: SessionQuery, apply: (sessions: ChatSession[]) => void): Promise<void> {
+  const isSameAccount = watchAccount();
+  try {
+    for (let tries = 0; tries < LIST_TRIES; tries++) {
+      const isUnchanged = watchLists();
+      const { sessions } = query.space_id
+        ? await apiService.call(CHAT.SESSIONS, { query: { ...query, status: "active", limit: LIST_PAGE } })
+        : await apiService.call(CHAT.ALL_SESSIONS, { query: { ...query, status: "active" } });
+      if (!isSameAccount()) return;
+      if (isUnchanged()) return apply(sessions);
+    }
+    log.warn("the list of sessions changes faster than it loads");
+  } catch (error) {
+    if (isSameAccount()) log.error("Failed to load session list:", error);
+  }
+}
+
+function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {
+  const state = useChatStore.getState();
+  const page: ServerPage = { sessions: sessions.filter(isShown), hasMore: sessions.length >= LIST_PAGE };
+  const merged = mergeSessionList(state.sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
+  // what lies below the list's end was told when its end was loaded
+  const known = merged.length > page.sessions.length ? state.hasMoreSessionsBySpaceId[spaceId] : undefined;
+  state.setSpaceSessions(spaceId, merged, isForeground(spaceId));
+  state.setHasMoreSessions(spaceId, known ?? page.hasMore);
+  for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
+}
+
+const isShown = ({ id }: ChatSession) => !isArchiving(id);
+
+/** What no list of one's own active sessions has, and yet is open: an archived session, or somebody else's. */
+function isOnScreen({ id, status }: ChatSession): boolean {
+  const isShared = useSharedSessionAccessStore.getState().bySessionId[id]?.role === "grantee";
+  return (status === "archived" || isShared) && useChatStore.getState().currentSessionId === id;
+}
+
+const isForeground = (spaceId: string) => useSpaceStore.getState().selectedSpace?.id === spaceId;
+
+const spacesOf = (organizationId: string) =>
+  workspacesOf(useSpaceStore.getState().spaces, organizationId).map(({ id }) => id);
