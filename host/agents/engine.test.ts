@@ -183,9 +183,13 @@ describe("stopping", () => {
 
   it("takes the message back when the person wants it so", async () => {
     const page = await open([["hang"]]);
-    await page.ask.startRun(test.request("Oops"));
+    const request = test.request("Oops");
+    await page.ask.startRun(request);
     await expect.poll(() => test.models.requests).toHaveLength(1);
     await page.ask.abortRun(test.sessionId, { withdraw: true });
+    const { message_id } = page.payloadsOf("message_start")[0]!;
+    const message_ids = [request.options.clientMessageId, message_id];
+    expect(page.payloadsOf("rollback")).toEqual([{ message_ids }]);
     await expect.poll(test.storedMessages).toEqual([]);
   });
 });

@@ -113,6 +113,8 @@ export interface EngineEvents {
     message_kind?: MessageKind;
     run_id?: string;
   };
+  /** The person took a message back: it is gone, and what was answered to it. */
+  "agent.stream.rollback": { message_ids: string[] };
   "agent.stream.llm_usage": { message_id: string; usage: TokenUsage };
   "agent.stream.done": RunResult;
   "agent.stream.system_notice": ToolNotice | ToolProgressNotice;

@@ -1,4 +1,5 @@
 import { createLogger } from "#src/services/log.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 /**
  * Keeps an answer of the server from bringing back what was taken out of a conversation while it was on its way:
@@ -15,6 +16,18 @@ export function recordStructuralMutation(sessionId: string, reason: string): voi
   const epoch = getMessagesEpoch(sessionId) + 1;
   epochs.set(sessionId, epoch);
   log.info(`structural mutation [${reason}] sid=${sessionId.slice(0, 8)} epoch=${epoch}`);
+}
+
+/** Takes messages out of a conversation, for good. */
+export function removeMessages(sessionId: string, messageIds: readonly string[], reason: string): void {
+  recordStructuralMutation(sessionId, reason);
+  useChatStore
+    .getState()
+    .updateSessionMessages(sessionId, (messages) =>
+      messages.some(({ id }) => messageIds.includes(id))
+        ? messages.filter(({ id }) => !messageIds.includes(id))
+        : messages,
+    );
 }
 
 export function commitServerMerge(

@@ -122,6 +122,15 @@ test("a stopped run leaves nothing open, and the next one in line follows withou
   expect(messages()[1]!.blocks!.at(-1)).toMatchObject({ block: { type: "tool_result", is_error: true } });
 });
 
+test("a message that is taken back leaves nothing behind, in every window", async () => {
+  const { engine, send } = openSession();
+  await send("Delete old.txt");
+  await vi.waitUntil(() => useChatStore.getState().pendingApprovalBySessionId.s);
+  await getSessionController("s").cancelActiveRun({ withdraw: true });
+  await engine.idle("s");
+  expect(messages()).toEqual([]);
+});
+
 test("a window that comes late is told the open answer from its start", async () => {
   const { engine, detach, send } = openSession({ scriptFor: () => questionTurn });
   await send("ask me");

@@ -1,5 +1,6 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
 import { beginRunPhase } from "../run/endRun.ts";
+import { removeMessages } from "../messageWriteGate.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
@@ -29,6 +30,8 @@ const HANDLERS: {
   "agent.stream.message_delta": describeMessage,
   "agent.stream.message_stop": stopMessage,
   "agent.stream.message_committed": findCommittedMessage,
+  "agent.stream.rollback": (sessionId, { message_ids }) =>
+    removeMessages(sessionId, message_ids, "taken-back"),
   "agent.stream.system_notice": (sessionId, notice) =>
     notice.notice_type === "tool_progress"
       ? noteToolProgress(sessionId, notice)

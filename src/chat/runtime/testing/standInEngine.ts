@@ -17,6 +17,7 @@ interface StandInRun {
   script: TurnScript;
   answer?: (answer: PersonsAnswer) => void;
   isAborted?: boolean;
+  isWithdrawn?: boolean;
   ended: PromiseWithResolvers<void>;
 }
 
@@ -66,7 +67,7 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       emit(step.value);
       answer = await answered;
     }
-    for (const message of run.turn.abort()) emit(message);
+    for (const message of run.turn.abort(run.isWithdrawn)) emit(message);
   }
 
   function answer(sessionId: string, given: PersonsAnswer): InteractionAnswer {
@@ -138,10 +139,11 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       if (!queues.has(sessionId)) return { sessionId: "", busy: false };
       return { sessionId, busy: busy.includes(sessionId), queuedRunIds: waitingIds(sessionId) };
     },
-    async abortRun(sessionId) {
+    async abortRun(sessionId, { withdraw } = {}) {
       const run = queueOf(sessionId)[0];
       if (run) {
         run.isAborted = true;
+        run.isWithdrawn = withdraw;
         run.answer?.({ dismissed: "stopped" });
         await run.ended.promise;
       }

@@ -198,7 +198,7 @@ export class Turn {
     });
   }
 
-  *end(failure?: Partial<RunResult>): TurnScript {
+  *end(failure?: Partial<RunResult>, isWithdrawn = false): TurnScript {
     const { runId: run_id } = this.start;
     const isAbort = failure?.error_class === "ABORT";
     yield this.event("agent.stream.done", {
@@ -208,6 +208,10 @@ export class Turn {
       usage: { input_tokens: 1900, output_tokens: 38, last_input_tokens: 1000 },
       ...failure,
     });
+    if (isWithdrawn) {
+      const message_ids = this.stored.splice(0).map(({ id }) => id);
+      yield this.event("agent.stream.rollback", { message_ids });
+    }
     yield this.event("agent.stream.lifecycle", {
       phase: !failure ? "end" : isAbort ? "terminated" : "error",
       run_id,
@@ -223,7 +227,7 @@ export class Turn {
   }
 
   /** Whatever stands open ends as it does when the person stops the run. */
-  *abort(): TurnScript {
+  *abort(isWithdrawn = false): TurnScript {
     if (this.request) yield this.answered();
     if (this.stored.length === 0) yield* this.begin();
     if (this.open) {
@@ -234,7 +238,7 @@ export class Turn {
           yield* this.result(id!, failed("stopped by the user"));
       yield* this.endMessage({ partial_reason: "aborted", aborted: true });
     }
-    yield* this.end({ error: true, error_class: "ABORT", error_category: "aborted" });
+    yield* this.end({ error: true, error_class: "ABORT", error_category: "aborted" }, isWithdrawn);
   }
 
   /** To a window that comes late: where the run is, the open message from its start, and what waits. */
