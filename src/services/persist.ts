@@ -18,10 +18,11 @@ export const PERSIST_KEYS = {
   deviceFingerprint: "norvane-device-fingerprint",
   chat: "norvane-chat",
   chatDrafts: "norvane-chat-drafts",
+  tabs: "norvane-context-tabs",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
-const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat, PERSIST_KEYS.chatDrafts];
+const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat, PERSIST_KEYS.chatDrafts, PERSIST_KEYS.tabs];
 
 export function dropAccountRecords(): void {
   for (const key of ACCOUNT_RECORDS) localStorage.removeItem(key);
@@ -45,6 +46,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.bookmarks,
   PERSIST_KEYS.deviceFingerprint,
   PERSIST_KEYS.chatDrafts,
+  PERSIST_KEYS.tabs,
   UNREADABLE_RECORDS,
   "norvane-agent-store",
   "norvane-agent-space-store",

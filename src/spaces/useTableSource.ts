@@ -1,13 +1,13 @@
 import { useEffect, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { create, type StoreApi, useStore } from "zustand";
-import { type ContextTab, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useAssetBrowserTables } from "./useAssetBrowserTables.ts";
 
 const TABLE_TAB = "kivdata";
-const NO_TABS: Readonly<Record<string, ContextTab>> = {};
+const NO_TABS: Readonly<Record<string, ContextTabItem>> = {};
 
 interface TableNames {
   tables: readonly { id: string; name: string }[];

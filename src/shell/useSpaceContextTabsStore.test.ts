@@ -1,0 +1,174 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { PERSIST_KEYS } from "#src/services/persist.ts";
+import { contextRegistry } from "./contextRegistry.ts";
+import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+
+const SCOPE = "conversation:s1";
+const tabs = () => useSpaceContextTabsStore.getState();
+const order = (scopeKey = SCOPE) => tabs().tabOrderBySpace[scopeKey];
+const item = (tabKey: string) => tabs().itemsBySpace[SCOPE]?.[tabKey];
+
+contextRegistry.register({
+  type: "file",
+  appId: "files",
+  persistOnly: true,
+  transientMeta: ["line"],
+  renderPane: () => null,
+});
+
+function open(...names: string[]): void {
+  for (const id of names) tabs().openResourceTab(SCOPE, { type: "file", id });
+}
+
+beforeEach(() => {
+  for (const scopeKey of Object.keys(tabs().tabOrderBySpace)) tabs().clearSpaceTabs(scopeKey);
+});
+
+test("a new tab stands behind the active one and becomes active, unless it opens silently", () => {
+  open("a", "b", "c");
+  tabs().setActiveKey(SCOPE, "file:b");
+  open("new");
+  tabs().openResourceTab(SCOPE, { type: "file", id: "quiet", silent: true });
+  expect(order()).toEqual(["file:a", "file:b", "file:new", "file:quiet", "file:c"]);
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:new");
+});
+
+test.each([
+  ["the next one", ["a", "b", "c"], "b", ["b"], "file:c"],
+  ["the last one after the last one", ["a", "b", "c"], "c", ["c"], "file:b"],
+  ["nothing after the only one", ["a"], "a", ["a"], null],
+  ["the active one stays", ["a", "b", "c"], "a", ["b", "c"], "file:a"],
+  ["what has moved to its place", ["a", "b", "c", "d", "e"], "c", ["a", "c"], "file:e"],
+])("after closing tabs %s is active", (_, opened, active, closed, expected) => {
+  open(...opened);
+  tabs().setActiveKey(SCOPE, `file:${active}`);
+  tabs().batchCloseTab(
+    SCOPE,
+    closed.map((id) => `file:${id}`),
+  );
+  expect(tabs().getActiveKey(SCOPE)).toBe(expected);
+});
+
+test("what the person closed comes back only by the person", () => {
+  open("a", "b");
+  tabs().closeExplicitTab(SCOPE, "file:b");
+  tabs().openResourceTab(SCOPE, { type: "file", id: "b", silent: true });
+  expect(order()).toEqual(["file:a"]);
+  open("b");
+  tabs().closeTab(SCOPE, "file:b");
+  tabs().openResourceTab(SCOPE, { type: "file", id: "b", silent: true });
+  expect(order()).toEqual(["file:a", "file:b"]);
+});
+
+test("a late answer doesn't take the person away from a tab chosen meanwhile", () => {
+  open("a", "b");
+  const late = { writer: "async_completion", expectedRevision: tabs().getNavigationRevision(SCOPE) } as const;
+  expect(tabs().setActiveKey(SCOPE, "file:a", late)).toBe(true);
+  tabs().setActiveKey(SCOPE, "file:a");
+  expect(tabs().setActiveKey(SCOPE, "file:b", late)).toBe(false);
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:a");
+});
+
+test("a table keeps what its tab knew; another resource shows what was given last", () => {
+  tabs().openTableTab(SCOPE, "t1", true, { view: "grid" }, "Customers");
+  tabs().openTableTab(SCOPE, "t1", true, { record: "r1" }, " ");
+  expect(item("kivdata:t1")).toMatchObject({ title: "Customers", meta: { view: "grid", record: "r1" } });
+
+  tabs().openResourceTab(SCOPE, { type: "file", id: "a", title: "A", meta: { path: "/a" } });
+  tabs().openResourceTab(SCOPE, { type: "file", id: "a", title: "B" });
+  expect(item("file:a")).toEqual({ tabKey: "file:a", type: "file", id: "a", title: "B" });
+});
+
+test("a renamed resource keeps its place, stays active and remembers its first key", () => {
+  open("a", "b", "c");
+  tabs().setActiveKey(SCOPE, "file:b");
+  tabs().replaceTabKey(SCOPE, "file:b", "file:b2", "b2");
+  tabs().replaceTabKey("elsewhere", "file:b2", "file:b3", "b3");
+  expect(order()).toEqual(["file:a", "file:b3", "file:c"]);
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:b3");
+  expect(item("file:b3")).toMatchObject({ id: "b3", originTabKey: "file:b" });
+});
+
+test("the tabs of a new task follow it into its conversation", () => {
+  const draft = "conversation:draft:space1";
+  tabs().openResourceTab(draft, { type: "file", id: "a" });
+  tabs().openResourceTab(draft, { type: "file", id: "b", title: "from the draft" });
+  tabs().openResourceTab(SCOPE, { type: "file", id: "b", title: "its own" });
+
+  expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(true);
+  expect(order()).toEqual(["file:b", "file:a"]);
+  expect(item("file:b")?.title).toBe("its own");
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
+  expect(order(draft)).toBeUndefined();
+  expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(false);
+});
+
+test("a title or a closing reaches the resource wherever it is open, and nobody else is told", () => {
+  open("a", "b");
+  tabs().openResourceTab("conversation:s2", { type: "file", id: "a" });
+  tabs().openResourceTab("conversation:s3", { type: "file", id: "c" });
+  const untouched = tabs().itemsBySpace["conversation:s3"];
+  tabs().syncOpenResourceTabTitle({ type: "file", id: "a", title: "Plan" });
+  tabs().syncOpenResourceTabIcon({ type: "file", id: "a", icon: "🌿" });
+  expect(tabs().itemsBySpace["conversation:s2"]?.["file:a"]).toMatchObject({
+    title: "Plan",
+    meta: { icon: "🌿" },
+  });
+
+  const listener = vi.fn();
+  const stop = useSpaceContextTabsStore.subscribe(listener);
+  tabs().syncOpenResourceTabTitle({ type: "file", id: "a", title: "Plan" });
+  expect(listener).not.toHaveBeenCalled();
+  stop();
+
+  tabs().closeResourceTabEverywhere("file", "a");
+  expect([order(), order("conversation:s2")]).toEqual([["file:b"], []]);
+  expect(tabs().itemsBySpace["conversation:s3"]).toBe(untouched);
+});
+
+test("a restart brings back order, titles and the active tab, but not the line to which a link led", async () => {
+  open("a", "b");
+  tabs().openResourceTab(SCOPE, { type: "file", id: "a", title: "A", meta: { path: "/a", line: 7 } });
+  const before = tabs();
+  await useSpaceContextTabsStore.persist.rehydrate();
+  expect(order()).toEqual(["file:a", "file:b"]);
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:a");
+  expect(item("file:a")?.meta).toEqual({ path: "/a" });
+  expect(before.itemsBySpace[SCOPE]?.["file:a"]?.meta).toEqual({ path: "/a", line: 7 });
+});
+
+test.each([
+  [
+    "an order without items",
+    { tabOrderBySpace: { [SCOPE]: ["file:a", 7, "nonsense", "file:C:/b.md", "file:a"] } },
+    ["file:a", "file:C:/b.md"],
+  ],
+  [
+    "items without an order",
+    { itemsBySpace: { [SCOPE]: { "file:a": { title: 4 }, broken: {}, "file:b": null } } },
+    ["file:a", "file:b"],
+  ],
+  [
+    "an order that became an object",
+    { tabOrderBySpace: { [SCOPE]: { 0: "file:a", 1: "file:b" } } },
+    ["file:a", "file:b"],
+  ],
+  [
+    "the names of earlier versions",
+    {
+      tabOrderByProject: { [SCOPE]: ["browser:v1"] },
+      openTableTabsByProject: { [SCOPE]: ["t1"] },
+    },
+    ["kivweb:v1", "kivdata:t1"],
+  ],
+])("%s in the storage still gives its tabs", async (_, state, expected) => {
+  const activeKeyBySpace = { [SCOPE]: "file:gone" };
+  localStorage.setItem(
+    PERSIST_KEYS.tabs,
+    JSON.stringify({ state: { ...state, activeKeyBySpace }, version: 0 }),
+  );
+  await useSpaceContextTabsStore.persist.rehydrate();
+  expect(order()).toEqual(expected);
+  expect(Object.keys(tabs().itemsBySpace[SCOPE]!).toSorted()).toEqual([...expected].toSorted());
+  expect(tabs().getActiveKey(SCOPE)).toBe(expected[0]);
+});
