@@ -137,7 +137,7 @@ export function createEngine({
         async readPrompt({ run, ...reading }) {
           const settings = readCompactionSettings(agentConfigOf(context.turn()));
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
-          return { system: instructionsFor(run, context.turn()), messages };
+          return { system: instructionsFor(run, context.turn(), reading.model), messages };
         },
         readLimits: () => ceilings.refresh(ref),
         maxSteps: () => MAX_STEPS,

@@ -1,21 +1,26 @@
 import type { HostTurnState } from "#protocol/host/agentEngine.ts";
 import type { RunRef } from "../contracts.ts";
 import { contextBlock } from "../runs/question.ts";
+import type { OpenModel } from "./models.ts";
 
 /**
  * What stands in front of every conversation. It stays the same from request to request, so that services find what
  * they have read before: whatever changes goes with the person's message.
  */
-export function instructionsFor({ options, agentMode }: RunRef, turn: Readonly<HostTurnState>): string {
-  const { name, description, personal_rules, agent_config } = agentOf(turn, options.agentId);
+export function instructionsFor(
+  { options, agentMode }: RunRef,
+  turn: Readonly<HostTurnState>,
+  { takesTools }: Pick<OpenModel, "takesTools">,
+): string {
+  const { name, description, custom_rules, personal_rules } = agentOf(turn, options.agentId);
   const folder = options.workingDir;
   return [
     `You are ${name || "an agent"} in Norvane, a workbench on the person's own computer.`,
     description,
     GENERAL,
     folder && `You work in the folder ${folder}. Relative paths start there.`,
-    MODES[agentMode],
-    section("Instructions for this agent", agent_config?.system_prompt),
+    takesTools ? MODES[agentMode] : TALKING_ONLY,
+    section("Rules for this agent", custom_rules),
     section("What this person asks of every agent", options.personalRules ?? personal_rules),
   ]
     .filter(Boolean)
@@ -33,13 +38,17 @@ const MODES: Partial<Record<RunRef["agentMode"], string>> = {
 
 /** Empty while no page has told it. */
 export const agentConfigOf = ({ agent }: Readonly<HostTurnState>) =>
-  ((agent?.detail as AgentDetail | undefined)?.agent_config ?? {}) as Record<string, unknown>;
+  (agent?.detail as AgentDetail | undefined)?.agent_config ?? {};
+
+const TALKING_ONLY =
+  "You have no tools here: you can neither read nor change anything. When you are asked to, say that this model can't, and that another one can be chosen below the message.";
 
 interface AgentDetail {
   name?: string;
   description?: string;
+  custom_rules?: string;
   personal_rules?: string;
-  agent_config?: { system_prompt?: string };
+  agent_config?: Record<string, unknown>;
 }
 
 function agentOf({ agent }: Readonly<HostTurnState>, agentId: string | undefined): AgentDetail {
