@@ -25,6 +25,7 @@ const STEPS: Step[] = [
 ];
 
 requireBrowser();
+offerBox();
 const results = new Map<string, { outcome: Outcome; seconds: number }>();
 for (const step of STEPS) results.set(step.name, run(step));
 printSummary();
@@ -59,8 +60,7 @@ function printSummary(): void {
 /** The browser tests need Chromium, Chrome or Edge; as root on Debian and its kin it is installed here. */
 function requireBrowser(): void {
   if (isThere()) return;
-  const canInstall = process.getuid?.() === 0 && existsSync("/usr/bin/apt-get");
-  if (canInstall) {
+  if (canInstall()) {
     console.log("Installing Chromium for the browser tests ...");
     apt("update", "-qq");
     apt("install", "-y", "-qq", "--no-install-recommends", "chromium", "fonts-noto-cjk");
@@ -72,6 +72,23 @@ function requireBrowser(): void {
       ", or name its program in the setting NORVANE_BROWSER.",
   );
   process.exit(1);
+}
+
+/** Agents' commands are held in a box by bubblewrap. Where it can't be installed, its tests are passed over. */
+function offerBox(): void {
+  const isInstalled = () => spawnSync("bwrap", ["--version"]).status === 0;
+  if (process.platform !== "linux" || isInstalled()) return;
+  if (canInstall()) {
+    console.log("Installing bubblewrap for the tests of agents' commands ...");
+    apt("update", "-qq");
+    apt("install", "-y", "-qq", "--no-install-recommends", "bubblewrap");
+  }
+  if (!isInstalled())
+    console.warn('Some tests need bubblewrap ("sudo apt-get install bubblewrap") and are skipped.');
+}
+
+function canInstall(): boolean {
+  return process.getuid?.() === 0 && existsSync("/usr/bin/apt-get");
 }
 
 function isThere(): boolean {

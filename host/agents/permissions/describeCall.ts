@@ -164,11 +164,14 @@ const MAX_FOUND = 50;
 async function expand(named: NamedPath, { place }: Surroundings): Promise<NamedPath[]> {
   const { path, from, kind } = named;
   if (!/[*?[\]{}]/.test(path)) return [named];
-  const whole = /^(.*?)\/?\*$/.exec(path);
+  const whole = /^([^*?[\]{}]*?)\/?\*$/.exec(path);
   if (whole) return [{ ...named, path: whole[1] || (path.startsWith("/") ? "/" : ".") }];
   const cwd = await locate(".", place, from);
   const found: NamedPath[] = [];
-  const searching = glob(path, { cwd, exclude: (name) => String(name) === "node_modules" });
+  const searching = glob(
+    path.replace(/^~(?=\/)/, () => place.home),
+    { cwd, exclude: (name) => String(name) === "node_modules" },
+  );
   for await (const each of searching) {
     if (found.length === MAX_FOUND) return [{ ...named, path: ".", isPart: true }];
     found.push({ ...named, path: each });
@@ -178,8 +181,10 @@ async function expand(named: NamedPath, { place }: Surroundings): Promise<NamedP
 
 /** Boxed commands have a home and a /tmp of their own, and see the system: none of this leads to the person's files. */
 function isOwnInBox({ kind, path, barrier, sensitive }: PathFacts, { home }: Workplace): boolean {
-  if (isInside("/tmp", path)) return true;
-  if (kind !== "read" || barrier || sensitive || isInside(home, path)) return false;
+  if (barrier || sensitive || isInside(home, path)) return false;
+  // a file that lies in the system's /tmp was put there by others; what the command writes there is its own
+  if (isInside("/tmp", path)) return kind !== "read" || path === "/tmp";
+  if (kind !== "read") return false;
   return SEEN_IN_BOX.some((folder) => isInside(folder, path)) || isInside(path, home);
 }
 

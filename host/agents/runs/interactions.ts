@@ -122,13 +122,14 @@ export function expired(message: StoredMessage): StoredMessage | null {
 
 function decisionOn(action: ApprovalAction, decisions: readonly ApprovalDecision[]): ApprovalDecision {
   const given = decisions.find(({ requestId }) => requestId === action.request_id);
+  const scope = given?.scope && action.allowed_scopes.includes(given.scope) ? given.scope : "once";
   if (given?.outcome !== "approve")
     return {
       requestId: action.request_id,
       outcome: "reject",
+      scope,
       ...(given?.reason && { reason: String(given.reason).slice(0, MAX_REASON_LENGTH) }),
     };
-  const scope = given.scope && action.allowed_scopes.includes(given.scope) ? given.scope : "once";
   const { request_id: requestId } = action;
   return { requestId, outcome: "approve", scope, ...(given.addFolder === true && { addFolder: true }) };
 }

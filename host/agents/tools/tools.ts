@@ -25,6 +25,8 @@ export interface ToolOptions {
   grants: Grants;
   allowances: AllowanceStore;
   checkpoints: CheckpointOperations;
+  /** Whether commands can be held in a box on this computer. */
+  hasBox?: () => Promise<boolean>;
 }
 
 /** What agents can do on this computer, behind one gate. */
@@ -37,9 +39,9 @@ export function createTools(options: ToolOptions) {
     const knownFiles = createKnownFiles();
     const history = createFileHistory(accounts, checkpoints);
     const gate = createGate({
+      hasBox: async () => (await findBox()) !== null,
       ...options,
       modes: surroundings.modes,
-      hasBox: async () => (await findBox()) !== null,
       holds: history.holds,
     });
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);

@@ -1,0 +1,144 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { Answer, Interaction } from "../contracts.ts";
+import { actionsOf, decideAll, startTestTools, type TestTools } from "./testing.ts";
+
+let test: TestTools;
+beforeEach(async () => {
+  test = await startTestTools();
+  test.state.mode = "always_ask";
+});
+afterEach(() => test.close());
+
+const write = (path: string): [string, object] => ["write_file", { path, contents: "new" }];
+const outcomes = async (calls: [string, object][]) =>
+  (await test.callAll(calls as never)).map((result) => (result.success ? "done" : result.error_kind));
+const asked = () =>
+  test.state.asked.flatMap((each) => actionsOf(each).map(({ tool_input }) => tool_input.path));
+
+it("all calls of a message are asked about together, and each gets its own word", async () => {
+  test.write("known.txt", "known");
+  test.state.answer = (request): Answer => ({
+    kind: "decisions",
+    decisions: actionsOf(request).flatMap<ApprovalDecision>(({ request_id: requestId, tool_input }) => {
+      if (tool_input.path === "a.txt") return [{ requestId, outcome: "approve" }];
+      return tool_input.path === "b.txt" ? [{ requestId, outcome: "reject", reason: "Keep it" }] : [];
+    }),
+  });
+  const calls: [string, object][] = [
+    write("a.txt"),
+    ["read_file", { path: "known.txt" }],
+    write("b.txt"),
+    write("c.txt"),
+  ];
+  expect(await outcomes(calls)).toEqual(["done", "done", "permission_denied", "permission_denied"]);
+  expect(test.state.asked).toHaveLength(1);
+  expect(["a.txt", "b.txt", "c.txt"].map((name) => existsSync(join(test.folder, name)))).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  const failed = test.state.notices.find((notice) => "error_message" in notice);
+  expect(failed).toMatchObject({ error_message: "The person did not allow this: Keep it" });
+});
+
+it("reading goes on while the person thinks", async () => {
+  test.write("known.txt", "known");
+  const { promise, resolve } = Promise.withResolvers<Answer>();
+  test.state.answer = () => promise;
+  const run = test.run();
+  const calls = [
+    { id: "1", name: "write_file", input: { path: "a.txt", contents: "" } },
+    { id: "2", name: "read_file", input: { path: "known.txt" } },
+  ];
+  const running = test.runner.runAll(calls, run)[Symbol.asyncIterator]();
+  expect((await running.next()).value.call.id).toBe("2");
+  resolve(decideAll("approve")(test.state.asked[0]!));
+  expect((await running.next()).value).toMatchObject({ call: { id: "1" }, result: { success: true } });
+});
+
+it("a word may hold for the conversation or the workspace, and for no more than was asked", async () => {
+  mkdirSync(join(test.base, "other"));
+  test.state.answer = decideAll("approve", { scope: "thread" });
+  await outcomes([write("a.txt")]);
+  await outcomes([write("sub/b.txt")]);
+  expect(asked()).toEqual(["a.txt"]);
+  await outcomes([write(join(test.base, "other", "c.txt")), ["delete_file", { path: "a.txt" }]]);
+  expect(asked()).toHaveLength(3);
+
+  const elsewhere = test.run({ spaceId: "s" }, { session: { ...test.session, sessionId: "another" } });
+  test.state.answer = decideAll("approve", { scope: "always" });
+  await test.call("write_file", { path: "d.txt", contents: "" }, elsewhere);
+  expect(test.state.asked).toHaveLength(3);
+  const third = test.run({ spaceId: "s" }, { session: { ...test.session, sessionId: "third" } });
+  await test.call("write_file", { path: "e.txt", contents: "" }, third);
+  expect(test.state.asked).toHaveLength(3);
+});
+
+it("a refusal may hold, too", async () => {
+  test.state.answer = decideAll("reject", { scope: "thread" });
+  await outcomes([write("a.txt")]);
+  expect(await outcomes([write("a.txt")])).toEqual(["permission_denied"]);
+  expect(test.state.asked).toHaveLength(1);
+});
+
+it("a folder can be opened with the word, but never the home folder", async () => {
+  const other = join(test.base, "other");
+  mkdirSync(other);
+  test.state.mode = "auto";
+  test.state.answer = decideAll("approve", { addFolder: true });
+  await outcomes([write(join(other, "a.txt"))]);
+  expect(actionsOf(test.state.asked[0])).toMatchObject([
+    { addable_folder: other, workspace_zone: "outside", decision_reason: { type: "workspace_out" } },
+  ]);
+  expect(await outcomes([write(join(other, "b.txt"))])).toEqual(["done"]);
+  expect(test.state.asked).toHaveLength(1);
+  test.state.answer = decideAll("reject");
+  await outcomes([["list_directory", { path: "~" }]]);
+  expect(actionsOf(test.state.asked[1])[0]).not.toHaveProperty("addable_folder");
+});
+
+it("who allows more meanwhile needn't answer any more", async () => {
+  test.state.answer = () => new Promise(() => {});
+  const running = outcomes([write("a.txt"), ["delete_file", { path: "b.log" }]]);
+  test.write(".gitignore", "*.log");
+  test.write("b.log", "kept nowhere");
+  await expect.poll(() => test.state.asked).toHaveLength(1);
+  test.state.mode = "auto";
+  test.state.answer = decideAll("reject");
+  test.runner.modeChanged(test.session);
+  expect(await running).toEqual(["done", "permission_denied"]);
+  expect(actionsOf(test.state.asked[1]).map(({ tool_name }) => tool_name)).toEqual(["delete_file"]);
+  expect(actionsOf(test.state.asked[1])[0]!.description).toContain("b.log");
+});
+
+it("what has changed since the person was asked is asked anew", async () => {
+  const outside = join(test.base, "outside.txt");
+  writeFileSync(outside, "precious");
+  test.write("a.txt", "a");
+  let isFirst = true;
+  test.state.answer = (request: Interaction) => {
+    if (!isFirst) return decideAll("reject")(request);
+    isFirst = false;
+    rmSync(join(test.folder, "a.txt"));
+    symlinkSync(outside, join(test.folder, "a.txt"));
+    return decideAll("approve")(request);
+  };
+  expect(await outcomes([["delete_file", { path: "a.txt" }]])).toEqual(["permission_denied"]);
+  expect(test.state.asked).toHaveLength(2);
+  expect(readFileSync(outside, "utf8")).toBe("precious");
+});
+
+it("a stopped run answers every call", async () => {
+  const stop = new AbortController();
+  test.state.answer = () => new Promise(() => {});
+  const running = test.callAll(
+    [write("a.txt"), write("b.txt")] as never,
+    test.run({}, { signal: stop.signal }),
+  );
+  await expect.poll(() => test.state.asked).toHaveLength(1);
+  stop.abort();
+  expect(await running).toMatchObject([{ success: false }, { success: false }]);
+});

@@ -1,0 +1,222 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ToolResult } from "#protocol/agent/toolResults.ts";
+import { findBox } from "../processes/box.ts";
+import { decideAll, startTestTools, type TestTools } from "./testing.ts";
+
+/** Of the person, with what nobody else may see. */
+const home = realpathSync(mkdtempSync(join(tmpdir(), "norvane-home-")));
+vi.stubEnv("HOME", home);
+vi.stubEnv("SHELL", "/bin/bash");
+vi.stubEnv("DEPLOY_TOKEN", "secret");
+vi.stubEnv("NORVANE_SETTING", "ours");
+mkdirSync(join(home, ".ssh"));
+writeFileSync(join(home, ".ssh", "id_rsa"), "secret");
+writeFileSync(join(home, "diary.txt"), "secret");
+writeFileSync(join(home, ".gitconfig"), "[user]\n\tname = Ann\n\temail = ann@example.com\n");
+afterAll(() => rmSync(home, { recursive: true }));
+
+let test: TestTools;
+beforeEach(async () => {
+  test = await startTestTools();
+});
+afterEach(() => test.close());
+
+const dataOf = (result: ToolResult) => (result.success ? result.data : { failed: result.error.message });
+const run = async (command: string, more: object = {}) =>
+  dataOf(await test.call("run_terminal_command", { command, ...more }));
+/** Written where the gate can't read what it does. */
+const runScript = (text: string) => {
+  test.write("script.sh", text);
+  return run("bash script.sh");
+};
+const isRunning = (mark: string) => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(mark);
+
+describe.skipIf((await findBox()) === null)("a command in the box", () => {
+  it("reads nothing of the person's, and nothing of Norvane's", async () => {
+    writeFileSync(join(test.ownData, "norvane.db"), "secret");
+    const found = await runScript(
+      `cat ${home}/.ssh/id_rsa ${home}/diary.txt ${test.ownData}/norvane.db /proc/*/environ; env; ls -A ${test.ownData}`,
+    );
+    expect(`${found.stdout}${found.stderr}`).not.toMatch(/secret|norvane\.db$|NORVANE_/m);
+    expect(found.stdout).toContain(`HOME=${home}`);
+  });
+
+  it("writes nothing outside, as whoever it runs", async () => {
+    const outside = [
+      join(home, "new.txt"),
+      join(test.base, "new.txt"),
+      "/etc/norvane-test",
+      "/usr/norvane-test",
+    ];
+    const found = await runScript(outside.map((file) => `echo x > ${file}`).join("\n"));
+    expect(outside.filter(existsSync)).toEqual([]);
+    expect(found).toMatchObject({ status: "failed", note: expect.stringContaining("outside: true") });
+  });
+
+  it("works with the project's own tools, as the person", async () => {
+    test.write("package.json", JSON.stringify({ scripts: { test: "node --test" } }));
+    test.write("a.test.js", "require('node:test')('adds', () => {});");
+    expect(await run("npm test")).toMatchObject({ status: "completed", exit_code: 0 });
+    const commit = "git init -q && git add . && git commit -qm First && git log --format='%an %s'";
+    expect(await run(commit)).toMatchObject({ stdout: "Ann First", exit_code: 0 });
+    expect(test.state.asked).toEqual([]);
+  });
+
+  it("finds the repository around its folder, and no other that a file names", async () => {
+    const git = (cwd: string, ...args: string[]) => execFileSync("git", args, { cwd, encoding: "utf8" });
+    const [repository, other] = [join(test.base, "repository"), join(test.base, "other")];
+    for (const folder of [repository, other]) {
+      mkdirSync(join(folder, "part"), { recursive: true });
+      writeFileSync(join(folder, "part", "a.txt"), "a");
+      git(folder, "init", "-q");
+    }
+    const commit = "git add . && git -c user.name=a -c user.email=a@b.c commit -qm Part; git log --format=%s";
+    const part = join(repository, "part");
+    await test.grants.allowFolder(test.owner, part);
+    const inPart = test.run({ workingDir: part });
+    expect(dataOf(await test.call("run_terminal_command", { command: commit }, inPart)).stdout).toBe("Part");
+
+    const copied = join(test.base, "copied");
+    mkdirSync(copied);
+    writeFileSync(join(copied, ".git"), `gitdir: ${join(other, ".git")}\n`);
+    await test.grants.allowFolder(test.owner, copied);
+    await test.call("run_terminal_command", { command: commit }, test.run({ workingDir: copied }));
+    expect(() => git(other, "rev-parse", "--verify", "--quiet", "HEAD")).toThrow();
+  });
+
+  it("ends whole, whatever it leaves behind", async () => {
+    const mark = `sleep 98${Date.now() % 1000}`;
+    const found = await run(`(setsid ${mark} &); ${mark} & echo started`);
+    expect(found).toMatchObject({ stdout: "started", status: "completed" });
+    expect(isRunning(mark)).toBe(false);
+  });
+
+  it("sees a folder elsewhere once the person has allowed it, without the keys in it", async () => {
+    mkdirSync(join(home, ".config", "gh"), { recursive: true });
+    writeFileSync(join(home, ".config", "gh", "hosts.yml"), "secret");
+    writeFileSync(join(home, ".config", "editor"), "dark");
+    test.state.answer = decideAll("approve");
+    test.write("all.sh", "cat ~/.config/editor ~/.config/*/*");
+    const found = await run("ls ~/.config; bash all.sh");
+    expect(test.state.asked).toHaveLength(1);
+    expect(found.stdout).toContain("dark");
+    expect(found.stdout).not.toContain("secret");
+  });
+
+  it("leaves it only with the person's word", async () => {
+    test.state.answer = decideAll("reject", { reason: "Not now" });
+    const refused = await run(`cat ${home}/diary.txt`, { outside: true });
+    expect(refused.failed).toBe("The person did not allow this: Not now");
+    test.state.answer = decideAll("approve");
+    expect(await run(`cat ${home}/diary.txt`, { outside: true })).toMatchObject({ stdout: "secret" });
+  });
+
+  it("is kept from the files when the person only asks", async () => {
+    test.write("a.txt", "a");
+    const asking = test.run({}, { agentMode: "ask" });
+    const read = await test.call("run_terminal_command", { command: "cat a.txt" }, asking);
+    expect(dataOf(read).stdout).toBe("a");
+    const change = await test.call("run_terminal_command", { command: "touch b.txt" }, asking);
+    expect(change).toMatchObject({ error_kind: "mode_restricted" });
+  });
+});
+
+describe("a command", () => {
+  it("is stopped with its run, though it doesn't want to", async () => {
+    const stop = new AbortController();
+    const mark = `sleep 97${Date.now() % 1000}`;
+    const running = test.call(
+      "run_terminal_command",
+      { command: `trap '' TERM; echo ready; ${mark}; ${mark}` },
+      test.run({}, { signal: stop.signal }),
+    );
+    test.state.mode = "full_access";
+    await expect.poll(() => isRunning(mark)).toBe(true);
+    const startedAt = performance.now();
+    stop.abort();
+    await running;
+    expect(performance.now() - startedAt).toBeLessThan(5_000);
+    expect(isRunning(mark)).toBe(false);
+  });
+
+  it("goes on in the background when it takes long, and tells its end", async () => {
+    test.state.mode = "full_access";
+    const begun = await run("echo one; sleep 0.5; echo two; exit 3", { timeout_ms: 100 });
+    expect(begun).toMatchObject({ status: "running", backgrounded: true, exit_code: null });
+    const { session_id } = begun;
+    const read = (wait_ms: number) => test.call("read_terminal", { session_id, wait_ms });
+    await read(5_000);
+    await expect.poll(() => test.state.ended).toHaveLength(1);
+    const [ended] = test.state.ended;
+    expect(ended!.result).toMatchObject({ _terminal_update: true, data: { exit_code: 3, status: "failed" } });
+    expect(ended!.message).toMatch(/^<task-notification kind="shell">[^]*<exit-code>3<\/exit-code>/);
+    expect(dataOf(await read(0))).toMatchObject({ stdout: "two", exit_code: 3 });
+  });
+
+  it("is ended by the agent, and with its conversation", async () => {
+    test.state.mode = "full_access";
+    const mark = `sleep 96${Date.now() % 1000}`;
+    const [first, second] = [
+      await run(mark, { run_in_background: true }),
+      await run(`${mark}0`, { run_in_background: true }),
+    ];
+    const stopped = dataOf(await test.call("stop_terminal", { session_id: first.session_id }));
+    expect(stopped).toMatchObject({ status: "killed", killed_reason: "stopped by the agent" });
+    await test.runner.endSession(test.session);
+    expect(isRunning(mark)).toBe(false);
+    expect(test.state.ended.map(({ message }) => message)).toEqual(["", ""]);
+    expect(await test.call("read_terminal", { session_id: second.session_id })).toMatchObject({
+      error_kind: "resource_not_found",
+    });
+  });
+
+  it("may print without end: the agent gets its beginning, its end and a file", async () => {
+    test.state.mode = "full_access";
+    const found = await run("echo first; head -c 3000000 /dev/zero | tr '\\0' 'ä'; echo; echo last");
+    expect(String(found.stdout).length).toBeLessThan(30_000);
+    expect(found.stdout).toMatch(/^first\n[^]*characters left out[^]*last$/);
+    const whole = await test.call("read_file", { path: String(found.output_file) });
+    expect(dataOf(whole)).toMatchObject({ total_lines: 3 });
+    expect(test.state.asked).toEqual([]);
+  });
+
+  it("says where it can't start", async () => {
+    const found = await test.call("run_terminal_command", { command: "ls", cwd: "missing" });
+    expect(found).toMatchObject({ error_kind: "cwd_not_found" });
+  });
+});
+
+describe("without a box", () => {
+  beforeEach(async () => {
+    await test.close();
+    test = await startTestTools({ hasBox: async () => false });
+  });
+
+  it("a command is asked about once for each program, and one that reads never", async () => {
+    test.write("a.sh", "echo ran");
+    test.state.answer = decideAll("approve", { scope: "thread" });
+    expect(await run("bash a.sh")).toMatchObject({ stdout: "ran" });
+    expect(await run("bash a.sh; ls")).toMatchObject({ stdout: "ran\na.sh" });
+    expect(test.state.asked).toHaveLength(1);
+    test.state.answer = decideAll("reject");
+    expect(await run("bash a.sh; node -e 1")).toHaveProperty("failed");
+  });
+
+  it("keys are read by no command that names them", async () => {
+    expect(await run("cat ~/.ssh/id_rsa")).toHaveProperty("failed");
+    expect(test.state.asked).toEqual([]);
+    expect(readFileSync(join(home, ".ssh", "id_rsa"), "utf8")).toBe("secret");
+  });
+});

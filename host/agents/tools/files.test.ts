@@ -1,0 +1,151 @@
+import { mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { wordsForModel } from "./result.ts";
+import { startTestTools, type TestTools } from "./testing.ts";
+
+let test: TestTools;
+beforeEach(async () => {
+  test = await startTestTools();
+});
+afterEach(() => test.close());
+
+const read = (path: string) => readFileSync(join(test.folder, path), "utf8");
+const success = (data: object) => ({ success: true, data: expect.objectContaining(data) });
+const failure = (error_kind: string) => expect.objectContaining({ success: false, error_kind });
+
+describe("reading", () => {
+  it("gives the lines asked for, numbered for the model", async () => {
+    test.write("a.ts", "one\r\ntwo\r\nthree\r\n");
+    const result = await test.call("read_file", { path: "a.ts", offset: 2, limit: 1 });
+    expect(result).toEqual(success({ content: "two", start_line: 2, num_lines: 1, total_lines: 3 }));
+    const words = wordsForModel("", test.session, "read_file", JSON.stringify(result));
+    expect(words.text).toBe("2\ttwo\n\n(lines 2–2 of 3)");
+  });
+
+  it.each([
+    ["nothing", () => undefined, "resource_not_found"],
+    ["a folder", (file: string) => mkdirSync(file), "invalid_param_format"],
+    ["no text", (file: string) => writeFileSync(file, Buffer.from([1, 0, 2])), "invalid_param_format"],
+    [
+      "3 GB",
+      (file: string) => {
+        writeFileSync(file, "");
+        truncateSync(file, 3e9);
+      },
+      "param_too_large",
+    ],
+  ])("says in words that there is %s", async (_what, make, kind) => {
+    make(join(test.folder, "a"));
+    expect(await test.call("read_file", { path: "a" })).toEqual(failure(kind));
+  });
+
+  it("shows a picture as it was, whatever becomes of the file", async () => {
+    const bytes = Buffer.from("picture");
+    test.write("a.png", bytes);
+    const result = await test.call("read_file", { path: "a.png" });
+    rmSync(join(test.folder, "a.png"));
+    const accounts = join(test.ownData, "accounts");
+    const { pictures } = wordsForModel(accounts, test.session, "read_file", JSON.stringify(result));
+    expect(pictures).toEqual([{ mediaType: "image/png", data: bytes }]);
+    // what came from elsewhere names no file of this computer
+    const forged = {
+      success: true,
+      data: { picture: { media_type: "image/png", file: "../../../folders.json" } },
+    };
+    const words = wordsForModel(accounts, test.session, "read_file", JSON.stringify(forged));
+    expect(words.pictures).toBeUndefined();
+  });
+});
+
+describe("searching", () => {
+  it("finds names and lines, and passes over what is ignored, secret or no business of the folder", async () => {
+    test.write("src/a.ts", "const key = 1;\n");
+    test.write("build/a.ts", "const key = 2;\n");
+    test.write(".gitignore", "build\n");
+    test.write(".env", "key=3\n");
+    test.write(".github/ci.yml", "key: 4\n");
+    mkdirSync(join(test.base, "other"));
+    writeFileSync(join(test.base, "other", "b.ts"), "key");
+    symlinkSync(join(test.base, "other"), join(test.folder, "linked"));
+    expect(await test.call("grep_search", { pattern: "KEY", case_insensitive: true })).toEqual(
+      success({ output: ".github/ci.yml:1:key: 4\nsrc/a.ts:1:const key = 1;", total_files: 2 }),
+    );
+    expect(await test.call("glob_search", { glob_pattern: "*.ts" })).toEqual(
+      success({ files: ["src/a.ts"], total_files: 1 }),
+    );
+    expect(await test.call("grep_search", { pattern: "nothing like it" })).toEqual(
+      success({ output: "No matches found.", total_matches: 0 }),
+    );
+    expect(await test.call("grep_search", { pattern: "(" })).toEqual(failure("invalid_param_format"));
+  });
+
+  it("lists folders with the sizes of files", async () => {
+    test.write("src/a.ts", "1234");
+    const entries = [
+      { path: "src", type: "folder" },
+      { path: "src/a.ts", type: "file", size: 4 },
+    ];
+    expect(await test.call("list_directory", { depth: 2 })).toEqual(success({ entries, truncated: false }));
+  });
+});
+
+describe("changing", () => {
+  it("keeps line ends, the byte order mark and everything else of a file", async () => {
+    test.write("a.txt", "\uFEFFone\r\ntwo\r\nthree\r\n");
+    await test.call("read_file", { path: "a.txt" });
+    const edit = { path: "a.txt", old_string: "one\ntwo", new_string: "1\n2" };
+    expect(await test.call("edit_file", edit)).toEqual(success({ replacements: 1 }));
+    expect(read("a.txt")).toBe("\uFEFF1\r\n2\r\nthree\r\n");
+    await test.call("write_file", { path: "a.txt", contents: "new\ntext\n" });
+    expect(read("a.txt")).toBe("\uFEFFnew\r\ntext\r\n");
+  });
+
+  it("makes several changes or none", async () => {
+    test.write("a.txt", "a b a");
+    await test.call("read_file", { path: "a.txt" });
+    const edit = (...edits: object[]) => test.call("edit_file", { path: "a.txt", edits });
+    const change = { old_string: "b", new_string: "$&" };
+    expect(await edit(change, { old_string: "a", new_string: "c" })).toEqual(failure("invalid_param_format"));
+    expect(await edit(change, { old_string: "x", new_string: "c" })).toEqual(failure("resource_not_found"));
+    expect(read("a.txt")).toBe("a b a");
+    await edit(change, { old_string: "a", new_string: "c", replace_all: true });
+    expect(read("a.txt")).toBe("c $& c");
+  });
+
+  it("touches nothing that the agent doesn't know as it is now", async () => {
+    const file = test.write("a.txt", "old");
+    const edit = { path: "a.txt", old_string: "o", new_string: "O" };
+    const write = { path: "a.txt", contents: "new" };
+    expect(await test.call("edit_file", edit)).toEqual(failure("tool_stale_read"));
+    expect(await test.call("write_file", write)).toEqual(failure("tool_stale_read"));
+    await test.call("read_file", { path: "a.txt" });
+    writeFileSync(file, "old, and what the person added");
+    expect(await test.call("edit_file", edit)).toEqual(failure("tool_stale_read"));
+    expect(await test.call("write_file", write)).toEqual(failure("tool_stale_read"));
+    expect(read("a.txt")).toBe("old, and what the person added");
+  });
+
+  it("leaves alone what can't be written back byte by byte", async () => {
+    test.write("a.txt", Buffer.from([0x61, 0xe9, 0x62])); // "aéb" of an old program
+    await test.call("read_file", { path: "a.txt" });
+    const result = await test.call("edit_file", { path: "a.txt", old_string: "a", new_string: "b" });
+    expect(result).toEqual(failure("invalid_param_format"));
+  });
+
+  it("shows what changed as a patch", async () => {
+    const file = test.write("a.txt", "one\ntwo\n");
+    await test.call("read_file", { path: "a.txt" });
+    const result = await test.call("edit_file", { path: "a.txt", old_string: "two", new_string: "three" });
+    const unified_diff = "@@ -1,2 +1,2 @@\n one\n-two\n+three\n";
+    expect(result).toEqual(success({ changes: { [file]: { unified_diff } } }));
+  });
+});
+
+it("a wrong call is told what is wrong with it", async () => {
+  expect(await test.call("read_file", {})).toEqual(failure("missing_required_param"));
+  expect(await test.call("read_file", { path: 5 })).toEqual(failure("invalid_param_format"));
+  expect(await test.call("fly", {})).toEqual(failure("host_unsupported"));
+  rmSync(test.folder, { recursive: true });
+  expect(await test.call("list_directory", {})).toEqual(failure("cwd_not_found"));
+});
