@@ -61,3 +61,15 @@ test("the open chat is brought level with the server once it may be old, and not
   await load;
   expect(useSessionFreshnessStore.getState().syncedAt).toEqual({});
 });
+
+test("who knows of something new doesn't get an answer that is older", async () => {
+  const answers = new Array<PromiseWithResolvers<{ newCount: number; changed: boolean }>>();
+  setSessionMessageSource(() => (answers.push(Promise.withResolvers()), answers.at(-1)!.promise));
+  const first = reconcileSessionMessages("s", { force: true });
+  const later = [1, 2].map(() => reconcileSessionMessages("s", { force: true }));
+  answers[0]!.resolve({ newCount: 0, changed: false });
+  expect(await first).toMatchObject({ newCount: 0 });
+  await vi.waitUntil(() => answers.length === 2);
+  answers[1]!.resolve({ newCount: 1, changed: true });
+  expect(await Promise.all(later)).toMatchObject([{ newCount: 1 }, { newCount: 1 }]);
+});

@@ -11,7 +11,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { addStreamingSession } from "./runState.ts";
-import { ensureLiveStreamIpc } from "./sessionStreams.ts";
+import { attachMainStream, whenWatched } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
 
 /**
@@ -53,10 +53,16 @@ export const getSessionController = (sessionId: string): SessionController => ({
   },
 
   async startRun({ message, options }) {
-    await ensureLiveStreamIpc(sessionId);
-    const answer = await engine().startRun({ sessionId, message, options });
-    if (answer.success && answer.runDisposition === "started") addStreamingSession(sessionId, answer.runId);
-    return answer;
+    // the run then keeps the stream by itself, whatever is on screen
+    const detach = attachMainStream(sessionId);
+    try {
+      await whenWatched(sessionId);
+      const answer = await engine().startRun({ sessionId, message, options });
+      if (answer.success && answer.runDisposition === "started") addStreamingSession(sessionId, answer.runId);
+      return answer;
+    } finally {
+      detach();
+    }
   },
 
   pushContext(context) {

@@ -43,14 +43,19 @@ export function setSessionMessageSource(source: (sessionId: string) => Promise<R
   fetchMessages = source;
 }
 
-/** Brings a session's messages level with the server. Calls for one session share a run. */
+/**
+ * Brings a session's messages level with the server. Calls for one session share a run, but for a forced one: the run
+ * under way may have begun before what its caller knows of.
+ */
 export async function reconcileSessionMessages(
   sessionId: string,
   { force = false, retry = false, ttlMs, silentOnError = false }: ReconcileOptions = {},
 ): Promise<ReconcileResult> {
   if (!force && !useSessionFreshnessStore.getState().isStale(sessionId, ttlMs)) return UNCHANGED;
+  const run = () => runs.run(sessionId, () => reconcile(sessionId, retry));
   try {
-    return await runs.run(sessionId, () => reconcile(sessionId, retry));
+    if (force && runs.isRunning(sessionId)) await run().catch(() => undefined);
+    return await run();
   } catch (error) {
     if (silentOnError) return UNCHANGED;
     throw error;

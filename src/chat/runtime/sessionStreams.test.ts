@@ -122,6 +122,22 @@ test("a stopped run leaves nothing open, and the next one in line follows withou
   expect(messages()[1]!.blocks!.at(-1)).toMatchObject({ block: { type: "tool_result", is_error: true } });
 });
 
+test("a run is heard to its end without a panel, and a refused one leaves no ear behind", async () => {
+  const { engine, detach, send } = openSession({ paceMs: 1 });
+  const unwatch = vi.spyOn(engine.operations, "unwatchSession");
+  detach();
+  await vi.waitUntil(() => unwatch.mock.calls.length === 1);
+  await send("Hello");
+  expect(unwatch).toHaveBeenCalledTimes(1);
+  await engine.idle("s");
+  expect(unwatch).toHaveBeenCalledTimes(2);
+  expect(messages()[1]).toMatchObject({ stop_reason: "end_turn" });
+
+  engine.operations.startRun = async () => ({ success: false, error: "No" });
+  await send("Hello");
+  expect(unwatch).toHaveBeenCalledTimes(3);
+});
+
 test("a message that is taken back leaves nothing behind, in every window", async () => {
   const { engine, send } = openSession();
   await send("Delete old.txt");

@@ -70,10 +70,11 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
   };
 }
 
-/** Before a turn is sent: settles when the host tells this window of it, or doesn't say so in time. */
-export async function ensureLiveStreamIpc(sessionId: string): Promise<void> {
+/** Before a turn is sent to an attached session: settles when the host tells this window of it, or is late. */
+export async function whenWatched(sessionId: string): Promise<void> {
+  const stream = streams.get(sessionId);
   const late = Symbol("late");
-  if ((await withTimeout(watch(open(sessionId)), WATCH_PATIENCE_MS, late)) === late)
+  if (stream && (await withTimeout(watch(stream), WATCH_PATIENCE_MS, late)) === late)
     log.warn("watchSession confirm timed out; proceeding with send", sessionId.slice(0, 8));
 }
 

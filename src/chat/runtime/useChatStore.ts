@@ -3,7 +3,7 @@ import { persist } from "zustand/middleware";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
-import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
 import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
@@ -67,7 +67,10 @@ export const useChatStore = create<ChatState>()(
   ),
 );
 
-registerStoreReset("chat", useChatStore);
+// nothing is stored of the next person: their lists count as read back at once
+registerResetAction("chat", "reset", () => {
+  useChatStore.setState({ ...useChatStore.getInitialState(), sessionsHydrated: true }, true);
+});
 registerResetAction("chat", "organizationLost", (organizationId) =>
   useChatStore.getState().purgeOrganizationSpaces(organizationId),
 );
