@@ -1,0 +1,56 @@
+import { createRoot } from "react-dom/client";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
+import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
+import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import i18n, { loadAllTexts } from "#src/services/i18n.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import "#src/ui/styles.css";
+import { MessageView } from "../messageView.tsx";
+import { SCENES } from "./scenes.ts";
+
+/**
+ * Conversations without host and backend, played by recorded turns: `npx vite`, then
+ * /conversation.html?scene=markdown&theme=dark&language=de-DE&pace=20
+ */
+const query = new URLSearchParams(location.search);
+const exchanges = SCENES[query.get("scene") ?? ""] ?? SCENES.work!;
+
+document.documentElement.classList.toggle("dark", query.get("theme") === "dark");
+document.documentElement.removeAttribute("style");
+await i18n.changeLanguage(query.get("language") ?? "en-US");
+await loadAllTexts();
+
+useAuthStore.setState({ user: { id: "jonas", nickname: "Jonas Weber" } as never });
+useSpaceStore.setState({ selectedAgent: { id: "g1", name: "Pellor" } });
+setSessionMessageSource(async () => ({ newCount: 0, changed: false }));
+
+const engine = createStandInEngine({
+  scriptFor: (message) => exchanges.find((exchange) => exchange.message === message)!.script,
+  paceMs: Number(query.get("pace") ?? 0),
+});
+window.Norvane = { ...window.Norvane, agentEngine: engine.operations };
+useChatStore.getState().setSessionMessages("s", []);
+attachMainStream("s");
+
+createRoot(document.getElementById("root")!).render(
+  <TooltipProvider>
+    <div className="flex h-full flex-col bg-surface">
+      <MessageView sessionId="s" />
+    </div>
+  </TooltipProvider>,
+);
+
+for (const { message, blocks } of exchanges) {
+  await getSessionController("s").startRun({
+    message,
+    options: {
+      clientMessageId: crypto.randomUUID(),
+      organizationId: "o",
+      ...(blocks && { userMessageBlocks: blocks }),
+    },
+  });
+}
