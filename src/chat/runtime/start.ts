@@ -4,6 +4,7 @@ import { norvane } from "#src/bridge/host.ts";
 import { setOpenSession } from "#src/realtime/presence.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { followGateway } from "./gatewayFollower.ts";
+import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
@@ -14,6 +15,7 @@ export function start(): void {
   followGateway();
   followGatewayOutages();
   followOrganization();
+  askBeforeClosing();
   setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
   onAttention(() => void recoverStaleCurrentSession());
   setOpenSession({
@@ -22,6 +24,13 @@ export function start(): void {
       useChatStore.subscribe((state, before) => {
         if (state.currentSessionId !== before.currentSessionId) listener();
       }),
+  });
+}
+
+/** With the last window Norvane ends, and its agents with it. */
+function askBeforeClosing(): void {
+  window.addEventListener("beforeunload", (event) => {
+    if (getStreamingSessionIds().some((id) => projectionOf(id)?.runtimeBusy)) event.preventDefault();
   });
 }
 
