@@ -212,6 +212,18 @@ describe("the queue", () => {
     expect(stored.map(({ content }) => content)).toEqual(["First", "One", "Second", "Two"]);
   });
 
+  it("takes two messages that come at once from two windows", async () => {
+    const page = await open([[{ text: "One" }, { wait: 50 }], [{ text: "Two" }]]);
+    const other = test.openPage();
+    const answers = await Promise.all([
+      page.ask.startRun(test.request("First")),
+      other.ask.startRun(test.request("Second")),
+    ]);
+    expect(answers).toMatchObject([{ runDisposition: "started" }, { runDisposition: "queued" }]);
+    await page.ended(2);
+    expect(page.text()).toBe("OneTwo");
+  });
+
   it("sends a waiting message now, and forgets another", async () => {
     const page = await open([["hang"], [{ text: "Now" }]]);
     await page.ask.startRun(test.request("First"));

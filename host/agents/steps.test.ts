@@ -171,7 +171,9 @@ describe("approvals", () => {
     await page.ended();
     expect(page.payloadsOf("approval_resolved")).toEqual([{ batch_id: batchId }]);
     expect(page.text()).toBe("Done.");
-    expect((await test.storedMessages())[2]).toMatchObject({ metadata: { hitl: { status: "resolved" } } });
+    expect((await test.storedMessages())[2]).toMatchObject({
+      metadata: { hitl: { status: "resolved", payload: { answer: { decisions } } } },
+    });
   });
 
   it("without a word on an action reject it", async () => {

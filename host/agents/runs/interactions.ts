@@ -87,7 +87,8 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
       open = undefined;
       emit(resolvedEvent(asked));
       onWaiting(null);
-      await keep(withStatus(asked.stored, answer.kind === "dismissed" ? "cancelled" : "resolved"));
+      const status = answer.kind === "dismissed" ? "cancelled" : "resolved";
+      await keep(withStatus(asked.stored, status, answer));
       return answer;
     } finally {
       signal.removeEventListener("abort", stop);
@@ -198,9 +199,12 @@ function messageOf(
   };
 }
 
-function withStatus(message: StoredMessage, status: StoredInteraction["status"]): StoredMessage {
+/** What the person said stays readable beside what they were asked. */
+function withStatus(message: StoredMessage, status: string, answer?: Answer): StoredMessage {
   const hitl = message.metadata?.hitl;
-  return hitl ? { ...message, metadata: { ...message.metadata, hitl: { ...hitl, status } } } : message;
+  if (!hitl) return message;
+  const payload = answer ? { ...hitl.payload, answer } : hitl.payload;
+  return { ...message, metadata: { ...message.metadata, hitl: { ...hitl, status, payload } } };
 }
 
 function resolvedEvent({ key, actions }: OpenInteraction): EngineEvent {

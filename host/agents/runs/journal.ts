@@ -1,6 +1,5 @@
 import { glob, rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import { readJson, writePrivately } from "../../core/files.ts";
 import { appendLine, readLines } from "../../core/jsonLines.ts";
@@ -15,10 +14,6 @@ export interface RunRecord {
   message: string;
   options: RunOptions;
   state: RunRecordState;
-  /** What the window heard that sent it, should it ask again; 0 when the run began at once. */
-  queuePosition: number;
-  /** Actions that a person allowed or refused. */
-  decisions?: ApprovalDecision[];
 }
 
 export type RunRecordState = "queued" | "running" | "completed" | "failed" | "cancelled" | "interrupted";

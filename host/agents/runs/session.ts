@@ -11,6 +11,7 @@ import {
 import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { messageOf } from "../../core/failure.ts";
+import { createQueues } from "../../core/queue.ts";
 import type { FinishedCall, RunRef, SessionRef, Transcript } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { nextNumber } from "./clock.ts";
@@ -44,7 +45,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     keep: (message) => noting("a question can't be kept", keep(message)),
     onWaiting: (key) => active?.turn.waitFor(key),
   });
-  const starting = new Map<string, Promise<StartRunAnswer>>();
+  const answers = new Map<string, Promise<StartRunAnswer>>();
+  const inTurn = createQueues();
   let transcript: Transcript | undefined;
   let active: { turn: Turn; ended: Promise<void> } | undefined;
   let waiting = journal.runs().filter(({ state }) => state === "queued");
@@ -65,13 +67,13 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     state: () => ({ busy: active !== undefined, queuedRunIds: queuedRunIds() }),
 
     /** The same message again gets the first answer. */
-    start(request: StartRunRequest): Promise<StartRunAnswer> {
+    start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
       const id = request.options.clientMessageId;
-      const known = journal.runs().find(({ options }) => options.clientMessageId === id);
-      if (known) return Promise.resolve(answerOf(known));
-      const started = starting.get(id) ?? start(request).finally(() => starting.delete(id));
-      starting.set(id, started);
-      return started;
+      const answer = answers.get(id) ?? inTurn("start", () => start(request));
+      answers.set(id, answer);
+      // what could not be kept may be sent again
+      answer.catch(() => answers.delete(id));
+      return answer;
     },
 
     /** False when nothing was under way. Answers when it has ended. */
@@ -168,30 +170,36 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   };
 
   async function start({ message, options }: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {
-    const isNext = !active || line.canPassOver();
-    const record: RunRecord = {
-      runId: randomUUID(),
-      createdAt: new Date().toISOString(),
-      message,
-      options,
-      state: "queued",
-      queuePosition: isNext ? 0 : waiting.length + 1,
-    };
+    const earlier = journal.runs().find((run) => run.options.clientMessageId === options.clientMessageId);
+    if (earlier) return answerOf(earlier);
+    const createdAt = new Date().toISOString();
+    const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
     await journal.add(record);
-    waiting = isNext ? [record, ...waiting] : [...waiting, record];
-    if (!active) next();
-    else {
-      if (isNext) goOnWithout(active.turn);
-      else stream.emit(queuedEvent(record, waiting.length));
-      queueChanged();
+    if (!active || line.canPassOver()) {
+      waiting = [record, ...waiting];
+      if (active) goOnWithout(active.turn);
+      else next();
+      return { success: true, runDisposition: "started", runId: record.runId };
     }
+    waiting = [...waiting, record];
+    stream.emit(queuedEvent(record, waiting.length));
+    queueChanged();
     return answerOf(record);
+  }
+
+  function answerOf(record: RunRecord): StartRunAnswer {
+    const queuePosition = waiting.indexOf(record) + 1;
+    const { runId } = record;
+    return queuePosition > 0
+      ? { success: true, runDisposition: "queued", runId, queuePosition }
+      : { success: true, runDisposition: "started", runId };
   }
 
   /** The new message stands for the answer to the question that holds up this one. */
   function goOnWithout(turn: Turn) {
     turn.supersede();
     line.passOver();
+    queueChanged();
   }
 
   /** Begins what waits first, unless it waits for somebody to send it. */
@@ -304,12 +312,6 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       log.write("error", "agents", `${what}: ${messageOf(error)}`, { session: ref.sessionId }),
     );
   }
-}
-
-function answerOf({ runId, queuePosition }: RunRecord): StartRunAnswer {
-  return queuePosition > 0
-    ? { success: true, runDisposition: "queued", runId, queuePosition }
-    : { success: true, runDisposition: "started", runId };
 }
 
 function queuedEvent({ runId, createdAt, message, options }: RunRecord, position: number): EngineEvent {
