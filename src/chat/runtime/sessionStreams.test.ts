@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { HostBack } from "#protocol/host/desktop.ts";
+import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
 import { getMessageContentBlocks } from "./messageBlocks.ts";
@@ -12,11 +14,20 @@ import type { Turn, TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
+const hostBack = new Set<(back: HostBack) => void>();
 const messages = () => useChatStore.getState().messagesBySessionId.s ?? [];
 
 function openSession(options?: StandInOptions) {
   const engine = createStandInEngine(options);
-  window.Norvane = { agentEngine: engine.operations };
+  window.Norvane = {
+    agentEngine: engine.operations,
+    system: {
+      onHostBack(listener) {
+        hostBack.add(listener);
+        return () => hostBack.delete(listener);
+      },
+    },
+  };
   useChatStore.getState().setSessionMessages("s", []);
   const detach = attachMainStream("s");
   const send = (message: string, clientMessageId: string = crypto.randomUUID()) =>
@@ -136,6 +147,29 @@ test("a run is heard to its end without a panel, and a refused one leaves no ear
   engine.operations.startRun = async () => ({ success: false, error: "No" });
   await send("Hello");
   expect(unwatch).toHaveBeenCalledTimes(3);
+});
+
+test("a host that crashed leaves no answer hanging", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const { send } = openSession({ scriptFor: () => questionTurn });
+  await send("ask me");
+  await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
+  const { operations } = createStandInEngine();
+  window.Norvane!.agentEngine = operations;
+  const run_state = {
+    run_id: "r1",
+    status: "interrupted",
+    sequence: 1,
+    revision: 3,
+    queue_depth: 0,
+    state_changed_at: "now",
+  };
+  vi.spyOn(apiService, "call").mockResolvedValue({ run_state });
+  for (const listener of hostBack) listener({ isNew: true });
+  await vi.waitUntil(() => !isSessionBusy("s"));
+  expect(useChatStore.getState().pendingAskUserBySessionId).toEqual({});
+  expect(messages()[1]!.blocks).toMatchObject([{ finalized: true }]);
+  expect(useChatRuntimeStore.getState().runStateBySessionId.s).toMatchObject({ phase: "cancelled" });
 });
 
 test("a message that is taken back leaves nothing behind, in every window", async () => {
