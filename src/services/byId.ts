@@ -18,3 +18,12 @@ export function keepEntries<Value>(
 export function raised(counts: ById<number>, id: string): ById<number> {
   return { ...counts, [id]: (counts[id] ?? 0) + 1 };
 }
+
+export const mapValues = <Key extends string, Value, Result>(
+  map: Readonly<Record<Key, Value>>,
+  change: (value: Value) => Result,
+) =>
+  Object.fromEntries(Object.entries<Value>(map).map(([key, value]) => [key, change(value)])) as Record<
+    Key,
+    Result
+  >;

@@ -2,13 +2,11 @@ import { createLogger } from "#src/services/log.ts";
 import { runResetActions } from "#src/services/resets.ts";
 import { recordRuntimeEvent } from "./trace.ts";
 import { handleUnsavedResources, listUnsavedResourcesForSpace } from "./unsavedResources.ts";
-import { spaceSceneKey, useSpaceSceneStore } from "./useSpaceSceneStore.ts";
 
 const log = createLogger("SpaceDeletion");
 
 /** A space has gone: whatever the window keeps for it goes too, once nothing unsaved is lost with it. Never fails. */
 export async function closeSpace(spaceId: string): Promise<void> {
-  useSpaceSceneStore.getState().removeFromHot(spaceSceneKey(spaceId));
   try {
     const unsaved = listUnsavedResourcesForSpace(spaceId);
     if (unsaved.length > 0) await handleUnsavedResources(unsaved);

@@ -103,6 +103,31 @@ test("the tabs of a new task follow it into its conversation", () => {
   expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(false);
 });
 
+test("tabs that show side by side stand together, close into each other and end with the second one", () => {
+  open("a", "b", "c", "d", "e");
+  const splits = () => tabs().splitsBySpace[SCOPE];
+  expect(tabs().splitTab(SCOPE, "file:a", "file:d", "right")).toBe(true);
+  expect(tabs().splitTab(SCOPE, "file:d", "file:c", "top")).toBe(true);
+  expect(tabs().splitTab(SCOPE, "file:d", "file:b", "right")).toBe(false);
+  expect(order()).toEqual(["file:a", "file:c", "file:d", "file:b", "file:e"]);
+  tabs().resizeSplit(SCOPE, "file:a", [1], [3, 1]);
+  const column = {
+    direction: "vertical",
+    children: [{ tabKey: "file:c" }, { tabKey: "file:d" }],
+    sizes: [0.75, 0.25],
+  };
+  expect(splits()).toEqual([
+    { direction: "horizontal", children: [{ tabKey: "file:a" }, column], sizes: [0.5, 0.5] },
+  ]);
+
+  tabs().setActiveKey(SCOPE, "file:d");
+  tabs().replaceTabKey(SCOPE, "file:a", "file:a2", "a2");
+  tabs().closeTab(SCOPE, "file:d");
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:c");
+  tabs().leaveSplit(SCOPE, "file:a2");
+  expect(splits()).toEqual([]);
+});
+
 test("a title or a closing reaches the resource wherever it is open, and nobody else is told", () => {
   open("a", "b");
   tabs().openResourceTab("conversation:s2", { type: "file", id: "a" });

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import { type ById, without as withoutKey } from "#src/services/byId.ts";
+import { type ById, mapValues, without as withoutKey } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
@@ -13,15 +13,19 @@ import {
   isEmpty,
   joined,
   repaired,
+  splitOf,
   type TabScope,
   withItem,
+  withSplitTab,
   without,
+  withoutSplitTab,
   withoutTabs,
   withRenamedTab,
   withTab,
 } from "./tabs/scope.ts";
 import { draftScopeKey } from "./conversationScopes.ts";
 import { readTabItem, readTabsRecord, type TabsRecord, withoutTransientMeta } from "./tabs/storedTabs.ts";
+import { resize, type SplitSide } from "./tabs/splits.ts";
 import { buildTabKey, readTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
 
@@ -69,6 +73,13 @@ interface TabsState extends TabsRecord {
   /** The resource has gone, or the person may not see it any more. */
   closeResourceTabEverywhere(type: string, id: string): void;
 
+  /** Shows a tab beside another one of its scope; false when there is no room. */
+  splitTab(scopeKey: string, besideTabKey: string, tabKey: string, side: SplitSide): boolean;
+  /** The tab shows alone again. */
+  leaveSplit(scopeKey: string, tabKey: string): void;
+  /** `path` leads to the row or column: the places of the children on the way there. */
+  resizeSplit(scopeKey: string, tabKey: string, path: readonly number[], sizes: readonly number[]): void;
+
   /** The resource has another key now, as a file that was moved. */
   replaceTabKey(scopeKey: string, oldKey: string, newKey: string, newId: string): void;
   syncOpenResourceTabTitle(tab: { type: string; id: string; title: string }): void;
@@ -85,6 +96,7 @@ const EMPTY_RECORD: TabsRecord = {
   tabOrderBySpace: {},
   itemsBySpace: {},
   explicitClosedTabKeysByScope: {},
+  splitsBySpace: {},
 };
 /** Of this window's life only: after a start nobody has decided anything. */
 const intents = new Map<string, NavigationIntent>();
@@ -210,6 +222,23 @@ export const useSpaceContextTabsStore = create<TabsState>()(
           changeAll(tabKey, (scope) => withoutTabs(scope, [tabKey]));
         },
 
+        splitTab(scopeKey, besideTabKey, tabKey, side) {
+          const before = get().splitsBySpace[scopeKey];
+          change(scopeKey, (scope) => withSplitTab(scope, besideTabKey, tabKey, side));
+          return get().splitsBySpace[scopeKey] !== before;
+        },
+
+        leaveSplit: (scopeKey, tabKey) => change(scopeKey, (scope) => withoutSplitTab(scope, tabKey)),
+
+        resizeSplit: (scopeKey, tabKey, path, sizes) =>
+          change(scopeKey, (scope) => {
+            const resized = splitOf(scope, tabKey);
+            const splits = scope.splits.map((split) =>
+              split === resized ? resize(split, path, sizes) : split,
+            );
+            return resized ? changed(scope, { splits }) : scope;
+          }),
+
         replaceTabKey(scopeKey, oldKey, newKey, newId) {
           if (oldKey === newKey) return;
           const holds = (key: string) => Object.hasOwn(get().itemsBySpace[key] ?? {}, oldKey);
@@ -252,11 +281,12 @@ export const useSpaceContextTabsStore = create<TabsState>()(
     withPersistSafety<TabsState, TabsRecord>({
       name: PERSIST_KEYS.tabs,
       version: 1,
-      partialize: ({ activeKeyBySpace, tabOrderBySpace, itemsBySpace, explicitClosedTabKeysByScope }) => ({
-        activeKeyBySpace,
-        tabOrderBySpace,
-        itemsBySpace: mapValues(itemsBySpace, withoutTransientMeta),
-        explicitClosedTabKeysByScope,
+      partialize: (state) => ({
+        activeKeyBySpace: state.activeKeyBySpace,
+        tabOrderBySpace: state.tabOrderBySpace,
+        itemsBySpace: mapValues(state.itemsBySpace, withoutTransientMeta),
+        explicitClosedTabKeysByScope: state.explicitClosedTabKeysByScope,
+        splitsBySpace: state.splitsBySpace,
       }),
       migrate: (persisted) => persisted as TabsRecord,
       merge: (persisted, current) => ({ ...current, ...readTabsRecord(persisted) }),
@@ -282,6 +312,7 @@ function scopeOf(state: TabsRecord, scopeKey: string): TabScope {
     order: state.tabOrderBySpace[scopeKey] ?? EMPTY_SCOPE.order,
     items: state.itemsBySpace[scopeKey] ?? EMPTY_SCOPE.items,
     closedKeys: state.explicitClosedTabKeysByScope[scopeKey] ?? EMPTY_SCOPE.closedKeys,
+    splits: state.splitsBySpace[scopeKey] ?? EMPTY_SCOPE.splits,
   };
 }
 
@@ -300,6 +331,7 @@ function withScope(state: TabsState, scopeKey: string, scope: TabScope | undefin
       scope?.closedKeys,
       EMPTY_SCOPE.closedKeys,
     ),
+    splitsBySpace: put(state.splitsBySpace, scope?.splits, EMPTY_SCOPE.splits),
   });
 }
 
@@ -316,6 +348,3 @@ function isActiveValid({ activeKey, order, items }: TabScope, intent: Navigation
 
 const awaitedKey = (intent: NavigationIntent | undefined) =>
   intent?.writer === "user" ? intent.targetKey : null;
-
-const mapValues = <Value, Result>(map: ById<Value>, change: (value: Value) => Result): ById<Result> =>
-  Object.fromEntries(Object.entries(map).map(([key, value]) => [key, change(value)]));

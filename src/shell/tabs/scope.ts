@@ -1,5 +1,14 @@
 import type { ContextTabItem } from "../contextRegistry.ts";
 import { isSameOrder } from "./closeGuard.ts";
+import {
+  insertBeside,
+  keepTabs,
+  MAX_SPLIT_TABS,
+  renameTab,
+  type SplitNode,
+  type SplitSide,
+  splitTabKeys,
+} from "./splits.ts";
 
 /** The tabs of one tab strip, and what happens to them. Whatever changes nothing answers the same scope. */
 export interface TabScope {
@@ -9,12 +18,20 @@ export interface TabScope {
   items: TabItems;
   /** Tabs that the person closed: they come back when the person opens them, not when a source reports them. */
   closedKeys: readonly string[];
+  /** Tabs that show side by side. In the order they stand together, too. */
+  splits: readonly SplitNode[];
 }
 
 export type TabItems = Readonly<Record<string, ContextTabItem>>;
 
 const NO_KEYS: readonly string[] = [];
-export const EMPTY_SCOPE: TabScope = { activeKey: null, order: NO_KEYS, items: {}, closedKeys: NO_KEYS };
+export const EMPTY_SCOPE: TabScope = {
+  activeKey: null,
+  order: NO_KEYS,
+  items: {},
+  closedKeys: NO_KEYS,
+  splits: [],
+};
 
 export const isEmpty = ({ activeKey, order, items }: TabScope) =>
   activeKey === null && order.length === 0 && Object.keys(items).length === 0;
@@ -41,7 +58,10 @@ function inserted(order: readonly string[], tabKey: string, anchor: string | nul
   return place < 0 ? [...order, tabKey] : order.toSpliced(place + 1, 0, tabKey);
 }
 
-/** Without the active tab, the next one of the order becomes active, or `fallback` where one is named. */
+/**
+ * Without the active tab, the one beside it or else the next one of the order becomes active, or `fallback` where
+ * one is named.
+ */
 export function withoutTabs(scope: TabScope, tabKeys: readonly string[], fallback?: string | null): TabScope {
   const order = without(scope.order, tabKeys);
   const { activeKey } = scope;
@@ -53,25 +73,57 @@ export function withoutTabs(scope: TabScope, tabKeys: readonly string[], fallbac
   });
 }
 
-function successor({ order, activeKey }: TabScope, remaining: readonly string[]): string | null {
-  const place = order.indexOf(activeKey!);
-  return place < 0 ? null : (remaining[Math.min(place, remaining.length - 1)] ?? null);
+function successor(scope: TabScope, remaining: readonly string[]): string | null {
+  const activeKey = scope.activeKey!;
+  const split = splitOf(scope, activeKey);
+  const beside = split && splitTabKeys(split).filter((key) => remaining.includes(key));
+  if (beside?.length) return nextTo(splitTabKeys(split!).indexOf(activeKey), beside);
+  return nextTo(scope.order.indexOf(activeKey), remaining);
+}
+
+/** What stands now where the lost one stood. */
+const nextTo = (place: number, remaining: readonly string[]) =>
+  place < 0 ? null : (remaining[Math.min(place, remaining.length - 1)] ?? null);
+
+export const splitOf = ({ splits }: TabScope, tabKey: string) =>
+  splits.find((split) => splitTabKeys(split).includes(tabKey));
+
+/** Shows the tab beside another one. The same scope when there is no room for it. */
+export function withSplitTab(scope: TabScope, besideKey: string, tabKey: string, side: SplitSide): TabScope {
+  if (besideKey === tabKey || ![besideKey, tabKey].every((key) => scope.order.includes(key))) return scope;
+  const alone = withoutSplitTab(scope, tabKey);
+  const split = splitOf(alone, besideKey) ?? { tabKey: besideKey };
+  if (splitTabKeys(split).length >= MAX_SPLIT_TABS) return scope;
+  const grown = insertBeside(split, besideKey, tabKey, side);
+  return changed(scope, { splits: [...alone.splits.filter((other) => other !== split), grown] });
+}
+
+/** The tab stands alone again. */
+export const withoutSplitTab = (scope: TabScope, tabKey: string) =>
+  changed(scope, { splits: keptSplits(scope.splits, (key) => key !== tabKey) });
+
+function keptSplits(splits: readonly SplitNode[], isKept: (tabKey: string) => boolean): readonly SplitNode[] {
+  const kept = splits.map((split) => keepTabs(split, isKept));
+  if (kept.every((split, index) => split === splits[index])) return splits;
+  return kept.filter((split) => split !== undefined && splitTabKeys(split).length > 1) as SplitNode[];
 }
 
 /** The same tab under another key, as a file that was saved under another name. */
 export function withRenamedTab(scope: TabScope, oldKey: string, newKey: string, newId: string): TabScope {
   const item = scope.items[oldKey];
-  const items = withoutItems(scope.items, [oldKey]);
-  const order = without(scope.order, oldKey === newKey ? [] : [newKey]);
-  return changed(scope, {
+  const renamed = item && {
+    ...item,
+    tabKey: newKey,
+    id: newId,
+    originTabKey: item.originTabKey ?? oldKey,
+  };
+  // a tab that already had the new key shows the same resource
+  const rest = withoutSplitTab(scope, newKey);
+  return changed(rest, {
     activeKey: scope.activeKey === oldKey ? newKey : scope.activeKey,
-    order: order.includes(oldKey) ? order.map((key) => (key === oldKey ? newKey : key)) : order,
-    items: item
-      ? {
-          ...items,
-          [newKey]: { ...item, tabKey: newKey, id: newId, originTabKey: item.originTabKey ?? oldKey },
-        }
-      : items,
+    order: without(scope.order, [newKey]).map((key) => (key === oldKey ? newKey : key)),
+    items: renamed ? { ...withoutItems(scope.items, [oldKey]), [newKey]: renamed } : scope.items,
+    splits: rest.splits.map((split) => renameTab(split, oldKey, newKey)),
   });
 }
 
@@ -81,22 +133,33 @@ export function joined(scope: TabScope, other: TabScope): TabScope {
     activeKey: scope.activeKey ?? other.activeKey,
     order: [...scope.order, ...without(other.order, scope.order)],
     items: { ...other.items, ...scope.items },
+    splits: [...scope.splits, ...keptSplits(other.splits, (key) => !scope.order.includes(key))],
   });
 }
 
 /**
- * Every key of the order has its item, and the active tab is one of them. Only the tab that the person just chose
- * may still wait for its item.
+ * Every key of the order has its item, the active tab is one of them, and those that show side by side stand side
+ * by side. Only the tab that the person just chose may still wait for its item.
  */
 export function repaired(scope: TabScope, awaitedKey: string | null): TabScope {
   const { activeKey, items } = scope;
   const kept = scope.order.filter((key) => items[key] || key === awaitedKey);
   const isActiveLost = activeKey !== null && Boolean(items[activeKey]) && !kept.includes(activeKey);
-  const order = isActiveLost ? [...kept, activeKey] : kept;
+  const splits = keptSplits(scope.splits, (key) => kept.includes(key));
+  const order = splits.reduce(together, isActiveLost ? [...kept, activeKey] : kept);
   return changed(scope, {
     order,
+    splits,
     activeKey: activeKey === null || order.includes(activeKey) ? activeKey : (order[0] ?? null),
   });
+}
+
+/** The tabs of the split stand where the first of them stands. */
+function together(order: readonly string[], split: SplitNode): string[] {
+  const keys = splitTabKeys(split);
+  const first = order.findIndex((key) => keys.includes(key));
+  const others = (part: readonly string[]) => part.filter((key) => !keys.includes(key));
+  return [...order.slice(0, first), ...keys, ...others(order.slice(first))];
 }
 
 /** The scope with these changes, or itself when they change nothing. */

@@ -1,6 +1,8 @@
 import { isPlainObject, isRecord } from "#src/bridge/values.ts";
+import { mapValues } from "#src/services/byId.ts";
 import { type ContextTabItem, contextRegistry } from "../contextRegistry.ts";
 import { EMPTY_SCOPE, repaired, type TabItems, type TabScope } from "./scope.ts";
+import { readSplit, type SplitNode } from "./splits.ts";
 import { buildTabKey, currentType, parseTabKey, readTabKey } from "./tabKeys.ts";
 
 /** What stands in the storage: the maps of the store, each by scope. */
@@ -9,6 +11,7 @@ export interface TabsRecord {
   tabOrderBySpace: Readonly<Record<string, readonly string[]>>;
   itemsBySpace: Readonly<Record<string, TabItems>>;
   explicitClosedTabKeysByScope: Readonly<Record<string, readonly string[]>>;
+  splitsBySpace: Readonly<Record<string, readonly SplitNode[]>>;
 }
 
 /** A tab as the store keeps it: nothing in it that the storage would lose. */
@@ -42,11 +45,9 @@ function plain(meta: unknown): Record<string, unknown> | undefined {
 
 /** Reads as much as can be read: a damaged part costs no tab that another part still knows. */
 export function readTabsRecord(record: unknown): TabsRecord {
-  const { active, orders, items, closed } = mapsOf(isRecord(record) ? record : {});
-  const scopeKeys = [...new Set([active, orders, items, closed].flatMap((map) => Object.keys(map)))];
-  const scopes = scopeKeys.map(
-    (key) => [key, readScope(active[key], orders[key], items[key], closed[key])] as const,
-  );
+  const maps = mapsOf(isRecord(record) ? record : {});
+  const scopeKeys = [...new Set(Object.values(maps).flatMap((map) => Object.keys(map)))];
+  const scopes = scopeKeys.map((key) => [key, readScope(mapValues(maps, (map) => map[key]))] as const);
   const by = <Value>(read: (scope: TabScope) => Value) =>
     Object.fromEntries(scopes.map(([key, scope]) => [key, read(scope)]));
   return {
@@ -54,12 +55,15 @@ export function readTabsRecord(record: unknown): TabsRecord {
     tabOrderBySpace: by((scope) => scope.order),
     itemsBySpace: by((scope) => scope.items),
     explicitClosedTabKeysByScope: by((scope) => scope.closedKeys),
+    splitsBySpace: by((scope) => scope.splits),
   };
 }
 
 type Fields = Record<string, unknown>;
 
-function readScope(active: unknown, order: unknown, items: unknown, closed: unknown): TabScope {
+type Part = "active" | "order" | "items" | "closed" | "splits";
+
+function readScope({ active, order, items, closed, splits }: Record<Part, unknown>): TabScope {
   const entries = Object.entries(isRecord(items) ? items : {});
   const tabs = entries.map(([key, value]) => readTabItem(key, value)).filter((item) => item !== undefined);
   const ordered = readTabKeys(order);
@@ -72,6 +76,7 @@ function readScope(active: unknown, order: unknown, items: unknown, closed: unkn
     order: [...new Set([...ordered, ...known.keys()])],
     items: Object.fromEntries(known),
     closedKeys: readTabKeys(closed),
+    splits: Array.isArray(splits) ? splits.map(readSplit).filter((split) => split !== undefined) : [],
   };
   return repaired(scope, null);
 }
@@ -88,7 +93,7 @@ function listOf(value: Fields): unknown[] {
 }
 
 /** Once the scopes were projects, and open tables had a list of their own. */
-function mapsOf(record: Fields): Record<"active" | "orders" | "items" | "closed", Fields> {
+function mapsOf(record: Fields): Record<Part, Fields> {
   const map = (name: string): Fields => (isRecord(record[name]) ? record[name] : {});
   const orders = { ...map("tabOrderByProject"), ...map("tabOrderBySpace") };
   for (const [scopeKey, tableIds] of Object.entries(map("openTableTabsByProject"))) {
@@ -97,15 +102,16 @@ function mapsOf(record: Fields): Record<"active" | "orders" | "items" | "closed"
   }
   return {
     active: { ...map("activeTabByProject"), ...map("activeKeyByProject"), ...map("activeKeyBySpace") },
-    orders,
+    order: orders,
     items: { ...map("itemsByProject"), ...map("itemsBySpace") },
     closed: map("explicitClosedTabKeysByScope"),
+    splits: map("splitsBySpace"),
   };
 }
 
 /** What serves one opening only, as the place in a file to which a link led, isn't kept. */
 export function withoutTransientMeta(items: TabItems): TabItems {
-  return Object.fromEntries(Object.entries(items).map(([key, item]) => [key, lasting(item)]));
+  return mapValues(items, lasting);
 }
 
 function lasting(item: ContextTabItem): ContextTabItem {

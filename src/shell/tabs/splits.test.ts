@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { insertBeside, keepTabs, readSplit, type SplitNode, splitTabKeys } from "./splits.ts";
+
+const row = (children: SplitNode[], sizes = children.map(() => 1 / children.length)): SplitNode => ({
+  direction: "horizontal",
+  children,
+  sizes,
+});
+const [a, b, c, d] = ["a", "b", "c", "d"].map((tabKey) => ({ tabKey })) as [
+  SplitNode,
+  SplitNode,
+  SplitNode,
+  SplitNode,
+];
+
+test("a tab joins the row of its neighbour, or makes a column in its place", () => {
+  expect(insertBeside(row([a, b], [0.7, 0.3]), "b", "c", "right")).toEqual(row([a, b, c]));
+  expect(insertBeside(row([a, b], [0.7, 0.3]), "b", "c", "top")).toEqual(
+    row([a, { direction: "vertical", children: [c, b], sizes: [0.5, 0.5] }], [0.7, 0.3]),
+  );
+});
+
+test("what stood beside a lost tab takes its room", () => {
+  const nested = row(
+    [a, { direction: "vertical", children: [b, c], sizes: [0.5, 0.5] }, d],
+    [0.5, 0.25, 0.25],
+  );
+  expect(keepTabs(nested, (key) => key !== "c")).toEqual(row([a, b, d], [0.5, 0.25, 0.25]));
+  expect(keepTabs(nested, (key) => key !== "a")).toMatchObject({ sizes: [0.5, 0.5] });
+  expect(keepTabs(nested, () => true)).toBe(nested);
+});
+
+test.each([
+  ["missing sizes", { direction: "horizontal", children: [a, b] }, row([a, b])],
+  ["sizes that are none", row([a, b], [-1, 2]), row([a, b])],
+  ["a part that can't be read", row([a, row([b, { nonsense: 1 } as never])]), row([a, b])],
+  ["a split of one", { children: [a] }, a],
+  ["nonsense", "nonsense", undefined],
+])("a stored split with %s still shows what it can", (_, stored, expected) => {
+  expect(readSplit(stored)).toEqual(expected);
+});
+
+test("the panes are counted as people read them", () => {
+  expect(splitTabKeys(row([a, row([b, c]), d]))).toEqual(["a", "b", "c", "d"]);
+});
