@@ -27,6 +27,6 @@ function apply(
 ): boolean {
   const wasBusy = isSessionBusy(sessionId);
   const isChanged = applyRunUpdate(sessionId, { kind, runState, now: Date.now() });
-  if (wasBusy && !isSessionBusy(sessionId)) endSessionRun({ sessionId, status: endOf(runState) });
+  if (wasBusy && !isSessionBusy(sessionId)) endSessionRun(sessionId, { status: endOf(runState) });
   return isChanged;
 }

@@ -149,18 +149,14 @@ function receive(message: SessionStreamMessage): void {
   if ("event" in message) queue.add(sessionId, message.event);
   else if ("terminal" in message) {
     queue.flush();
-    endRun(sessionId, message.terminal);
+    const { reason, error } = message.terminal;
+    endSessionRun(sessionId, { status: STATUSES[reason], errorMessage: error });
     releaseUnused(stream);
   } else if ("control" in message && message.control === "seq-gap")
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "seq-gap" });
 }
 
 const STATUSES = { completed: "done", errored: "error", aborted: "cancelled" } as const;
-
-const endRun = (
-  sessionId: string,
-  { reason, error }: Extract<SessionStreamMessage, { terminal: unknown }>["terminal"],
-) => endSessionRun({ sessionId, status: STATUSES[reason], ...(error && { errorMessage: error }) });
 
 /** The host was away, and may know nothing of this window any more. */
 function hearAgain(): void {

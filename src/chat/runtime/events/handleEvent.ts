@@ -1,6 +1,7 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
-import { beginRunPhase } from "../run/endRun.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { removeMessages } from "../messageWriteGate.ts";
+import { beginPhases } from "../run/runPhase.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
@@ -84,16 +85,18 @@ function observeUserMessage(sessionId: string, { message }: EngineEvents["agent.
     upsertObservedUserMessage(sessionId, { ...message, sendStatus: "sent" });
 }
 
-/** The messages of a turn are stored when it ends: what this window missed of them comes from there. */
+/** The next turn in line begins at once, and has an end of its own. */
 const RECONCILE_AFTER_END_MS = 600;
 
+/** The messages of a turn are stored when it ends: what this window missed of them comes from there. */
 function followLifecycle(
   sessionId: string,
   { phase, started_at }: EngineEvents["agent.stream.lifecycle"],
 ): void {
-  if (phase === "start") return beginRunPhase(sessionId, started_at ?? Date.now());
+  if (phase === "start") return beginPhases(sessionId, started_at ?? Date.now());
+  const isSameAccount = watchAccount();
   setTimeout(() => {
-    if (!isSessionBusy(sessionId)) void reconcile(sessionId, "lifecycle-end");
+    if (isSameAccount() && !isSessionBusy(sessionId)) void reconcile(sessionId, "lifecycle-end");
   }, RECONCILE_AFTER_END_MS);
 }
 

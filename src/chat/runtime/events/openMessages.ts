@@ -47,15 +47,6 @@ export function startBlock(sessionId: string, event: EngineEvents["agent.stream.
       );
 }
 
-function withEntry(
-  blocks: readonly ContentBlockEntry[],
-  entry: ContentBlockEntry,
-): readonly ContentBlockEntry[] {
-  const others = blocks.filter(({ index }) => index !== entry.index);
-  const place = others.findIndex(({ index }) => index > entry.index);
-  return place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry);
-}
-
 export function growBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_delta"]): void {
   changeBlock(sessionId, event, (entry) => (entry.finalized ? entry : withDelta(entry, event.delta)));
 }
@@ -125,6 +116,15 @@ const openMessage = (sessionId: string, messageId: string): OpenMessage | undefi
 function listMessage(sessionId: string, message: ChatMessage): void {
   const { messagesBySessionId, ensureAssistantMessage } = useChatStore.getState();
   if (messagesBySessionId[sessionId]) ensureAssistantMessage(sessionId, message);
+}
+
+function withEntry(
+  blocks: readonly ContentBlockEntry[],
+  entry: ContentBlockEntry,
+): readonly ContentBlockEntry[] {
+  const others = blocks.filter(({ index }) => index !== entry.index);
+  const place = others.findIndex(({ index }) => index > entry.index);
+  return place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry);
 }
 
 function changeBlock(

@@ -1,4 +1,5 @@
 import type { ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import { noteToolEnd, noteToolStart } from "../run/runPhase.ts";
 import type { ToolEvent } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
 
@@ -35,7 +36,9 @@ export function noteTool(sessionId: string, notice: ToolNotice): void {
     ...(phase !== "start" && { output: notice.output, durationMs: notice.duration_ms ?? now - startedAt }),
     ...(phase === "error" && { error: notice.error_message ?? null, errorKind: notice.error_kind }),
   });
-  countTool(sessionId, phase, known);
+  if (phase === "start") noteToolStart(sessionId);
+  // its end may be told twice
+  else if (!known || !hasEnded(known)) noteToolEnd(sessionId);
 }
 
 export function noteToolProgress(sessionId: string, notice: ToolProgressNotice): void {
@@ -95,16 +98,3 @@ export const toolEvent = (sessionId: string, callId: string) =>
 const toolEvents = (sessionId: string) => runtimeState().toolEventsBySessionId[sessionId] ?? [];
 
 const hasEnded = ({ phase }: ToolEvent) => phase !== "start";
-
-/** Counts a call once, however often its end is told. */
-function countTool(sessionId: string, phase: ToolEvent["phase"], known: ToolEvent | undefined): void {
-  const isEnd = phase !== "start" && !(known && hasEnded(known));
-  changeRuntime((state) => {
-    const run = state.runStateBySessionId[sessionId];
-    if (!run || (phase === "start" ? run.phase === "tool_calls" : !isEnd)) return state;
-    const changed = isEnd
-      ? { ...run, completedToolCalls: run.completedToolCalls + 1 }
-      : { ...run, phase: "tool_calls" as const };
-    return { runStateBySessionId: { ...state.runStateBySessionId, [sessionId]: changed } };
-  });
-}

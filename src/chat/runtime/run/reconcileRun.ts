@@ -62,7 +62,7 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   }
 
   log.warn("the run has ended without a word", sessionId.slice(0, 8), reason, server?.status);
-  if (now?.busy) endSessionRun({ sessionId, status: endOf(server) });
+  if (now?.busy) endSessionRun(sessionId, { status: endOf(server) });
   await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "run-ended-unseen" });
 }
 

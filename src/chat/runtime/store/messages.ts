@@ -92,7 +92,9 @@ export function messagesSlice({ get, set }: SliceAccess): MessagesSlice {
       update(sessionId, (messages) => {
         const at = messages.findLastIndex((other) => isSameMessage(other, message));
         const known = messages[at];
-        return known ? messages.with(at, { ...known, ...message, id: known.id }) : [...messages, message];
+        if (!known) return [...messages, message];
+        const metadata = { ...known.metadata, ...message.metadata };
+        return messages.with(at, { ...known, ...message, metadata, id: known.id });
       }),
 
     forgetSessionMessages(sessionIds) {
