@@ -1,15 +1,53 @@
-// What `npm run demo` runs: Norvane with a signed-in person, a small repository whose test fails, and a scripted
-// model that mends it when it is asked. Everything lies in a temporary folder and goes with the end of this program.
-import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
-import { startDemo } from "../tests/startDemo.ts";
+// `npm run demo`: Norvane with a signed-in person, a small repository whose test fails, and a scripted model that mends
+// it when it is asked. Everything lies in folders of its own and goes with the end of this program. Takes what
+// `npm start` takes.
+import { spawn } from "node:child_process";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { startTestBackend } from "../backend/testing.ts";
+import { startScriptedServer } from "../tests/models/scriptedServer.ts";
+import { huntBug } from "../tests/models/bugHunt.ts";
+import { prepareDemo } from "../tests/startDemo.ts";
 
 /** As fast as one reads along. */
-const PIECE_DELAY_MS = 25;
+const PACE = { pieceLength: 6, pieceDelayMs: 25 };
 
-if (!process.env.NORVANE_PAGES_DIR) await buildPagesWhenNeeded();
-const demo = await startDemo({ pieceDelayMs: PIECE_DELAY_MS });
-console.log(`Norvane is open at ${demo.norvane.address()}
-Ask the agent: “Make the failing test pass.” It works in ${demo.folder}
-Press Ctrl+C to end.`);
-for (const signal of ["SIGINT", "SIGTERM"] as const)
-  process.once(signal, () => void demo.close().then(() => process.exit(0)));
+const models = await startScriptedServer({ script: huntBug, ...PACE });
+const dataDir = mkdtempSync(join(tmpdir(), "norvane-demo-data-"));
+const backend = await startTestBackend();
+const { folder } = await prepareDemo(backend, models.url, dataDir);
+cpSync(backend.dataDir, dataDir, { recursive: true });
+await backend.close();
+
+console.log(`Ask the agent: “Make the failing test pass.” It works in ${folder}`);
+const norvane = spawn(process.execPath, [join(import.meta.dirname, "start.ts"), ...process.argv.slice(2)], {
+  stdio: "inherit",
+  env: {
+    ...process.env,
+    NORVANE_DATA_DIR: dataDir,
+    NORVANE_DOCUMENTS_DIR: dirname(folder),
+    NORVANE_PORT: String(await freePort()),
+    NORVANE_BACKEND_PORT: String(await freePort()),
+  },
+});
+// Ctrl+C reaches it by itself, and this program ends with it
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
+  process.on(signal, () => signal !== "SIGINT" && norvane.kill(signal));
+norvane.once("exit", async (code) => {
+  await models.close();
+  for (const place of [dataDir, dirname(folder)]) rmSync(place, { recursive: true, force: true });
+  process.exit(code ?? 0);
+});
+
+/** Norvane itself may run beside this one. */
+function freePort(): Promise<number> {
+  return new Promise((resolve) => {
+    const probe = createServer();
+    probe.listen(0, "127.0.0.1", () => {
+      const address = probe.address();
+      probe.close(() => resolve(typeof address === "object" && address ? address.port : 0));
+    });
+  });
+}

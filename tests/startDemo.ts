@@ -1,12 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
-import { startTestBackend } from "../backend/testing.ts";
+import { startTestBackend, type TestBackend } from "../backend/testing.ts";
 import { writePrivately } from "../host/core/files.ts";
 import { createIdentity } from "../host/desktop/identity.ts";
 import { createGrants } from "../host/files/grants.ts";
@@ -17,71 +17,70 @@ import { startNorvane } from "./startNorvane.ts";
 export type Demo = Awaited<ReturnType<typeof startDemo>>;
 
 /**
- * Norvane with somebody signed in, a small repository whose test fails, and a model that knows how to mend it: to
- * see, film and test a whole turn without a key or network.
+ * Norvane with somebody signed in, a small repository whose test fails, and a model that knows how to mend it: for
+ * tests of whole turns without a key or network.
  */
-export async function startDemo({ pieceDelayMs = 0, port = 0 } = {}) {
+export async function startDemo() {
   const backend = await startTestBackend();
-  const models = await startScriptedServer({ script: huntBug, pieceDelayMs, pieceLength: 6 });
-  const person = await backend.signUp();
-  const { token } = person;
-  const organization = await backend.request<OrganizationRecord>("GET", ORGANIZATION.DEFAULT, { token });
-  const organizationId = organization.data!.id;
-  const folder = makeShop();
-
-  const ask = async <Data>(method: string, path: string, body: object): Promise<Data> => {
-    const { data, message } = await backend.request<Data>(method, path, { token, body });
-    if (data === undefined) throw new Error(`The demonstration can't be prepared: ${message}`);
-    return data;
-  };
-  await ask("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
-    provider_name: "openai_compatible",
-    provider_key: "scripted",
-    display_name: "Scripted",
-    base_url: models.url,
-    discover_models: true,
+  const models = await startScriptedServer({ script: huntBug });
+  let prepared: Awaited<ReturnType<typeof prepareDemo>> | undefined;
+  const norvane = await startNorvane(backend, async (dataDir) => {
+    prepared = await prepareDemo(backend, models.url, dataDir);
   });
-
-  const norvane = await startNorvane(backend, {
-    port,
-    async prepare(dataDir) {
-      const host = join(dataDir, "host");
-      const { access_token: accessToken, refresh_token: refreshToken, user } = person;
-      await writePrivately(join(host, "credentials.json"), { accessToken, refreshToken, user });
-      const grants = createGrants({ file: join(host, "folders.json"), agentFolders: host, ownData: dataDir });
-      await grants.allowFolder({ accountId: person.id, organizationId }, folder);
-      const device = await createIdentity(join(host, "installation.json"))();
-      await ask("POST", DEVICE.REGISTER, {
-        fingerprint: device.fingerprint,
-        name: device.name,
-        device_type: "desktop",
-        os_info: { platform: device.platform, arch: device.arch },
-        capabilities: [],
-        app_version: "1.0.0",
-      });
-      await ask<WorkspaceRecord>("POST", WORKSPACE.CREATE, {
-        organization_id: organizationId,
-        name: "Shop",
-        device_installation_id: device.fingerprint,
-        working_dir: folder,
-        working_dir_type: "code",
-      });
-    },
-  });
-
   return {
     norvane,
     models,
-    person,
-    /** Of the repository. */
-    folder,
+    ...prepared!,
     async close() {
       await norvane.close();
       await models.close();
       await backend.close();
-      rmSync(join(folder, ".."), { recursive: true, force: true });
+      rmSync(dirname(prepared!.folder), { recursive: true, force: true });
     },
   };
+}
+
+/** Fills a backend, and the data folder of a host that hasn't started yet. */
+export async function prepareDemo(backend: TestBackend, modelsUrl: string, dataDir: string) {
+  const person = await backend.signUp();
+  const ask = async <Data>(method: string, path: string, body?: object): Promise<Data> => {
+    const answer = await backend.request<Data>(method, path, { token: person.token, body });
+    if (!answer.success) throw new Error(`The demonstration can't be prepared: ${answer.message}`);
+    return answer.data as Data;
+  };
+  const { id: organizationId } = await ask<OrganizationRecord>("GET", ORGANIZATION.DEFAULT);
+  await ask("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
+    provider_name: "openai_compatible",
+    provider_key: "scripted",
+    display_name: "Scripted",
+    base_url: modelsUrl,
+    discover_models: true,
+  });
+
+  const folder = makeShop();
+  const host = join(dataDir, "host");
+  const { access_token: accessToken, refresh_token: refreshToken, user } = person;
+  await writePrivately(join(host, "credentials.json"), { accessToken, refreshToken, user });
+  const grants = createGrants({ file: join(host, "folders.json"), agentFolders: host, ownData: dataDir });
+  await grants.allowFolder({ accountId: person.id, organizationId }, folder);
+
+  const device = await createIdentity(join(host, "installation.json"))();
+  await ask("POST", DEVICE.REGISTER, {
+    fingerprint: device.fingerprint,
+    name: device.name,
+    device_type: "desktop",
+    os_info: { platform: device.platform, arch: device.arch },
+    capabilities: [],
+    app_version: "1.0.0",
+  });
+  const workspace = await ask<WorkspaceRecord>("POST", WORKSPACE.CREATE, {
+    organization_id: organizationId,
+    name: "Shop",
+    device_installation_id: device.fingerprint,
+    working_dir: folder,
+    working_dir_type: "code",
+  });
+  return { person, workspace, folder };
 }
 
 function makeShop(): string {

@@ -14,18 +14,11 @@ const root = join(import.meta.dirname, "..");
 
 export type Norvane = Awaited<ReturnType<typeof startNorvane>>;
 
-interface StartOptions {
-  /** A free one unless it is named. */
-  port?: number;
-  /** Fills the data folder before the host reads it. */
-  prepare?(dataDir: string): Promise<void>;
-}
-
 /**
  * A host on a free port with an empty data folder, serving the built pages, and a backend unless it shares one. For
- * browser tests and measurements.
+ * browser tests and measurements. `prepare` fills the data folder before the host reads it.
  */
-export async function startNorvane(shared?: TestBackend, { port = 0, prepare }: StartOptions = {}) {
+export async function startNorvane(shared?: TestBackend, prepare?: (dataDir: string) => Promise<void>) {
   const backend = shared ?? (await startTestBackend());
   const link = await openCuttableLink(backend.url);
   const dataDir = await mkdtemp(join(tmpdir(), "norvane-host-"));
@@ -47,7 +40,7 @@ export async function startNorvane(shared?: TestBackend, { port = 0, prepare }: 
       localBackend: backend.url,
     });
   await prepare?.(dataDir);
-  let host = await start(port);
+  let host = await start(0);
   let stopping: Promise<void> | undefined;
   const stopBackend = async () => {
     if (!shared) await (stopping ??= backend.close());
