@@ -2,7 +2,8 @@ import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 type MainTab = "agent" | "me";
-type AppPage = "space" | "project";
+/** Pages that take the place of the conversation. */
+type AppPage = "project";
 
 /** The tab of the main navigation: the chat with agents, or the person's own and organisation area. */
 export const useMainNavStore = create<{ currentTab: MainTab; setCurrentTab(tab: MainTab): void }>()(
@@ -14,6 +15,16 @@ export const useMainNavStore = create<{ currentTab: MainTab; setCurrentTab(tab: 
 
 registerStoreReset("main-navigation", useMainNavStore);
 
-export const useAppPageStore = create<{ activePage: AppPage }>()(() => ({ activePage: "space" }));
+interface AppPageState {
+  activePage: AppPage | null;
+  openAppPage(page: AppPage): void;
+  closeAppPage(): void;
+}
+
+export const useAppPageStore = create<AppPageState>()((set) => ({
+  activePage: null,
+  openAppPage: (activePage) => set({ activePage }),
+  closeAppPage: () => set({ activePage: null }),
+}));
 
 registerStoreReset("app-page", useAppPageStore);

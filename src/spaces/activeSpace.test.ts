@@ -16,7 +16,7 @@ beforeEach(() => {
   useSpaceStore.setState({ spaces: [first, second, project], selectedSpace: null });
   useSpaceListStore.setState({ selectedSpaceId: null });
   useProjectStore.setState({ selectedProjectId: "project" });
-  useAppPageStore.setState({ activePage: "space" });
+  useAppPageStore.getState().closeAppPage();
 });
 
 test("outside the projects the selected space counts, else the one to enter", () => {
@@ -28,7 +28,7 @@ test("outside the projects the selected space counts, else the one to enter", ()
 });
 
 test("in the projects the project counts, and for what only workspaces can do the one behind it", () => {
-  useAppPageStore.setState({ activePage: "project" });
+  useAppPageStore.getState().openAppPage("project");
   useSpaceStore.setState({ selectedSpace: first });
   expect(resolveActiveSpaceTarget()).toEqual({ spaceId: "project", isProjectNavActive: true });
   useSpaceListStore.setState({ selectedSpaceId: "workspace:first" });

@@ -58,5 +58,5 @@ registerResetAction("project-invitations", "organizationLost", (organizationId) 
 /** Opens the view in which pending project invitations are accepted. */
 export function openCollaborationFromInvite(organizationId?: string): void {
   useProjectInvitationsStore.setState({ openedForOrganizationId: organizationId ?? null });
-  useAppPageStore.setState({ activePage: "project" });
+  useAppPageStore.getState().openAppPage("project");
 }

@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest";
+import { closeContextTab } from "./closeContextTab.ts";
+import { contextRegistry } from "./contextRegistry.ts";
+import { reopenClosedTab } from "./recentlyClosedTabs.ts";
+import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+
+const SCOPE = { tabScopeKey: "conversation:s1", spaceId: "space1" };
+const beforeClose = vi.fn(async () => true);
+const onClose = vi.fn();
+contextRegistry.register({
+  type: "note",
+  appId: "notes",
+  persistOnly: true,
+  renderPane: () => null,
+  beforeClose,
+  onClose,
+});
+
+const tabs = () => useSpaceContextTabsStore.getState();
+const open = (id: string, silent = false) =>
+  tabs().openResourceTab(SCOPE.tabScopeKey, { type: "note", id, title: `Note ${id}`, silent });
+const order = () => tabs().tabOrderBySpace[SCOPE.tabScopeKey];
+
+test("a tab closes once its type agrees, and comes back where the person asks for it", async () => {
+  open("a");
+  open("b");
+  beforeClose.mockResolvedValueOnce(false);
+  expect(await closeContextTab("note:b", SCOPE)).toBe(false);
+  beforeClose.mockRejectedValueOnce(new Error("can't ask"));
+  expect(await closeContextTab("note:b", SCOPE)).toBe(false);
+  expect([order(), onClose.mock.calls]).toEqual([["note:a", "note:b"], []]);
+
+  expect(await closeContextTab("note:b", SCOPE)).toBe(true);
+  open("b", true);
+  expect(order()).toEqual(["note:a"]);
+
+  expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(true);
+  expect(tabs().itemsBySpace[SCOPE.tabScopeKey]?.["note:b"]?.title).toBe("Note b");
+  expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(false);
+});
+
+test("a type that fails to end its tab doesn't keep it open", async () => {
+  open("c");
+  onClose.mockRejectedValueOnce(new Error("gone already"));
+  expect(await closeContextTab("note:c", SCOPE)).toBe(true);
+  expect(order()).not.toContain("note:c");
+});

@@ -1,0 +1,49 @@
+import { createLogger } from "#src/services/log.ts";
+import { contextRegistry, type TabContext } from "./contextRegistry.ts";
+import { rememberClosedTab } from "./recentlyClosedTabs.ts";
+import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+
+const log = createLogger("CloseTab");
+
+/**
+ * The one way in which people and agents close a tab. Its type may ask the person first: false says that the tab
+ * stays.
+ */
+export async function closeContextTab(tabKey: string, context: TabContext): Promise<boolean> {
+  const { tabScopeKey } = context;
+  const tabs = useSpaceContextTabsStore.getState;
+  const find = () => tabs().itemsBySpace[tabScopeKey]?.[tabKey];
+  const asked = find();
+  if (!asked) return true;
+  if (!(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context)))) return false;
+
+  // it may have been renamed or closed while the person thought about it
+  const tab = find();
+  if (!tab) return true;
+  const needsClose = await release(() => contextRegistry.dispatchClose(tab, context));
+  if (needsClose) tabs().closeExplicitTab(tabScopeKey, tabKey);
+  else tabs().recordExplicitTabClose(tabScopeKey, tabKey);
+  rememberClosedTab(tabScopeKey, tab);
+  await release(() => contextRegistry.dispatchAfterClose(tab, context));
+  return true;
+}
+
+/** Who can't ask about unsaved work must not lose it. */
+async function mayClose(ask: () => Promise<boolean>): Promise<boolean> {
+  try {
+    return await ask();
+  } catch (error) {
+    log.error("the tab stays, because its type failed to ask:", error);
+    return false;
+  }
+}
+
+/** Whatever a type fails to put away, its tab closes. */
+async function release(close: () => Promise<{ needsClose: boolean } | void>): Promise<boolean> {
+  try {
+    return (await close())?.needsClose ?? true;
+  } catch (error) {
+    log.error("the tab's type failed to end it:", error);
+    return true;
+  }
+}

@@ -1,0 +1,9 @@
+/** How wide the parts of the window may get, in pixels; whatever is stored is brought between them. */
+export const LayoutConstraints = {
+  sidebar: { minWidth: 180, maxWidth: 400, defaultWidth: 256 },
+  settingsSidebar: { minWidth: 240, maxWidth: 360, defaultWidth: 280 },
+  /** The conversation, where it stands to the right of the tabs. */
+  chatSidePanel: { minWidth: 435, maxWidth: 800, defaultWidth: 685 },
+  /** The tabs, where they stand to the right of the conversation. */
+  canvasSidePanel: { minWidth: 360, defaultWidth: 560 },
+} as const;

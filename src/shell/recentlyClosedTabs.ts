@@ -1,0 +1,39 @@
+import { create } from "zustand";
+import { type ById, without } from "#src/services/byId.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import type { ContextTabItem } from "./contextRegistry.ts";
+import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+
+/** More than anybody remembers having closed. */
+const KEPT_PER_SCOPE = 20;
+
+/** The tabs that the person closed, the last one at the end. */
+export const useRecentlyClosedTabsStore = create<{ closedByScope: ById<readonly ContextTabItem[]> }>()(
+  () => ({
+    closedByScope: {},
+  }),
+);
+
+registerStoreReset("recently-closed-tabs", useRecentlyClosedTabsStore);
+
+export function rememberClosedTab(scopeKey: string, tab: ContextTabItem): void {
+  const { closedByScope } = useRecentlyClosedTabsStore.getState();
+  const others = (closedByScope[scopeKey] ?? []).filter(({ tabKey }) => tabKey !== tab.tabKey);
+  const closed = [...others, tab].slice(-KEPT_PER_SCOPE);
+  useRecentlyClosedTabsStore.setState({ closedByScope: { ...closedByScope, [scopeKey]: closed } });
+}
+
+/** Opens the tab that was closed last; false when there is none. */
+export function reopenClosedTab(scopeKey: string): boolean {
+  const { closedByScope } = useRecentlyClosedTabsStore.getState();
+  const closed = closedByScope[scopeKey] ?? [];
+  const last = closed.at(-1);
+  if (!last) return false;
+  const rest = closed.slice(0, -1);
+  useRecentlyClosedTabsStore.setState({
+    closedByScope:
+      rest.length > 0 ? { ...closedByScope, [scopeKey]: rest } : without(closedByScope, scopeKey),
+  });
+  useSpaceContextTabsStore.getState().openResourceTab(scopeKey, last);
+  return true;
+}
