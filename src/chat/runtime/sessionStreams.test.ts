@@ -172,6 +172,18 @@ test("a host that crashed leaves no answer hanging", async () => {
   expect(useChatRuntimeStore.getState().runStateBySessionId.s).toMatchObject({ phase: "cancelled" });
 });
 
+test("an answer that began before the session was loaded takes its place in it", async () => {
+  const { engine, send } = openSession({ paceMs: 2 });
+  useChatStore.getState().forgetSessionMessages(["s"]);
+  await send("Hello");
+  await vi.waitUntil(() => getMessageContentBlocks("s", "r1-a1"));
+  useChatStore.getState().setSessionMessages("s", []);
+  await vi.waitUntil(() => messages().length > 0);
+  expect(isSessionBusy("s")).toBe(true);
+  await engine.idle("s");
+  expect(messages()).toMatchObject([{ id: "r1-a1", content: "Hello! What shall we work on?" }]);
+});
+
 test("a message that is taken back leaves nothing behind, in every window", async () => {
   const { engine, send } = openSession();
   await send("Delete old.txt");

@@ -146,8 +146,10 @@ function change(
   patch: (open: OpenMessage) => Partial<OpenMessage>,
 ): void {
   const open = openMessage(sessionId, event.message_id);
-  if (isNext(open, event))
-    write(sessionId, event.message_id, { ...open, ...patch(open), lastSeq: event._seq });
+  if (!isNext(open, event)) return;
+  write(sessionId, event.message_id, { ...open, ...patch(open), lastSeq: event._seq });
+  // the session's list may have been loaded since the message began
+  listMessage(sessionId, open.message);
 }
 
 /** What was seen before, or belongs to a message that is complete, changes nothing. */
