@@ -173,10 +173,10 @@ test("a host that crashed leaves no answer hanging", async () => {
 });
 
 test("an answer that began before the session was loaded takes its place in it", async () => {
-  const { engine, send } = openSession({ paceMs: 2 });
+  const { engine, send } = openSession({ paceMs: 20 });
   useChatStore.getState().forgetSessionMessages(["s"]);
   await send("Hello");
-  await vi.waitUntil(() => getMessageContentBlocks("s", "r1-a1"));
+  await vi.waitUntil(() => getMessageContentBlocks("s", "r1-a1"), { interval: 5 });
   useChatStore.getState().setSessionMessages("s", []);
   await vi.waitUntil(() => messages().length > 0);
   expect(isSessionBusy("s")).toBe(true);
