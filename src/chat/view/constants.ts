@@ -2,7 +2,7 @@
 export const LOAD_MORE_PX = 800;
 /** What a row is taken to measure before it was drawn. Turns differ a lot; this is the middle of many. */
 export const ROW_PX = { person: 96, notice: 36, turn: 260 } as const;
-/** Rows drawn beyond the edges, so that a fast scroll finds them there. */
-export const OVERSCAN_ROWS = 4;
+/** Drawn beyond both edges, so that a fast scroll finds its rows there. */
+export const DRAWN_BEYOND_PX = 800;
 /** So near to the end, the list counts as being there. */
 export const END_PX = 24;

@@ -12,6 +12,8 @@ import { BlockTimeline } from "./blockTimeline.tsx";
 export interface AssistantTurnProps {
   /** One for each of the agent's steps. */
   messages: readonly ChatMessage[];
+  /** Its beginning stands above, with the agent's name. */
+  continues: boolean;
   sessionId: string;
   tabScopeKey: string | null;
   /** Nothing stands below it in the conversation. */
@@ -19,12 +21,12 @@ export interface AssistantTurnProps {
 }
 
 /** All that an agent did and said until the person's next word. */
-export function AssistantTurn({ messages, sessionId, tabScopeKey, isLast }: AssistantTurnProps) {
+export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isLast }: AssistantTurnProps) {
   const isBusy = useSessionBusy(sessionId);
   const blocks = useBlocks(sessionId, messages);
   return (
     <div className="flex flex-col gap-2">
-      <AgentName message={messages[0]!} />
+      {!continues && <AgentName message={messages[0]!} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}

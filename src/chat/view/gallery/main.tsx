@@ -10,14 +10,14 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 import { MessageView } from "../messageView.tsx";
-import { SCENES } from "./scenes.ts";
+import { longConversation, SCENES } from "./scenes.ts";
 
 /**
  * Conversations without host and backend, played by recorded turns: `npx vite`, then
  * /conversation.html?scene=markdown&theme=dark&language=de-DE&pace=20
  */
 const query = new URLSearchParams(location.search);
-const exchanges = SCENES[query.get("scene") ?? ""] ?? SCENES.work!;
+const exchanges = SCENES[query.get("scene") ?? "work"] ?? [];
 
 document.documentElement.classList.toggle("dark", query.get("theme") === "dark");
 document.documentElement.removeAttribute("style");
@@ -33,7 +33,8 @@ const engine = createStandInEngine({
   paceMs: Number(query.get("pace") ?? 0),
 });
 window.Norvane = { ...window.Norvane, agentEngine: engine.operations };
-useChatStore.getState().setSessionMessages("s", []);
+useChatStore.getState().setSessionMessages("s", longConversation(Number(query.get("messages") ?? 0)));
+Object.assign(window, { chat: useChatStore, longConversation });
 attachMainStream("s");
 
 createRoot(document.getElementById("root")!).render(

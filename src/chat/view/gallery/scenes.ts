@@ -163,3 +163,30 @@ export const SCENES: Record<string, readonly Exchange[]> = {
   markdown: [{ message: "Show me everything.", script: says(MARKDOWN) }],
   hostile: [{ message: "<b>Not bold</b> <script>alert(1)</script>", script: says(HOSTILE) }],
 };
+
+/** Questions and answers of all lengths, as they come from storage. `from` numbers the first one. */
+export function longConversation(count: number, from = 0): StoredMessage[] {
+  return Array.from({ length: count }, (_, place) => {
+    const number = from + place;
+    const created_at = new Date(Date.UTC(2026, 0, 1) + number * 60_000).toISOString();
+    const id = `m${number}`;
+    // every fourth message is the person's, the three behind it are the agent's steps
+    if (number % 4 === 0)
+      return { id, role: "user", created_at, content: `Question ${number}: what comes next?` };
+    const blocks: StoredMessage["content_blocks_json"] =
+      number % 4 < 3
+        ? [
+            {
+              type: "tool_use",
+              id: `c${number}`,
+              name: "read_file",
+              input: { path: `src/file${number}.ts` },
+            },
+            { type: "tool_result", tool_use_id: `c${number}`, content: '{"success":true}', is_error: false },
+          ]
+        : [{ type: "text", text: `Answer ${number}.\n\n${SENTENCE.repeat(1 + ((number * 7) % 23))}` }];
+    return { id, role: "assistant", created_at, content_blocks_json: blocks };
+  });
+}
+
+const SENTENCE = "The totals are rounded **once**, at the end, by `roundToCents`. ";

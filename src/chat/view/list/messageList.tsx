@@ -1,6 +1,5 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
 import { ArrowDown } from "lucide-react";
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -11,9 +10,10 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { AssistantTurn } from "../bubbles/assistantTurn.tsx";
 import { NoticeRow } from "../bubbles/noticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
-import { END_PX, LOAD_MORE_PX, OVERSCAN_ROWS, ROW_PX } from "../constants.ts";
+import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
+import { createViewport } from "./viewport.ts";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
@@ -32,76 +32,56 @@ export function MessageList({
   const [buildRows] = useState(rowBuilder);
   const rows = useMemo(() => buildRows(messages), [buildRows, messages]);
   const box = useRef<HTMLDivElement>(null);
-  const [isAtEnd, setAtEnd] = useState(true);
+  const content = useRef<HTMLDivElement>(null);
+  const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
+  const [viewport] = useState(() => createViewport<MessageRow>(({ kind }) => ROW_PX[kind], redraw));
+  const drawn = viewport.arrange(rows);
 
-  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
-  const list = useVirtualizer({
-    count: rows.length,
-    getScrollElement: () => box.current,
-    getItemKey: (index) => rows[index]!.key,
-    estimateSize: (index) => ROW_PX[rows[index]!.kind],
-    overscan: OVERSCAN_ROWS,
-    initialOffset: Number.MAX_SAFE_INTEGER,
-    anchorTo: "end",
-    followOnAppend: true,
-    scrollEndThreshold: END_PX,
-  });
+  const isEmpty = rows.length === 0;
+  useLayoutEffect(
+    () => (isEmpty ? undefined : viewport.attach(box.current!, content.current!)),
+    [viewport, isEmpty],
+  );
+  useLayoutEffect(() => viewport.settle(), [viewport, rows]);
 
-  const toEnd = () => {
-    const scroller = box.current;
-    if (scroller) scroller.scrollTop = scroller.scrollHeight;
-  };
   const newest = messages.at(-1);
   const ownNewest = newest?.role === "user" && newest.sendStatus ? newest.id : undefined;
   useLayoutEffect(() => {
-    if (ownNewest) toEnd();
-  }, [ownNewest]);
+    if (ownNewest) viewport.followLatest();
+  }, [viewport, ownNewest]);
 
-  const watchScroll = () => {
-    const scroller = box.current!;
-    setAtEnd(scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop <= END_PX);
-    if (scroller.scrollTop < LOAD_MORE_PX && hasMore && !isLoadingMore) onLoadMore?.();
+  // also when the first page doesn't fill the window and can't be scrolled
+  const loadMore = () => {
+    if (hasMore && !isLoadingMore && box.current && box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
   };
-  useEffect(() => {
-    // a first page that doesn't fill the window can't be scrolled
-    if (box.current && box.current.scrollTop < LOAD_MORE_PX && hasMore && !isLoadingMore) onLoadMore?.();
-  }, [hasMore, isLoadingMore, onLoadMore, rows]);
+  useEffect(loadMore);
 
   if (rows.length === 0 && !isBusy) return empty ?? null;
-  const drawn = list.getVirtualItems();
   return (
     <div className={cx("relative flex min-h-0 flex-1 flex-col", className)}>
-      <div ref={box} onScroll={watchScroll} className="min-h-0 flex-1 overflow-y-auto [overflow-anchor:none]">
-        <div
-          className="mx-auto w-full max-w-190 px-5 py-4"
-          style={{ paddingTop: 16 + (drawn[0]?.start ?? 0) }}
-        >
-          {drawn.map(({ index, key }) => (
-            <div
-              key={key}
-              ref={list.measureElement}
-              data-index={index}
-              data-message-enter-key={key}
-              className="pb-3"
-            >
+      <div ref={box} onScroll={loadMore} className="min-h-0 flex-1 overflow-y-auto">
+        <div ref={content} className="mx-auto w-full max-w-190 px-5 py-4">
+          <div style={{ height: drawn.above }} />
+          {rows.slice(drawn.first, drawn.end).map((row, place) => (
+            <div key={row.key} data-message-enter-key={row.key} className="pb-3">
               <Row
-                row={rows[index]!}
+                row={row}
                 sessionId={sessionId}
                 tabScopeKey={tabScopeKey}
-                isLast={index === rows.length - 1}
+                isLast={drawn.first + place === rows.length - 1}
               />
             </div>
           ))}
-          <div style={{ height: list.getTotalSize() - (drawn.at(-1)?.end ?? 0) }} />
+          <div style={{ height: drawn.below }} />
         </div>
       </div>
       {isLoadingMore && <Spinner className="absolute top-2 left-1/2 -translate-x-1/2" />}
-      {!isAtEnd && (
+      {!viewport.isFollowing() && (
         <IconButton
           label={t("messageList.toLatest", "回到最新消息")}
           variant="secondary"
           className="absolute bottom-3 left-1/2 size-8 -translate-x-1/2 rounded-full bg-raised shadow-floating"
-          onClick={toEnd}
+          onClick={viewport.followLatest}
         >
           <ArrowDown size={16} />
         </IconButton>
@@ -126,5 +106,5 @@ interface RowProps {
 function Row({ row, ...rest }: RowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
   if (row.kind === "notice") return <NoticeRow message={row.message} />;
-  return <AssistantTurn messages={row.messages} {...rest} />;
+  return <AssistantTurn messages={row.messages} continues={row.continues} {...rest} />;
 }

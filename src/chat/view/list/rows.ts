@@ -10,13 +10,20 @@ import type { ChatMessage } from "#src/chat/runtime/types.ts";
 
 /**
  * What the list draws. An agent writes a message for each of its steps; all that follow each other are one turn, and
- * so one row. Its key is that of its first message, which older ones loaded above don't change.
+ * mostly one row. Pages of older messages end anywhere: what was a row stays one when the beginning of its turn
+ * arrives, so that nothing moves under the reader's eyes.
  */
 export type MessageRow =
   | { kind: "person"; key: string; message: ChatMessage }
   /** Work in the background has ended, or earlier messages were condensed: one line. */
   | { kind: "notice"; key: string; message: ChatMessage }
-  | { kind: "turn"; key: string; messages: readonly ChatMessage[] };
+  | {
+      kind: "turn";
+      key: string;
+      messages: readonly ChatMessage[];
+      /** The row above holds the turn's beginning. */
+      continues: boolean;
+    };
 
 export interface RowOptions {
   /** For the transcript of a subagent, whose messages are else left out. */
@@ -30,21 +37,22 @@ export function buildMessageRows(
   { withSubagents = false }: RowOptions = {},
 ): readonly MessageRow[] {
   const rows: MessageRow[] = [];
+  const known = new Map(before.map((row) => [row.key, row]));
   let turn: ChatMessage[] | undefined;
   for (const message of messages) {
     if (!isShown(message) || (message.subagent_run_id && !withSubagents)) continue;
     if (message.role === "assistant") {
-      if (turn) turn.push(message);
+      const continues = turn !== undefined;
+      if (turn && !known.has(message.id)) turn.push(message);
       else {
         turn = [message];
-        rows.push({ kind: "turn", key: message.id, messages: turn });
+        rows.push({ kind: "turn", key: message.id, messages: turn, continues });
       }
       continue;
     }
     turn = undefined;
     rows.push({ kind: isNotice(message) ? "notice" : "person", key: message.id, message });
   }
-  const known = new Map(before.map((row) => [row.key, row]));
   const kept = rows.map((row) => {
     const old = known.get(row.key);
     return old && isSameRow(old, row) ? old : row;
@@ -70,6 +78,7 @@ function isSameRow(one: MessageRow, other: MessageRow): boolean {
   if (one.kind !== "turn" || other.kind !== "turn")
     return one.kind === other.kind && "message" in one && "message" in other && one.message === other.message;
   return (
+    one.continues === other.continues &&
     one.messages.length === other.messages.length &&
     one.messages.every((message, place) => message === other.messages[place])
   );

@@ -1,0 +1,146 @@
+import { flushSync } from "react-dom";
+import { DRAWN_BEYOND_PX, END_PX } from "../constants.ts";
+import { type RowSpans, spansOf } from "./rowSpans.ts";
+import { measureAnchorShift, pickViewportAnchor, type ViewportAnchor } from "./viewportAnchor.ts";
+
+/** The rows to draw, and the room that the others take. */
+export interface DrawnRows {
+  first: number;
+  end: number;
+  above: number;
+  below: number;
+}
+
+/**
+ * Where a conversation stands, and the only one that moves it. It either follows the newest words or holds still where
+ * somebody reads, whatever comes, grows or folds around that place.
+ *
+ * While somebody scrolls the browser itself evens out what rows turn out to measure (`overflow-anchor`), as a
+ * position that is set by a program would end the movement. Here only the rest is mended.
+ */
+export function createViewport<Row extends { key: string }>(
+  /** What a row takes before it was ever drawn. */
+  estimate: (row: Row) => number,
+  onChange: () => void,
+) {
+  let scroller: HTMLElement | undefined;
+  let content: HTMLElement | undefined;
+  const sizes = new Map<string, number>();
+  let rows: readonly Row[] = [];
+  let spans: RowSpans = spansOf(0, () => 0);
+  let drawn: DrawnRows = { first: 0, end: 0, above: 0, below: 0 };
+  let isFollowing = true;
+  let lastTop = 0;
+  let anchor: ViewportAnchor | null = null;
+  /** The row at the upper edge, by which the place is found among other rows. */
+  let place: { key: string; offset: number } | undefined;
+
+  const distanceToEnd = () =>
+    scroller ? scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop : 0;
+
+  function follow(on: boolean): void {
+    if (on === isFollowing) return;
+    isFollowing = on;
+    onChange();
+  }
+
+  function scrollTo(top: number): void {
+    if (!scroller || Math.abs(scroller.scrollTop - top) < 1) return;
+    scroller.scrollTop = top;
+    lastTop = scroller.scrollTop;
+  }
+
+  function remember(): void {
+    if (!scroller || !content) return;
+    anchor = pickViewportAnchor(scroller, content);
+    const index = spans.at(scroller.scrollTop);
+    const row = rows[index];
+    place = row && { key: row.key, offset: scroller.scrollTop - spans.starts[index]! };
+  }
+
+  function wanted(): DrawnRows {
+    const height = scroller?.clientHeight || window.innerHeight;
+    const total = spans.starts[rows.length]!;
+    const held = place && rows.findIndex(({ key }) => key === place!.key);
+    const isHeld = !isFollowing && held !== undefined && held >= 0;
+    const top = isHeld ? spans.starts[held]! + place!.offset : total - height;
+    const first = spans.at(top - DRAWN_BEYOND_PX);
+    const end = rows.length === 0 ? 0 : spans.at(top + height + DRAWN_BEYOND_PX) + 1;
+    return { first, end, above: spans.starts[first]!, below: total - spans.starts[end]! };
+  }
+
+  const measured = () =>
+    spansOf(rows.length, (index) => sizes.get(rows[index]!.key) ?? estimate(rows[index]!));
+
+  /** Answers whether a row turned out to be of another size than was thought. */
+  function measure(): boolean {
+    let hasChanged = false;
+    for (const element of content?.querySelectorAll<HTMLElement>("[data-message-enter-key]") ?? []) {
+      const key = element.dataset.messageEnterKey!;
+      const { height } = element.getBoundingClientRect();
+      if (height === 0 || sizes.get(key) === height) continue;
+      sizes.set(key, height);
+      hasChanged = true;
+    }
+    if (hasChanged) spans = measured();
+    return hasChanged;
+  }
+
+  /** After every change of the text: before the next picture all is in its place. */
+  function settle(): void {
+    if (!scroller) return;
+    measure();
+    if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
+    else if (anchor) {
+      const shift = measureAnchorShift(scroller, anchor);
+      if (shift) scrollTo(scroller.scrollTop + shift);
+    }
+    const next = wanted();
+    // rows that leave may wait; rows that are missing may not
+    if (next.first < drawn.first || next.end > drawn.end) onChange();
+  }
+
+  function onScroll(): void {
+    const { scrollTop } = scroller!;
+    const isUp = scrollTop < lastTop;
+    lastTop = scrollTop;
+    const distance = distanceToEnd();
+    if (isFollowing ? isUp && distance > 1 : !isUp && distance <= END_PX) follow(!isFollowing);
+    remember();
+    const next = wanted();
+    if (next.first !== drawn.first || next.end !== drawn.end) onChange();
+  }
+
+  return {
+    /** For the rows that are about to be drawn. */
+    arrange(next: readonly Row[]): DrawnRows {
+      if (next !== rows) {
+        rows = next;
+        spans = measured();
+      }
+      drawn = wanted();
+      return drawn;
+    },
+    isFollowing: () => isFollowing,
+    settle,
+    attach(newScroller: HTMLElement, newContent: HTMLElement): () => void {
+      [scroller, content] = [newScroller, newContent];
+      // what is missing on the screen is drawn before the next picture, not after it
+      const observer = new ResizeObserver(() => flushSync(settle));
+      const scrolled = () => flushSync(onScroll);
+      observer.observe(scroller);
+      observer.observe(content);
+      scroller.addEventListener("scroll", scrolled, { passive: true });
+      settle();
+      return () => {
+        observer.disconnect();
+        newScroller.removeEventListener("scroll", scrolled);
+        scroller = content = undefined;
+      };
+    },
+    followLatest(): void {
+      follow(true);
+      settle();
+    },
+  };
+}
