@@ -227,6 +227,7 @@ describe("the queue", () => {
   it("sends a waiting message now, and forgets another", async () => {
     const page = await open([["hang"], [{ text: "Now" }]]);
     await page.ask.startRun(test.request("First"));
+    await expect.poll(() => test.models.requests).toHaveLength(1);
     const runIds = new Array<string>();
     for (const message of ["Second", "Third"]) {
       const answer = await page.ask.startRun(test.request(message));

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { RunResult } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
 import { messageOf } from "../../core/failure.ts";
@@ -121,7 +122,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
           run: run.runId,
           failures,
         });
-        await pause(wait, run.signal);
+        await sleep(wait, undefined, { signal: run.signal });
       }
     }
   }
@@ -210,18 +211,4 @@ function unansweredBlock(call: ToolCall, message: string): FinishedCall["block"]
   const error_kind = "internal_error";
   const result = { success: false, error: { message, code: error_kind }, error_kind };
   return { type: "tool_result", tool_use_id: call.id, content: JSON.stringify(result), is_error: true };
-}
-
-function pause(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stop = () => {
-      clearTimeout(timer);
-      reject(signal.reason);
-    };
-    const timer = setTimeout(() => {
-      signal.removeEventListener("abort", stop);
-      resolve();
-    }, ms);
-    signal.addEventListener("abort", stop, { once: true });
-  });
 }
