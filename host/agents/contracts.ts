@@ -96,7 +96,7 @@ export type Access =
 export interface ToolJob {
   permit: Permit;
   /** The place that a path names, if the permit covers it. */
-  find(path: string, purpose: "read" | "write"): Promise<Place>;
+  find(path: string, purpose: "read" | "write" | "delete"): Promise<Place>;
   /** The folder that relative paths start from. */
   root: string;
   run: RunRef;

@@ -1,5 +1,5 @@
 import { glob, lstat } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { isInside, realPath } from "../../core/files.ts";
 import type { Access } from "../contracts.ts";
 import { type NamedPath, readCommand } from "./command.ts";
@@ -40,14 +40,22 @@ export async function describeAccess(access: Access, around: Surroundings): Prom
 export const OWN_FILES = "tool-logs";
 
 /** Where a path leads that a model or a command names. */
-export async function locate(path: string, { root, home, sessionFolder }: Workplace, from: string[] = []) {
+export async function locate(path: string, place: Workplace, from: string[] = []): Promise<string> {
+  const { root, sessionFolder } = place;
   if (path.startsWith(`${OWN_FILES}/`)) {
     const own = join(sessionFolder, path);
     if (isInside(join(sessionFolder, OWN_FILES), own) && (await lstat(own).catch(() => null))) return own;
   }
-  const atHome = (step: string) => step.replace(/^~(?=[\\/]|$)/, () => home);
-  return realPath(resolve(root, ...from.map(atHome), atHome(path)));
+  return realPath(resolve(root, ...from.map((step) => atHome(step, place)), atHome(path, place)));
 }
+
+/** The same for what is deleted: a link goes, and not what it leads to. */
+export async function locateEntry(path: string, place: Workplace, from: string[] = []): Promise<string> {
+  const entry = resolve(place.root, ...from.map((step) => atHome(step, place)), atHome(path, place));
+  return dirname(entry) === entry ? entry : join(await realPath(dirname(entry)), basename(entry));
+}
+
+const atHome = (path: string, { home }: Workplace) => path.replace(/^~(?=[\\/]|$)/, () => home);
 
 async function describePath(
   kind: PathFacts["kind"],
@@ -56,7 +64,7 @@ async function describePath(
   { from = [], isPart }: Partial<NamedPath> = {},
 ): Promise<PathFacts> {
   const { place } = around;
-  const path = await locate(named, place, from);
+  const path = await (kind === "delete" ? locateEntry : locate)(named, place, from);
   if (isInside(join(place.sessionFolder, OWN_FILES), path)) {
     const barrier = kind === "read" ? {} : { barrier: "norvane_data" as const };
     return { kind, path, place: "own", ...barrier };
@@ -66,7 +74,7 @@ async function describePath(
   const isOpen = open.some((folder) => isBelow(folder, path));
   const vital = kind === "delete" && !isPart ? vitalOf(path, place) : undefined;
   const barrier =
-    barrierOf(path, place.ownData, isChanged) ??
+    barrierOf(path, place.ownData, kind) ??
     (kind === "delete" && !vital && isBelow(path, place.ownData) ? "norvane_data" : undefined);
   const sensitive = sensitiveKindOf(path, place.home, isChanged);
   const refusedFolder = isOpen ? undefined : place.refused.find((folder) => isBelow(folder, path));

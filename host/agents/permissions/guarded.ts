@@ -101,9 +101,14 @@ export const PASSED_OVER = [
 ];
 
 /** What no agent may touch, whatever the person chose. */
-export function barrierOf(path: string, ownData: string, isChanged: boolean): Barrier | undefined {
+export function barrierOf(
+  path: string,
+  ownData: string,
+  kind: "read" | "write" | "delete",
+): Barrier | undefined {
   if (isBelow(ownData, path)) return "norvane_data";
-  if (!isChanged) return undefined;
+  if (kind === "read") return undefined;
+  if (kind === "delete" && systemFolders().some((place) => isBelow(path, place))) return "system_folder";
   if (/^\/dev\/(sd|hd|vd|xvd|nvme|mmcblk|disk|rdisk|loop|dm-|mapper)/.test(path)) return "disk_device";
   const isSystem = systemFolders().some((place) => isBelow(place, path)) && !isHarmlessDevice(path);
   return isSystem && !isBelow("/usr/local", path) ? "system_folder" : undefined;

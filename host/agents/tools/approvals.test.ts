@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
@@ -117,16 +117,14 @@ it("who allows more meanwhile needn't answer any more", async () => {
 it("what has changed since the person was asked is asked anew", async () => {
   const outside = join(test.base, "outside.txt");
   writeFileSync(outside, "precious");
-  test.write("a.txt", "a");
   let isFirst = true;
   test.state.answer = (request: Interaction) => {
     if (!isFirst) return decideAll("reject")(request);
     isFirst = false;
-    rmSync(join(test.folder, "a.txt"));
     symlinkSync(outside, join(test.folder, "a.txt"));
     return decideAll("approve")(request);
   };
-  expect(await outcomes([["delete_file", { path: "a.txt" }]])).toEqual(["permission_denied"]);
+  expect(await outcomes([write("a.txt")])).toEqual(["permission_denied"]);
   expect(test.state.asked).toHaveLength(2);
   expect(readFileSync(outside, "utf8")).toBe("precious");
 });

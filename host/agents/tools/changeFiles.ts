@@ -90,7 +90,7 @@ export function changeFileTools(knownFiles: KnownFiles) {
     access: ({ path }) => [{ kind: "delete", path }],
 
     async run({ path: named }, { find, run }) {
-      const { root, path } = await find(named, "write");
+      const { root, path } = await find(named, "delete");
       await inTurn(path, () => removeInside(root, path));
       knownFiles.forget(run.session, path);
       return { success: true, data: { path } };

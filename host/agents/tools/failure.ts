@@ -22,7 +22,7 @@ export function asToolFailure(error: unknown): ToolResult<never> {
 
 const BY_CODE: Record<string, [ToolErrorKind, string]> = {
   ENOENT: ["resource_not_found", "There is no such file or folder."],
-  ENOTDIR: ["resource_not_found", "A part of the path is a file and no folder."],
+  ENOTDIR: ["resource_not_found", "This is a file and no folder, or a part of the path is."],
   EISDIR: ["invalid_param_format", "This is a folder."],
   ELOOP: ["os_access_error", "This is a link that leads elsewhere by now. Try again with the real path."],
   EACCES: ["os_access_error", "The system doesn't allow that: the file belongs to somebody else."],
@@ -31,5 +31,9 @@ const BY_CODE: Record<string, [ToolErrorKind, string]> = {
   ENOSPC: ["os_access_error", "The disk is full. Nothing was changed."],
   EDQUOT: ["os_access_error", "There is no room left for this person's files. Nothing was changed."],
   ENAMETOOLONG: ["invalid_param_format", "The name is too long for this disk."],
+  ERR_INVALID_ARG_VALUE: [
+    "invalid_param_format",
+    "It holds a character that no path and no command can have.",
+  ],
   EMFILE: ["os_access_error", "Too many files are open. Try again."],
 };

@@ -1,4 +1,12 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { wordsForModel } from "./result.ts";
@@ -140,6 +148,16 @@ describe("changing", () => {
     const unified_diff = "@@ -1,2 +1,2 @@\n one\n-two\n+three\n";
     expect(result).toEqual(success({ changes: { [file]: { unified_diff } } }));
   });
+});
+
+it("a link is deleted, and not what it leads to", async () => {
+  test.write("real/a.txt", "a");
+  symlinkSync("real", join(test.folder, "linked"));
+  symlinkSync("/etc", join(test.folder, "system"));
+  expect(await test.call("delete_file", { path: "linked" })).toEqual(success({}));
+  expect(await test.call("delete_file", { path: "system" })).toEqual(success({}));
+  expect(read("real/a.txt")).toBe("a");
+  expect(existsSync(join(test.folder, "linked"))).toBe(false);
 });
 
 it("a wrong call is told what is wrong with it", async () => {

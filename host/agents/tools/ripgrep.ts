@@ -42,10 +42,9 @@ export async function search(
       searching.once("close", (code) => {
         clearTimeout(timer);
         signal.removeEventListener("abort", stop);
-        // 1 says that nothing was found
-        if (isCut || code === 0 || code === 1) resolve({ isCut });
-        else if (complaint) reject(new ToolFailure("invalid_param_format", complaint.trim()));
-        else resolve({ isCut });
+        // 1 without a word says that nothing was found
+        if (isCut || code === 0 || !complaint) resolve({ isCut });
+        else reject(new ToolFailure("invalid_param_format", complaint.trim()));
       });
     });
   }

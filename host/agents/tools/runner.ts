@@ -18,7 +18,7 @@ import type {
   ToolRunner,
   ToolSurroundings,
 } from "../contracts.ts";
-import { locate } from "../permissions/describeCall.ts";
+import { locate, locateEntry } from "../permissions/describeCall.ts";
 import { type Gate, isSameMatter, type Judged } from "../permissions/gate.ts";
 import { isBelow } from "../permissions/guarded.ts";
 import type { Workplace } from "../permissions/workplace.ts";
@@ -31,6 +31,8 @@ export interface RunnerOptions {
   surroundings: Omit<ToolSurroundings, "modes">;
   /** The most needed ones first. */
   tools: readonly Tool[];
+  /** While the model thinks: what the first call will need. */
+  prepare(): void;
   /** Before the first call of a run that may change something. */
   beforeChanges(run: RunRef, folders: readonly string[]): Promise<void>;
   endRun(run: RunRef): Promise<void>;
@@ -48,10 +50,11 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   const asking = new Map<string, Set<AbortController>>();
 
   return {
-    async describe({ agentMode, options: { modelContextWindow } }) {
+    async describe({ agentMode, options: { modelContextWindow: room } }) {
+      options.prepare();
       const isReading = agentMode === "ask" || agentMode === "plan";
       const fitting = isReading ? tools.filter(({ name }) => !CHANGING.includes(name)) : tools;
-      const isSmall = modelContextWindow !== undefined && modelContextWindow < SMALL_CONTEXT_TOKENS;
+      const isSmall = room !== undefined && room < SMALL_CONTEXT_TOKENS;
       return (isSmall ? fitting.slice(0, MOST_NEEDED) : fitting).map(describeTool);
     },
 
@@ -170,7 +173,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     const { place } = judged;
     if (NEEDING_FOLDER.includes(read.name) && !(await isFolder(place.root)))
       throw new ToolFailure("cwd_not_found", `The working folder ${place.root} doesn't exist any more.`);
-    if (!isReading({ call: read, tool, read, judged })) await options.beforeChanges(run, permit.folders);
+    if (mayChangeFiles(judged)) await options.beforeChanges(run, permit.folders);
     return tool!.run(read.input, {
       permit,
       root: place.root,
@@ -270,6 +273,11 @@ const isReading = (each: Prepared): boolean =>
   "result" in each ||
   (each.judged.facts.accesses.every(({ kind }) => kind === "read") && each.judged.decision.effect !== "ask");
 
+const mayChangeFiles = ({ facts }: Judged): boolean =>
+  facts.accesses.some((access) =>
+    access.kind === "command" ? !access.isReading : access.kind === "write" || access.kind === "delete",
+  );
+
 function describeTool({ name, description, input }: Tool): ToolDescription {
   const { $schema: _, additionalProperties: __, ...parameters } = z.toJSONSchema(input, { io: "input" });
   const properties = {
@@ -290,19 +298,20 @@ function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResu
 /** The real place of a path, in the widest folder that the permit opens: no link leads out of that one. */
 async function findPermitted(
   named: string,
-  purpose: "read" | "write",
+  purpose: "read" | "write" | "delete",
   { folders, readable }: Permit,
   place: Workplace,
 ): Promise<Place> {
-  const path = await locate(named, place);
-  const open = purpose === "write" ? folders : [...folders, ...readable, place.sessionFolder];
+  const path = await (purpose === "delete" ? locateEntry : locate)(named, place);
+  const open = purpose !== "read" ? folders : [...folders, ...readable, place.sessionFolder];
   const around = open
     .filter((folder) => isBelow(folder, path))
     .sort((one, other) => one.length - other.length);
   const [root] = around;
   if (!root) throw new ToolFailure("permission_denied", "The path leads elsewhere by now. Try again.");
-  // a single file was opened
-  return { root: root === path && !(await isFolder(path)) ? dirname(path) : root, path };
+  // what is changed, or read as a file, lies in a folder
+  const isInItself = root === path && (purpose !== "read" || !(await isFolder(path)));
+  return { root: isInItself ? dirname(path) : root, path };
 }
 
 function refusal(reason: DecisionReason, { root }: Workplace): ToolFailure {

@@ -1,8 +1,10 @@
 import { lstat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { z } from "zod";
+import { isFolder } from "../../core/files.ts";
 import type { Tool, ToolJob } from "../contracts.ts";
 import { DEFAULT_MATCHES, MAX_FOUND_FILES, MAX_MATCH_LENGTH, MAX_MATCHES } from "./constants.ts";
+import { ToolFailure } from "./failure.ts";
 import { search } from "./ripgrep.ts";
 
 const globInput = z.object({
@@ -21,6 +23,8 @@ export const globSearchTool: Tool<z.infer<typeof globInput>> = {
 
   async run({ glob_pattern, path = "." }, job) {
     const place = await job.find(path, "read");
+    if (!(await isFolder(place.path)))
+      throw new ToolFailure("resource_not_found", "There is no such folder.");
     const files: string[] = [];
     let total = 0;
     const args = ["--files", "--glob", glob_pattern, "--sort", "path"];

@@ -6,6 +6,7 @@ import { createFileHistory } from "../fileHistory/fileHistory.ts";
 import type { AllowanceStore } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../processes/box.ts";
+import { commandEnvironment } from "../processes/environment.ts";
 import { createLeftovers } from "../processes/leftovers.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
@@ -67,6 +68,10 @@ export function createTools(options: ToolOptions) {
       gate,
       surroundings,
       tools,
+      prepare() {
+        void findBox();
+        void commandEnvironment({ boxed: true });
+      },
       beforeChanges: history.beforeChanges,
       async endRun(run) {
         todo.endRun(run);
