@@ -1,6 +1,7 @@
 import { selectIsSignedIn, useAuthStore } from "#src/accounts/authStore.ts";
 import { start as agents } from "#src/agents/start.ts";
 import { start as browser } from "#src/browser/start.ts";
+import { start as chatComposer } from "#src/chat/composer/start.ts";
 import { start as chatRuntime } from "#src/chat/runtime/start.ts";
 import { start as chatSessions } from "#src/chat/sessions/start.ts";
 import { start as code } from "#src/code/start.ts";
@@ -13,7 +14,18 @@ import { createLogger } from "#src/services/log.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 
 /** In the order of the rooms: each registers with those before it. */
-const ROOMS = { spaces, notifications, chatRuntime, code, browser, agents, chatSessions, im, organization };
+const ROOMS = {
+  spaces,
+  notifications,
+  chatRuntime,
+  code,
+  browser,
+  agents,
+  chatSessions,
+  chatComposer,
+  im,
+  organization,
+};
 
 const log = createLogger("Rooms");
 

@@ -207,8 +207,8 @@ export interface TeamSpaceExecution {
 /** A file or picture that goes with the next message. */
 export interface ChatAttachment {
   id: string;
-  /** The bytes to upload; a placeholder when the record comes from an earlier message. */
-  file: File;
+  /** The bytes to upload; absent when they are stored already, and this window never had them. */
+  file?: File;
   filename: string;
   mimeType: string;
   size: number;

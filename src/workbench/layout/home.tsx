@@ -1,49 +1,93 @@
-import { ChevronRight, Folder, type LucideIcon, MonitorSmartphone, Palette, UsersRound } from "lucide-react";
+import {
+  ChevronRight,
+  Folder,
+  type LucideIcon,
+  MonitorSmartphone,
+  Palette,
+  SquarePen,
+  UsersRound,
+} from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Skeleton } from "#src/ui/skeleton.tsx";
 
-/** Where a person stands after signing in: the workspace on this machine, and the ways on from here. */
+/** The conversation of the workspace on this machine; below a new task, the ways on from here. */
 export function Home() {
+  const workspace = useSpaceStore((state) => state.selectedSpace);
+  return (
+    <div className="flex h-full flex-col rounded-tl-sheet bg-surface">
+      {workspace && (
+        <>
+          <TitleRow spaceId={workspace.id} />
+          <ChatPanel spaceId={workspace.id} organizationId={workspace.organization_id}>
+            <Workspace />
+            <SettingsLinks />
+          </ChatPanel>
+        </>
+      )}
+      {!workspace && (
+        <div className="m-auto flex w-full max-w-160 flex-col gap-3 px-5">
+          <Workspace />
+          <SettingsLinks />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function TitleRow({ spaceId }: { spaceId: string }) {
+  const { t } = useTranslation("chat");
+  const title = useChatStore(({ currentSessionIdBySpaceId, getSessionById }) => {
+    const sessionId = currentSessionIdBySpaceId[spaceId];
+    return sessionId ? getSessionById(sessionId)?.title : undefined;
+  });
+  const newTask = t("panel.newChat", "新任务");
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-2 px-5">
+      <h1 className="min-w-0 flex-1 truncate text-lg font-semibold">{title ?? newTask}</h1>
+      {title !== undefined && (
+        <IconButton label={newTask} onClick={() => chatActions().startDraftSessionForSpace(spaceId, true)}>
+          <SquarePen size={16} />
+        </IconButton>
+      )}
+    </header>
+  );
+}
+
+function SettingsLinks() {
   const { t } = useTranslation("settings");
-  const user = useAuthStore((state) => state.user);
   const organization = useOrganizationStore((state) => state.getEffectiveOrganization());
   const isTeam = organization?.type === "team";
   const hasDevices = useIsServiceOffered("daemon_control", organization?.id);
   return (
-    <div className="flex h-full overflow-y-auto rounded-tl-sheet bg-surface px-6">
-      <div className="m-auto flex w-full max-w-120 flex-col gap-6 py-10">
-        <h1 className="text-2xl font-semibold text-balance">
-          {t("home.greeting", "你好，{{name}}", { name: user?.nickname || user?.username })}
-        </h1>
-        <Workspace />
-        <nav className="flex flex-col gap-0.5">
-          {isTeam && (
-            <SettingsLink icon={UsersRound} category="organization" section="teamMembers">
-              {t("sections.organizationMembers", "成员管理")}
-            </SettingsLink>
-          )}
-          {hasDevices !== false && (
-            <SettingsLink
-              icon={MonitorSmartphone}
-              category="profile"
-              section="accountDevices"
-              // keeps its place while nobody knows
-              className={hasDevices ? undefined : "invisible"}
-            >
-              {t("sections.accountDevices", "我的设备")}
-            </SettingsLink>
-          )}
-          <SettingsLink icon={Palette} category="profile" section="language">
-            {t("sections.language", "外观与语言")}
-          </SettingsLink>
-        </nav>
-      </div>
-    </div>
+    <nav className="flex flex-col gap-0.5">
+      {isTeam && (
+        <SettingsLink icon={UsersRound} category="organization" section="teamMembers">
+          {t("sections.organizationMembers", "成员管理")}
+        </SettingsLink>
+      )}
+      {hasDevices !== false && (
+        <SettingsLink
+          icon={MonitorSmartphone}
+          category="profile"
+          section="accountDevices"
+          // keeps its place while nobody knows
+          className={hasDevices ? undefined : "invisible"}
+        >
+          {t("sections.accountDevices", "我的设备")}
+        </SettingsLink>
+      )}
+      <SettingsLink icon={Palette} category="profile" section="language">
+        {t("sections.language", "外观与语言")}
+      </SettingsLink>
+    </nav>
   );
 }
 

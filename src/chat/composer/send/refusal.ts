@@ -1,0 +1,42 @@
+import type { PendingApproval, PendingAskUser, SendRoute } from "#src/chat/runtime/types.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+export type Refusal =
+  | "no_session"
+  | "awaiting_approval"
+  | "awaiting_ask_user"
+  | "no_runtime"
+  | "device_offline";
+
+interface Circumstances {
+  isKnown: boolean;
+  approval: PendingApproval | undefined;
+  question: PendingAskUser | undefined;
+  route: SendRoute;
+}
+
+/** Why a message can't go now. A soft question is no reason: the agent goes on with the message instead. */
+export function refusalOf({ isKnown, approval, question, route }: Circumstances): Refusal | null {
+  if (!isKnown) return "no_session";
+  if (approval && approval.canResolve !== false) return "awaiting_approval";
+  if (question && question.blockingPolicy !== "soft" && question.canResolve !== false)
+    return "awaiting_ask_user";
+  if (route === "unavailable") return "no_runtime";
+  return route === "gateway" ? "device_offline" : null;
+}
+
+export function tellRefusal(refusal: Refusal): void {
+  if (refusal === "awaiting_approval")
+    toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"));
+  else if (refusal === "awaiting_ask_user")
+    toast.info(i18n.t("chat:input.placeholderAskUserPending", "Agent 正在等待你的回答"));
+  else if (refusal === "no_session") tellSendFailed(i18n.t("chat:messages.unknownError", "未知错误"));
+  else
+    toast.warning(i18n.t("chat:messages.deviceRequiredHint"), {
+      title: i18n.t("chat:messages.deviceRequiredTitle", "请先为该 Agent 绑定一台设备"),
+    });
+}
+
+export const tellSendFailed = (message: string) =>
+  toast.error(i18n.t("chat:messages.sendFailed", "发送失败：{{message}}", { message }));

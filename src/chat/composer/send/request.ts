@@ -1,0 +1,92 @@
+import type { ContentBlock, MessageAttachment } from "#protocol/agent/messages.ts";
+import type { RunOptions } from "#protocol/agent/operations.ts";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
+import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
+import type { ChatState } from "#src/chat/runtime/useChatStore.ts";
+import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
+
+/** Everything that belongs to one message on its way to an agent. */
+export interface Outgoing {
+  messageId: string;
+  message: string;
+  attachments: readonly ChatAttachment[];
+  contextBlocks: readonly ContentBlock[];
+  options: SendOptions;
+}
+
+/** What the person reads in their bubble. */
+export const shownText = ({ message, options }: Outgoing) => options.displayMessage ?? message;
+
+/** The message as it stands on the timeline until the agent's own copy is there. */
+export function userMessage(outgoing: Outgoing): ChatMessage {
+  const { messageId, attachments, contextBlocks, options } = outgoing;
+  const { replyTo, triggeredBy, source } = options;
+  const content = shownText(outgoing);
+  return {
+    id: messageId,
+    client_event_id: messageId,
+    role: "user",
+    content,
+    created_at: new Date().toISOString(),
+    sendStatus: "sending",
+    content_blocks_json: buildUserContentBlocks(content, contextBlocks),
+    ...(attachments.length > 0 && { attachments_json: attachments.map(messageAttachment) }),
+    ...(replyTo && { reply_to_message_id: replyTo.messageId, reply_to_preview: replyTo.preview }),
+    ...((triggeredBy || source) && {
+      metadata: { ...(triggeredBy && { triggered_by: triggeredBy }), ...(source && { source }) },
+    }),
+  };
+}
+
+interface TurnSurroundings {
+  session: ChatSession;
+  /** Where the agent works. */
+  workspace: SpaceRecord | undefined;
+  organizationName: string | undefined;
+  modes: Pick<ChatState, "agentMode" | "approvalMode" | "approvalModeBySessionId">;
+}
+
+export function runOptions(
+  outgoing: Outgoing,
+  { session, workspace, organizationName, modes }: TurnSurroundings,
+): RunOptions {
+  const { messageId, message, attachments, contextBlocks, options } = outgoing;
+  const { triggeredBy, skillSlashInvoke, replyTo, displayMessage } = options;
+  return withoutAbsent<RunOptions>({
+    clientMessageId: messageId,
+    organizationId: session.organization_id,
+    organizationName,
+    spaceId: session.space_id,
+    spaceName: workspace?.name,
+    workspaceId: session.workspace_id ?? workspace?.id,
+    workingDir: workspace?.working_dir?.trim() || undefined,
+    agentId: session.agent_id ?? undefined,
+    modelId: session.current_model_id ?? undefined,
+    agentMode: session.agent_mode ?? modes.agentMode,
+    approvalMode: modes.approvalModeBySessionId[session.id] ?? modes.approvalMode,
+    attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
+    displayMessage: displayMessage === message ? undefined : displayMessage,
+    triggeredBy,
+    skillSlashInvoke,
+    replyTo,
+    ...(contextBlocks.length > 0 && {
+      contextBlocks: [...contextBlocks],
+      userMessageBlocks: buildUserContentBlocks(shownText(outgoing), contextBlocks),
+    }),
+  });
+}
+
+export const messageAttachment = (attachment: ChatAttachment): MessageAttachment =>
+  withoutAbsent<MessageAttachment>({
+    type: attachment.type ?? "file",
+    filename: attachment.filename,
+    mime_type: attachment.mimeType,
+    size: attachment.size,
+    file_id: attachment.fileId,
+    url: attachment.remoteUrl,
+  });
+
+const withoutAbsent = <Fields extends object>(fields: {
+  [Name in keyof Fields]: Fields[Name] | undefined;
+}): Fields => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields;

@@ -1,0 +1,92 @@
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
+import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { refusalOf, tellRefusal, tellSendFailed } from "./send/refusal.ts";
+import { type Outgoing, runOptions, shownText, userMessage } from "./send/request.ts";
+
+const log = createLogger("SendMessage");
+
+/**
+ * Brings a person's message to the session's agent. Every message goes this way. Whatever stops it is told in words,
+ * and the answer says so: then the message is still its sender's.
+ */
+export async function sendMessage(
+  message: string,
+  attachments: readonly ChatAttachment[] = [],
+  contextBlocks: readonly ContentBlock[] = [],
+  sessionId: string,
+  options: SendOptions = {},
+): Promise<SendResult> {
+  const state = useChatStore.getState();
+  const session = state.getSessionById(sessionId);
+  const controller = getSessionController(sessionId);
+  const refusal = refusalOf({
+    isKnown: session !== undefined,
+    approval: state.pendingApprovalBySessionId[sessionId],
+    question: state.pendingAskUserBySessionId[sessionId],
+    route: controller.resolveSendRoute({ targetDeviceId: session?.target_device_id }),
+  });
+  if (refusal || !session) {
+    tellRefusal(refusal ?? "no_session");
+    return refused(refusal ?? "no_session");
+  }
+
+  const messageId = options.existingClientMessageId ?? crypto.randomUUID();
+  const outgoing: Outgoing = { messageId, message, attachments, contextBlocks, options };
+  state.setSendInFlight(sessionId, true);
+  try {
+    const answer = await controller.startRun({
+      message,
+      options: runOptions(outgoing, {
+        session,
+        workspace: workspaceOf(session.workspace_id ?? session.space_id),
+        organizationName: organizationName(session.organization_id),
+        modes: state,
+      }),
+    });
+    if (!answer.success) throw new Error(answer.error);
+    // one that waits is told of by the engine, to every window
+    if (answer.runDisposition === "started") listMessage(sessionId, outgoing);
+    noteInList(sessionId, shownText(outgoing));
+    return { accepted: true, persisted: false, route: "runtime" };
+  } catch (error) {
+    log.error("a message did not go", sessionId.slice(0, 8), error);
+    tellSendFailed(messageOf(error));
+    return refused(messageOf(error));
+  } finally {
+    useChatStore.getState().setSendInFlight(sessionId, false);
+  }
+}
+
+const refused = (reason: string): SendResult => ({ accepted: false, persisted: false, reason });
+
+/** The engine may have told of it first. */
+function listMessage(sessionId: string, outgoing: Outgoing): void {
+  const { messagesBySessionId, upsertObservedUserMessage, getSessionById } = useChatStore.getState();
+  const isListed = messagesBySessionId[sessionId]?.some(({ id }) => id === outgoing.messageId);
+  if (!isListed) upsertObservedUserMessage(sessionId, userMessage(outgoing));
+  if (getSessionById(sessionId)?.title_is_default)
+    triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
+}
+
+const PREVIEW_LENGTH = 200;
+
+function noteInList(sessionId: string, text: string): void {
+  const { getSessionById, updateSessionInCaches } = useChatStore.getState();
+  updateSessionInCaches(sessionId, {
+    last_message_at: new Date().toISOString(),
+    message_count: (getSessionById(sessionId)?.message_count ?? 0) + 1,
+    ...(text && { last_message_preview: text.slice(0, PREVIEW_LENGTH) }),
+  });
+}
+
+const workspaceOf = (spaceId: string) => useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+
+const organizationName = (organizationId: string) =>
+  useOrganizationStore.getState().organizations.find(({ id }) => id === organizationId)?.name;

@@ -1,0 +1,10 @@
+/** As a `ref`: the field begins with the keyboard, unless somebody types elsewhere or has a menu or dialog open. */
+export function takeFocus(field: HTMLElement | null): void {
+  if (field && !isInUse(document.activeElement)) field.focus();
+}
+
+const isInUse = (focused: Element | null) =>
+  focused instanceof HTMLElement && (focused.isContentEditable || focused.closest(IN_USE) !== null);
+
+const IN_USE =
+  "input, textarea, select, [role=dialog], [role=listbox], [role=menu], [role=combobox], [data-radix-popper-content-wrapper]";

@@ -1,0 +1,65 @@
+import { type ReactNode, useCallback, useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { Composer } from "#src/chat/composer/composer.tsx";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
+import { MessageView } from "#src/chat/view/messageView.tsx";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { sendTurn } from "./sendTurn.ts";
+
+export interface ChatPanelProps {
+  /** The space whose conversation, or new task, it shows. */
+  spaceId: string;
+  organizationId: string;
+  /** Stands below the composer of a new task. */
+  children?: ReactNode;
+}
+
+/** One conversation with an agent, or the beginning of one. */
+export function ChatPanel({ spaceId, organizationId, children }: ChatPanelProps) {
+  const { t } = useTranslation("chat");
+  const sessionId = useChatStore((state) => state.currentSessionIdBySpaceId[spaceId] ?? null);
+  const draftKey = useChatStore((state) => state.draftSessionBySpaceId[spaceId]?.draftScopeKey);
+  const scopeKey = sessionId ? conversationScopeKey(sessionId) : (draftKey ?? draftScopeKey(spaceId));
+  useEffect(() => (sessionId ? attachMainStream(sessionId) : undefined), [sessionId]);
+  const loadMore = useCallback(() => {
+    if (sessionId) void loadMoreMessages(sessionId);
+  }, [sessionId]);
+
+  const composer = (
+    <Composer
+      scopeKey={scopeKey}
+      sessionId={sessionId}
+      spaceId={spaceId}
+      onSend={(...turn) => sendTurn({ spaceId, organizationId, sessionId, scopeKey }, ...turn)}
+      onStop={() => {
+        if (sessionId) void chatActions().abortStreamFromComposer(sessionId);
+      }}
+    />
+  );
+  if (!sessionId)
+    return (
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-5">
+        <div className="m-auto flex w-full max-w-160 flex-col gap-3 py-10">
+          <h1 className="mb-3 text-center text-2xl font-semibold text-balance">
+            {t("panel.greeting", "有什么可以交给我？")}
+          </h1>
+          {composer}
+          {children}
+        </div>
+      </div>
+    );
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <MessageView
+        sessionId={sessionId}
+        tabScopeKey={scopeKey}
+        onLoadMore={loadMore}
+        empty={<div className="flex-1" />}
+      />
+      <div className="mx-auto w-full max-w-190 px-5 pb-2">{composer}</div>
+    </div>
+  );
+}

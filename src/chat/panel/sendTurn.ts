@@ -1,0 +1,43 @@
+import { sendMessage } from "#src/chat/composer/sendMessage.ts";
+import type { SendTurn } from "#src/chat/composer/submitComposer.ts";
+import type { SendResult } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { carryDraftScope } from "./carryDraftScope.ts";
+
+interface Place {
+  spaceId: string;
+  organizationId: string;
+  /** Null for a new task. */
+  sessionId: string | null;
+  scopeKey: string;
+}
+
+const log = createLogger("ChatPanel");
+
+/** Sends to the conversation on screen. The first message of a new task makes a conversation of it. */
+export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Promise<SendResult> {
+  const [message, attachments, contextBlocks, options] = turn;
+  const sessionId = place.sessionId ?? (await beginConversation(place));
+  if (!sessionId) return { accepted: false, persisted: false, reason: "no_session" };
+  return sendMessage(message, attachments, contextBlocks, sessionId, options);
+}
+
+async function beginConversation({ spaceId, organizationId, scopeKey }: Place): Promise<string | null> {
+  try {
+    const { sessionId } = await ensureSessionForSpace(spaceId, organizationId);
+    carryDraftScope(scopeKey, conversationScopeKey(sessionId));
+    // somebody who has opened another conversation meanwhile stays there
+    if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
+    return sessionId;
+  } catch (error) {
+    log.error("a conversation could not begin", error);
+    toast.error(failureText(error, i18n.t("chat:errors.draftMessageCommitFailed", "发送前准备失败，请重试")));
+    return null;
+  }
+}

@@ -1,0 +1,95 @@
+import { create } from "zustand";
+import { type ById, without } from "#src/services/byId.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import {
+  beginAttempt,
+  type ComposerContent,
+  EMPTY_COMPOSER,
+  joined,
+  type MessageContent,
+  type SendAttempt,
+  withoutSent,
+  withReturned,
+} from "./composer/content.ts";
+import { dropDrafts, keepDraft, readDraft, watchDrafts } from "./composer/keptDrafts.ts";
+
+export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
+export { isBlank, withRestored } from "./composer/content.ts";
+
+/**
+ * What people have written and not sent, by the scope of its conversation or new task. It is kept on this computer
+ * letter by letter, and leaves it when an agent has the message or the person deletes it, and by nothing else.
+ */
+interface ComposerState {
+  /** Scopes that this window has opened. */
+  byScope: ById<ComposerContent>;
+}
+
+export const useComposerStore = create<ComposerState>()(() => ({ byScope: {} }));
+
+registerResetAction("composer", "reset", (reason) => {
+  if (reason === "logout") dropDrafts();
+  useComposerStore.setState({ byScope: {} });
+});
+registerResetAction("composer", "spaceGone", (spaceId) => forgetComposer(draftScopeKey(spaceId)));
+watchDrafts((scopeKey, content) => {
+  const own = useComposerStore.getState().byScope[scopeKey];
+  // files that are still on their way are known to this window only
+  const coming = own?.attachments.filter(({ fileId }) => !fileId) ?? [];
+  if (own) write(scopeKey, { ...content, attachments: [...content.attachments, ...coming] });
+});
+
+export const useComposerContent = (scopeKey: string): ComposerContent =>
+  useComposerStore(({ byScope }) => byScope[scopeKey] ?? readDraft(scopeKey));
+
+export const composerContent = (scopeKey: string): ComposerContent =>
+  useComposerStore.getState().byScope[scopeKey] ?? readDraft(scopeKey);
+
+export function changeComposer(
+  scopeKey: string,
+  change: Partial<ComposerContent> | ((content: ComposerContent) => ComposerContent),
+): void {
+  const before = composerContent(scopeKey);
+  const content = typeof change === "function" ? change(before) : { ...before, ...change };
+  if (content === before) return;
+  write(scopeKey, content);
+  keepDraft(scopeKey, content);
+}
+
+/** Notes that the composer's message is on its way now. Nothing when one already is. */
+export function openAttempt(scopeKey: string): SendAttempt | null {
+  const content = composerContent(scopeKey);
+  if (content.attempt?.isOpen) return null;
+  const attempt = beginAttempt(content);
+  changeComposer(scopeKey, { attempt });
+  return attempt;
+}
+
+/** An agent has the message, or the answer is that none has. Its composer may have moved on meanwhile. */
+export function closeAttempt(messageId: string, isAccepted: boolean): void {
+  for (const [scopeKey, { attempt }] of Object.entries(useComposerStore.getState().byScope))
+    if (attempt?.messageId === messageId)
+      changeComposer(scopeKey, (content) =>
+        isAccepted ? withoutSent(content, attempt) : { ...content, attempt: { ...attempt, isOpen: false } },
+      );
+}
+
+/** A message comes back to be written anew. What stands in the composer stays. */
+export const returnToComposer = (scopeKey: string, message: MessageContent): void =>
+  changeComposer(scopeKey, (content) => withReturned(content, message));
+
+/** A new task has become a conversation. */
+export function moveComposer(from: string, to: string): void {
+  const content = composerContent(from);
+  changeComposer(to, (own) => joined(own, content));
+  forgetComposer(from);
+}
+
+export function forgetComposer(scopeKey: string): void {
+  keepDraft(scopeKey, EMPTY_COMPOSER);
+  useComposerStore.setState(({ byScope }) => ({ byScope: without(byScope, scopeKey) }));
+}
+
+const write = (scopeKey: string, content: ComposerContent) =>
+  useComposerStore.setState(({ byScope }) => ({ byScope: { ...byScope, [scopeKey]: content } }));
