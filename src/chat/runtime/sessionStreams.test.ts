@@ -184,6 +184,21 @@ test("an answer that began before the session was loaded takes its place in it",
   expect(messages()).toMatchObject([{ id: "r1-a1", content: "Hello! What shall we work on?" }]);
 });
 
+test("how long the agent thought is the same in every window", async () => {
+  const { engine, detach, send } = openSession();
+  await send("Delete old.txt");
+  await vi.waitUntil(() => useChatStore.getState().pendingApprovalBySessionId.s);
+  await runAllResetActions("logout");
+  detach();
+  attachMainStream("s");
+  const [thinking, call] = await vi.waitUntil(() => {
+    const blocks = getMessageContentBlocks("s", "r1-a1");
+    return blocks?.length === 2 && blocks;
+  });
+  expect(thinking!.stoppedAt).toBe(call!.startedAt);
+  await engine.operations.abortRun("s");
+});
+
 test("a message that is taken back leaves nothing behind, in every window", async () => {
   const { engine, send } = openSession();
   await send("Delete old.txt");

@@ -65,6 +65,13 @@ function withInput(block: ContentBlock, json: string): ContentBlock {
   }
 }
 
+/** The model thought until it did something else, also when this window hears of both only now. */
+export function endedBefore(entry: ContentBlockEntry, next: ContentBlockEntry): ContentBlockEntry {
+  const end = startOf(next.block);
+  const isLate = entry.block.type === "thinking" && entry.stoppedAt !== undefined && entry.stoppedAt > end;
+  return isLate ? { ...entry, stoppedAt: end } : entry;
+}
+
 export const isToolCall = ({ type }: ContentBlock) =>
   type === "tool_use" || type === "server_tool_use" || type === "mcp_tool_use";
 

@@ -6,7 +6,7 @@ import { withStreamedBlocks } from "../messages/streamedMessage.ts";
 import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
-import { closeEntry, openEntry, withDelta } from "./blockEntries.ts";
+import { closeEntry, endedBefore, openEntry, withDelta } from "./blockEntries.ts";
 
 /**
  * Messages while they come in. Their blocks grow in the runtime store, so that the timeline's own list changes only
@@ -122,9 +122,8 @@ function withEntry(
   blocks: readonly ContentBlockEntry[],
   entry: ContentBlockEntry,
 ): readonly ContentBlockEntry[] {
-  const others = blocks.filter(({ index }) => index !== entry.index);
-  const place = others.findIndex(({ index }) => index > entry.index);
-  return place < 0 ? [...others, entry] : others.toSpliced(place, 0, entry);
+  const earlier = blocks.filter(({ index }) => index < entry.index).map((other) => endedBefore(other, entry));
+  return [...earlier, entry, ...blocks.filter(({ index }) => index > entry.index)];
 }
 
 function changeBlock(
