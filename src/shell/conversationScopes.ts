@@ -4,7 +4,14 @@ export const conversationScopeKey = (sessionId: string) => `conversation:${sessi
 /** Of a new task: its tabs move to the conversation that its first message makes. */
 export const draftScopeKey = (spaceId: string) => `${DRAFT_PREFIX}${spaceId}`;
 
-export const isDraftScopeKey = (scopeKey: string) =>
-  scopeKey.startsWith(DRAFT_PREFIX) && scopeKey.length > DRAFT_PREFIX.length;
+export const isDraftScopeKey = (scopeKey: string) => draftSpaceId(scopeKey) !== null;
+
+/** The space in which the new task begins; nothing for another scope. */
+export const draftSpaceId = (scopeKey: string) =>
+  (scopeKey.startsWith(DRAFT_PREFIX) && scopeKey.slice(DRAFT_PREFIX.length)) || null;
 
 const DRAFT_PREFIX = "conversation:draft:";
+
+/** Where the tabs of a conversation are, or of the new task that a space shows without one. */
+export const tabScopeKeyOf = (spaceId: string, sessionId: string | null | undefined) =>
+  sessionId ? conversationScopeKey(sessionId) : draftScopeKey(spaceId);

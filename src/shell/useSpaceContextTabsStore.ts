@@ -29,7 +29,7 @@ import { resize, type SplitSide } from "./tabs/splits.ts";
 import { buildTabKey, readTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
 
-interface OpenTab {
+export interface OpenTab {
   type: string;
   id: string;
   title?: string;

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
 import { hostSpace } from "#src/services/hostSpace.ts";
 import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
@@ -12,20 +12,10 @@ import { WorkspaceApiService } from "./workspaceApi.ts";
 
 export type SpaceRecord = WorkspaceRecord;
 
-export interface AgentRecord {
-  id: string;
-  name?: string;
-  agent_config?: Record<string, unknown>;
-  control_device_id?: string | null;
-  bound_device_id?: string | null;
-}
-
 interface SpaceState {
   /** Every loaded space of every loaded organisation. */
   spaces: readonly SpaceRecord[];
   selectedSpace: SpaceRecord | null;
-  agentCache: ById<AgentRecord>;
-  selectedAgent: AgentRecord | null;
   error: string | null;
   loadErrorByOrganizationId: ById<string>;
   loadedOrganizationIds: readonly string[];
@@ -33,7 +23,6 @@ interface SpaceState {
   loadSpaces(organizationId: string): Promise<void>;
   refreshSpace(spaceId: string): Promise<void>;
   selectSpace(space: SpaceRecord | null): void;
-  loadAgent(agentId: string, options?: { force?: boolean }): Promise<AgentRecord | null>;
   clearSpaces(): void;
 }
 
@@ -42,8 +31,6 @@ const RETRY_DELAYS_MS = [2_000, 4_000, 8_000];
 const EMPTY = {
   spaces: [],
   selectedSpace: null,
-  agentCache: {},
-  selectedAgent: null,
   error: null,
   loadErrorByOrganizationId: {},
   loadedOrganizationIds: [],
@@ -54,13 +41,6 @@ const loads = singleFlight<void>();
 const retries = new Map<string, { attempt: number; timer: ReturnType<typeof setTimeout> }>();
 /** What was asked before the spaces were cleared is not wanted any more. */
 const clearings = latestOnly();
-let fetchAgent: ((agentId: string) => Promise<AgentRecord>) | undefined;
-
-/** The agents' room says how an agent is read from the server. */
-export function setAgentLoader(load: (agentId: string) => Promise<AgentRecord>): void {
-  fetchAgent = load;
-}
-
 let crawlspaceOf: ((spaceId: string) => string | undefined) | undefined;
 
 /** The browser's room says under which id it keeps cookies, history and open pages for a space. */
@@ -95,30 +75,9 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
       spaceId: space?.id ?? null,
       crawlspaceId: space && crawlspaceOf?.(space.id),
       organizationId,
-      // another device's folder may have its like here, which the user never meant
-      workingDir: space && isElsewhere(space) ? null : space?.working_dir,
+      workingDir: (space && workingDirHere(space)) ?? null,
     });
     if (space) pushHostTurnState({ workspace: { id: space.id } });
-  },
-
-  async loadAgent(agentId, { force = false } = {}) {
-    const cached = get().agentCache[agentId];
-    if ((cached && !force) || !fetchAgent) return cached ?? null;
-    const isSameAccount = clearings.watch();
-    try {
-      const agent = await fetchAgent(agentId);
-      if (!isSameAccount()) return null;
-      set((state) => ({
-        agentCache: { ...state.agentCache, [agentId]: agent },
-        ...(state.selectedAgent?.id === agentId && { selectedAgent: agent }),
-      }));
-      return agent;
-    } catch (error) {
-      log.error("Failed to load Agent:", error);
-      if (isSameAccount() && get().selectedAgent?.id === agentId)
-        set({ error: messageOf(error, "Failed to load agent") });
-      return null;
-    }
   },
 
   clearSpaces() {
@@ -130,9 +89,16 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   },
 }));
 
-function isElsewhere({ device_id }: SpaceRecord): boolean {
+/** The folder in which agents and people work in a space; nothing where it lies on another device. */
+export function resolveSpaceWorkingDir(spaceId: string | null | undefined): string | undefined {
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  return space && workingDirHere(space);
+}
+
+/** Another device's folder may have its like here, which the person never meant. */
+function workingDirHere({ device_id, working_dir }: SpaceRecord): string | undefined {
   const here = accounts().deviceId();
-  return Boolean(device_id && here && device_id !== here);
+  return device_id && here && device_id !== here ? undefined : working_dir || undefined;
 }
 
 /** An organisation's workspaces, without the archived ones. */
@@ -199,16 +165,10 @@ registerResetAction("spaces", "organizationLost", async (organizationId) => {
   const lost = spaces.filter(({ organization_id }) => organization_id === organizationId);
   if (lost.length === 0) return;
   const lostIds = new Set(lost.map(({ id }) => id));
-  const lostAgentIds = new Set(lost.map(({ agent_id }) => agent_id));
-  useSpaceStore.setState(({ spaces, agentCache, selectedSpace, selectedAgent }) => {
-    const stillSelected = selectedSpace && !lostIds.has(selectedSpace.id) ? selectedSpace : null;
-    return {
-      spaces: spaces.filter(({ id }) => !lostIds.has(id)),
-      agentCache: keepEntries(agentCache, (id) => !lostAgentIds.has(id)),
-      selectedSpace: stillSelected,
-      selectedAgent: stillSelected && selectedAgent,
-    };
-  });
+  useSpaceStore.setState(({ spaces, selectedSpace }) => ({
+    spaces: spaces.filter(({ id }) => !lostIds.has(id)),
+    selectedSpace: selectedSpace && !lostIds.has(selectedSpace.id) ? selectedSpace : null,
+  }));
   await Promise.all([...lostIds].map(closeSpace));
 });
 

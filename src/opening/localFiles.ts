@@ -1,0 +1,83 @@
+import { norvane } from "#src/bridge/host.ts";
+import i18n from "#src/services/i18n.ts";
+import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
+import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
+
+/** `meta` of a tab of the type "file" that shows a file of this machine; its id is the path. */
+export interface LocalFileMeta {
+  artifact_kind: "local_file";
+  path: string;
+  /** The folder from which its links lead on. */
+  working_dir?: string;
+  line?: number;
+  /** Grows with every opening: what is shown is read again. */
+  opened_at: number;
+}
+
+export interface OpenFileOptions {
+  /** By default the space's own folder. */
+  rootPath?: string | undefined;
+  /** By default beside what the space shows. */
+  tabScopeKey?: string | undefined;
+  title?: string | undefined;
+  line?: number | undefined;
+  silent?: boolean | undefined;
+  /** In the program that the person has for such files. */
+  outside?: boolean | undefined;
+}
+
+export type OpenFileResult = { ok: true; in: "tab" | "program" } | { ok: false; message: string };
+
+/**
+ * Opens a file that a person or an agent named, also by its way from the space's folder. What no tab can show
+ * opens in its own program, and a folder in the system's window for files.
+ */
+export async function openLocalFileInSpace(
+  spaceId: string | null,
+  path: string,
+  { rootPath, tabScopeKey, title, line, silent = false, outside = false }: OpenFileOptions = {},
+): Promise<OpenFileResult> {
+  const folder = rootPath ?? resolveSpaceWorkingDir(spaceId);
+  if (!isAbsolutePath(path) && !folder) return refused("missing");
+  const target = normalizeSlashPath(isAbsolutePath(path) ? path : `${folder}/${path}`);
+
+  const found = await norvane()?.fileSystem?.pathExists?.(target);
+  if (!found?.success) return refused("outside");
+  if (!found.exists) return refused("missing");
+  const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
+  if (outside || found.isDirectory || !scopeKey || !contextRegistry.getHandler("file"))
+    return openOutside(target);
+
+  const meta: LocalFileMeta = {
+    artifact_kind: "local_file",
+    path: target,
+    ...(folder && { working_dir: normalizeSlashPath(folder) }),
+    ...(line !== undefined && { line }),
+    opened_at: Date.now(),
+  };
+  openTab(scopeKey, {
+    type: "file",
+    id: target,
+    title: title || fileNameOf(target),
+    meta: { ...meta },
+    silent,
+  });
+  return { ok: true, in: "tab" };
+}
+
+async function openOutside(path: string): Promise<OpenFileResult> {
+  const opened = await norvane()?.openPath?.(path);
+  return opened?.success ? { ok: true, in: "program" } : refused("noProgram");
+}
+
+function refused(reason: "missing" | "outside" | "noProgram"): OpenFileResult {
+  const messages = {
+    missing: () => i18n.t("context:openFile.missing", "文件已删除或不可用"),
+    outside: () => i18n.t("context:openFile.outside", "Norvane 只能打开工作空间文件夹里的文件"),
+    noProgram: () => i18n.t("context:openFile.noProgram", "没有可以打开它的程序"),
+  };
+  return { ok: false, message: messages[reason]() };
+}

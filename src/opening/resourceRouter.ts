@@ -1,0 +1,159 @@
+import { norvane } from "#src/bridge/host.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { openLocalFileInSpace } from "./localFiles.ts";
+import { decoded, parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
+import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
+
+export interface ResourceOpenOptions {
+  /** Without it the resource opens beside what the space shows. */
+  tabScopeKey?: string | undefined;
+  /** In the person's own browser or program. */
+  modifierExternal?: boolean;
+  /** The tab waits in its strip. */
+  registerOnly?: boolean;
+}
+
+/** A refusal is an answer, never a rejection. */
+export type ResourceOpenOutcome =
+  | { outcome: "in_space_opened" | "opened_outside" }
+  | { outcome: "error"; errorMessage: string };
+
+const log = createLogger("ResourceRouter");
+const OUTSIDE = { outcome: "opened_outside" } as const;
+
+/** Opens whatever a link can name, where it belongs. */
+export const resourceRouter = {
+  async open(
+    spaceId: string | null,
+    pointer: ResourcePointer,
+    options: ResourceOpenOptions = {},
+  ): Promise<ResourceOpenOutcome> {
+    try {
+      return await open(spaceId, pointer, options);
+    } catch (error) {
+      log.error(`"${pointer.type ?? pointer.scheme}" did not open:`, error);
+      return refused(i18n.t("chat:resourceLink.openFailedHint", "请稍后重试"));
+    }
+  },
+};
+
+/**
+ * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, a resource
+ * or file as a tab. Says what went wrong; nothing when there was no link.
+ */
+export async function openResourceUrlInSpace(
+  href: string,
+  tabScopeKey?: string | null,
+  options: { executionSpaceId?: string | null; external?: boolean; suppressErrorToast?: boolean } = {},
+): Promise<ResourceOpenOutcome | null> {
+  const link = href.trim();
+  if (!link) return null;
+  const spaceId = options.executionSpaceId ?? (tabScopeKey ? resolveTabScopeSpaceId(tabScopeKey) : null);
+  const outcome = await resourceRouter.open(spaceId, parseResourcePointer(link), {
+    tabScopeKey: tabScopeKey ?? undefined,
+    modifierExternal: options.external ?? false,
+  });
+  if (outcome.outcome === "error" && !options.suppressErrorToast)
+    toast({
+      title: i18n.t("chat:resourceLink.openFailed", "无法打开链接"),
+      description: outcome.errorMessage,
+      variant: "destructive",
+    });
+  return outcome;
+}
+
+async function open(
+  spaceId: string | null,
+  pointer: ResourcePointer,
+  options: ResourceOpenOptions,
+): Promise<ResourceOpenOutcome> {
+  if (["http", "https", "mailto"].includes(pointer.scheme)) return openInBrowser(pointer.raw);
+  const file = fileNamedBy(pointer);
+  if (file) return openFile(spaceId, file, pointer, options);
+  return openResource(spaceId, pointer, options);
+}
+
+async function openInBrowser(address: string): Promise<ResourceOpenOutcome> {
+  const opened = await norvane()?.openExternal?.(address);
+  return opened?.success
+    ? OUTSIDE
+    : refused(i18n.t("chat:resourceLink.noBrowser", "没有可以打开它的浏览器或邮件程序"));
+}
+
+interface NamedFile {
+  path: string;
+  line?: number;
+}
+
+/** "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12", as agents write them. */
+function fileNamedBy({ scheme, type, id, raw, meta }: ResourcePointer): NamedFile | undefined {
+  if (type) return type === "file" && !isStoredFile(id) ? { path: id, ...lineOf(meta?.["line"]) } : undefined;
+  // "c:\\work\\a.ts" looks like an address, too
+  if (!["file", "unknown"].includes(scheme) && scheme.length > 1) return undefined;
+  const { path = raw, line } = /^(?<path>.+?)(?::|#L)(?<line>\d+)(?:[:-]L?\d+)?$/.exec(raw)?.groups ?? {};
+  return { path: scheme === "file" ? pathOfUrl(path) : decoded(path), ...lineOf(line) };
+}
+
+/** What was uploaded has an id of the backend's making in place of a path. */
+const isStoredFile = (id: string) => /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(id);
+
+const lineOf = (value: unknown) => (Number(value) > 0 ? { line: Number(value) } : {});
+
+/** "file:///C:/work/a%20b.ts" names "C:/work/a b.ts". */
+function pathOfUrl(address: string): string {
+  const { host, pathname } = new URL(address);
+  const path = decoded(pathname).replace(/^\/(?=[a-z]:)/i, "");
+  return host ? `//${host}${path}` : path;
+}
+
+async function openFile(
+  spaceId: string | null,
+  { path, line }: NamedFile,
+  { meta }: ResourcePointer,
+  { tabScopeKey, modifierExternal, registerOnly }: ResourceOpenOptions,
+): Promise<ResourceOpenOutcome> {
+  const title = meta?.["title"];
+  const result = await openLocalFileInSpace(spaceId, path, {
+    outside: modifierExternal,
+    silent: registerOnly,
+    tabScopeKey,
+    line,
+    title: typeof title === "string" ? title : undefined,
+  });
+  return result.ok
+    ? { outcome: result.in === "tab" ? "in_space_opened" : "opened_outside" }
+    : refused(result.message);
+}
+
+async function openResource(
+  spaceId: string | null,
+  { type, id, hint, meta }: ResourcePointer,
+  { tabScopeKey, registerOnly = false }: ResourceOpenOptions,
+): Promise<ResourceOpenOutcome> {
+  const handler =
+    (hint && contextRegistry.getHandlerByAppId(hint)) ||
+    (type && contextRegistry.getHandler(contextRegistry.normalizeBackendType(type)));
+  if (!handler) return refused(i18n.t("chat:resourceLink.unknownKind", "Norvane 打不开这种链接"));
+  const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
+  if (!scopeKey)
+    return refused(i18n.t("chat:resourceLink.noSpace", "当前无工作空间上下文，无法在工作空间内打开"));
+
+  const { title, ...facts } = meta ?? {};
+  const tab = {
+    type: handler.type,
+    id,
+    ...(typeof title === "string" && { title }),
+    meta: { ...facts, ...(spaceId && { spaceId }) },
+  };
+  const item = { ...tab, tabKey: contextRegistry.buildTabKey(tab.type, id) };
+  const isOpened =
+    !registerOnly && (await contextRegistry.dispatchSelect(item, { spaceId, tabScopeKey: scopeKey }));
+  if (!isOpened) openTab(scopeKey, { ...tab, silent: registerOnly });
+  return { outcome: "in_space_opened" };
+}
+
+const refused = (errorMessage: string): ResourceOpenOutcome => ({ outcome: "error", errorMessage });

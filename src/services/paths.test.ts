@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { fileNameOf, isAbsolutePath, normalizeSlashPath, pathBelow } from "./paths.ts";
+
+test.each([
+  ["C:\\work\\a\\..\\b.md", "C:/work/b.md"],
+  ["/work//./a/../../../b.md", "/b.md"],
+  ["../a/./b", "../a/b"],
+  ["a/../../b", "../b"],
+  ["C:", "C:/"],
+  ["\\\\server\\share\\a.md", "//server/share/a.md"],
+  ["", ""],
+])("%s is %s", (path, expected) => {
+  expect(normalizeSlashPath(path)).toBe(expected);
+});
+
+test.each([
+  ["/work", "/work/docs/a.md", "docs/a.md"],
+  ["/work/", "/work/../work/a.md", "a.md"],
+  ["/work", "/work/../secrets/a.md", undefined],
+  ["/work", "/workshop/a.md", undefined],
+  ["/work", "/work", undefined],
+  ["C:\\Work", "c:/work/A.md", "A.md"],
+  ["work", "work/a.md", undefined],
+  ["/", "/a.md", "a.md"],
+])("from %s to %s it is %s", (folder, path, expected) => {
+  expect(pathBelow(folder, path)).toBe(expected);
+});
+
+test("a path says where it begins and what it names", () => {
+  expect(["/a", "C:\\a", "a", "./a", "~/a"].map(isAbsolutePath)).toEqual([true, true, false, false, false]);
+  expect(["/work/a.md", "C:\\work\\b.md", "/work/"].map(fileNameOf)).toEqual(["a.md", "b.md", "work"]);
+});

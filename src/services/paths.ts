@@ -1,0 +1,36 @@
+/** Paths of people's files, as every system writes them; in the pages they hold slashes only. */
+
+/** "C:\work\..\notes.md" is "C:/notes.md". A way above the top of the disk ends there. */
+export function normalizeSlashPath(path: string): string {
+  const slashed = path.replaceAll("\\", "/");
+  const root = rootOf(slashed);
+  const kept: string[] = [];
+  for (const part of slashed.slice(root.length).split("/")) {
+    if (part === "" || part === ".") continue;
+    if (part !== "..") kept.push(part);
+    else if (kept.length > 0 && kept.at(-1) !== "..") kept.pop();
+    else if (!root) kept.push(part);
+  }
+  return (root && !root.endsWith("/") ? `${root}/` : root) + kept.join("/");
+}
+
+export const isAbsolutePath = (path: string) => rootOf(path.replaceAll("\\", "/")) !== "";
+
+/** "/", "C:/", or nothing for a path that begins somewhere else. */
+const rootOf = (slashed: string) => /^(?:[a-z]:(?=\/|$)\/?|\/{1,2})/i.exec(slashed)?.[0] ?? "";
+
+/** The way from a folder to what lies in it; nothing for what lies elsewhere. */
+export function pathBelow(folder: string, path: string): string | undefined {
+  const top = normalizeSlashPath(folder);
+  const target = normalizeSlashPath(path);
+  const start = top.endsWith("/") ? top : `${top}/`;
+  const isInside = isAbsolutePath(top) && hasStart(target, start) && target.length > start.length;
+  return isInside ? target.slice(start.length) : undefined;
+}
+
+/** Windows knows no difference between "C:/Work" and "c:/work". */
+function hasStart(path: string, start: string): boolean {
+  return /^[a-z]:/i.test(start) ? path.toLowerCase().startsWith(start.toLowerCase()) : path.startsWith(start);
+}
+
+export const fileNameOf = (path: string) => normalizeSlashPath(path).split("/").at(-1) ?? "";
