@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { followDevicePermissions, permissionsOf } from "./devicePermissions.ts";
 
 const setDevicePermissions = vi.fn(async (_permissions: unknown) => ({ success: true }));
-const agentWith = (device_permissions: unknown) => ({ id: "a", agent_config: { device_permissions } });
+const agentWith = (device_permissions: unknown) =>
+  ({ id: "a", agent_config: { device_permissions } }) as unknown as Agent;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -37,11 +38,11 @@ test("a block that the host did not take is sent until it has it", async () => {
   expect(setDevicePermissions).not.toHaveBeenCalled();
 
   setDevicePermissions.mockRejectedValueOnce(new Error("host is busy"));
-  useSpaceStore.setState({ selectedAgent: agentWith({ shell: "block" }) });
+  useAgentStore.setState({ selectedAgent: agentWith({ shell: "block" }) });
   await vi.runAllTimersAsync();
   expect(setDevicePermissions.mock.calls).toEqual([[{ shell: "block" }], [{ shell: "block" }]]);
 
-  useSpaceStore.setState({ selectedAgent: agentWith({ shell: "block" }) });
+  useAgentStore.setState({ selectedAgent: agentWith({ shell: "block" }) });
   await vi.runAllTimersAsync();
   expect(setDevicePermissions).toHaveBeenCalledTimes(2);
 });

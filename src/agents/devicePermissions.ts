@@ -2,7 +2,7 @@ import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { createHostState } from "#src/services/hostState.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 
 /** A push that is lost must come again: else a tool that is blocked would run. */
 const hostPermissions = createHostState<DevicePermissions | null>("the device's permissions", (permissions) =>
@@ -13,12 +13,12 @@ const hostPermissions = createHostState<DevicePermissions | null>("the device's 
 export function followDevicePermissions(): void {
   let told: DevicePermissions | null = null;
   const follow = () => {
-    const permissions = permissionsOf(useSpaceStore.getState().selectedAgent);
+    const permissions = permissionsOf(useAgentStore.getState().selectedAgent);
     if (!permissions && !told) return;
     told = permissions;
     hostPermissions.tell(permissions);
   };
-  useSpaceStore.subscribe((state, before) => {
+  useAgentStore.subscribe((state, before) => {
     if (state.selectedAgent !== before.selectedAgent) follow();
   });
   follow();

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { loadTexts } from "#src/services/i18n.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { type Agent, useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { notifyDevicePresenceChange } from "./devicePresence.ts";
 import { useNotificationStore } from "./useNotificationStore.ts";
 
@@ -12,8 +12,8 @@ const notices = () => useNotificationStore.getState().notifications.map(({ title
 beforeEach(() => {
   vi.useFakeTimers();
   useNotificationStore.setState({ notifications: [] });
-  useSpaceStore.setState({
-    selectedAgent: { id: "agent", control_device_id: "server", bound_device_id: "old" },
+  useAgentStore.setState({
+    selectedAgent: { id: "agent", control_device_id: "server", bound_device_id: "old" } as Agent,
   });
 });
 afterEach(() => {

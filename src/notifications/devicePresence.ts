@@ -1,7 +1,7 @@
 import type { DeviceStatusPayload } from "#protocol/api/device.ts";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { notificationEmitter } from "./notificationEmitter.ts";
 
@@ -17,7 +17,7 @@ let isOfflineKnown = false;
 
 /** Tells the user when the device on which the selected agent works comes and goes. */
 export function notifyDevicePresenceChange({ device_id, status, name = "" }: Presence): void {
-  const agent = useSpaceStore.getState().selectedAgent;
+  const agent = useAgentStore.getState().selectedAgent;
   if (!agent || device_id !== (agent.control_device_id || agent.bound_device_id)) return;
   const emit = (text: string) => notificationEmitter.agentDevice({ title: text, agentId: agent.id });
 

@@ -19,6 +19,7 @@ export const PERSIST_KEYS = {
   chat: "norvane-chat",
   chatDrafts: "norvane-chat-drafts",
   tabs: "norvane-context-tabs",
+  agents: "norvane-agent-store",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -48,7 +49,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.tabs,
   UNREADABLE_RECORDS,
-  "norvane-agent-store",
+  PERSIST_KEYS.agents,
   "norvane-agent-space-store",
   "norvane:onboarding",
   "norvane:drafts",

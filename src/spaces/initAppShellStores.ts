@@ -1,9 +1,12 @@
 import { setCurrentSpaceOrganizationIdResolver, setSpaceClearer } from "#src/accounts/organizationStore.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { useAgentStore } from "./useAgentStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
+const log = createLogger("Space");
 let isDone = false;
 
 /** Ties the spaces to the organisations and to the end of an account, once a window. */
@@ -25,6 +28,11 @@ export function initAppShellStores(): void {
     if (organizationId === followed) return;
     followed = organizationId;
     void useSpaceListStore.getState().followOrganization(organizationId);
+    if (organizationId)
+      useAgentStore
+        .getState()
+        .selectDefaultAgent(organizationId)
+        .catch((error) => log.warn("the agents could not be listed", error));
   };
   onOrganizationChange(follow);
   follow();

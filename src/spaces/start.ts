@@ -3,6 +3,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { followLocalWorkspace } from "./localWorkspace.ts";
+import { useAgentStore } from "./useAgentStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
 /** Once a window. */
@@ -15,7 +16,10 @@ export function start(): void {
 /** Another device has taken over an agent that worked here. */
 async function releaseAgent({ device_id, agent_id }: DeviceUnboundPayload): Promise<void> {
   if (!agent_id || device_id !== useDeviceStore.getState().currentDevice?.id) return;
-  const { spaces, loadAgent, refreshSpace } = useSpaceStore.getState();
+  const { spaces, refreshSpace } = useSpaceStore.getState();
   const space = spaces.find((candidate) => candidate.agent_id === agent_id);
-  await Promise.all([loadAgent(agent_id, { force: true }), space && refreshSpace(space.id)]);
+  await Promise.all([
+    useAgentStore.getState().loadAgent(agent_id, { force: true }),
+    space && refreshSpace(space.id),
+  ]);
 }

@@ -82,10 +82,10 @@ test("of a lost organisation nothing stays: neither its spaces, nor the one that
 test("once the connection is back, the spaces are those that the server has by then", async () => {
   await useSpaceStore.getState().loadSpaces("o1");
   server["o1"] = [workspace("new", "o1")];
-  expect(await runResetActions("reconnected", "o1")).toEqual([]);
+  expect(await runResetActions("reconnected", "o1", ["spaces"])).toEqual([]);
   expect(ids()).toEqual(["new"]);
   server["o1"] = new Error("offline");
-  expect(await runResetActions("reconnected", "o1")).toEqual(["spaces"]);
+  expect(await runResetActions("reconnected", "o1", ["spaces"])).toEqual(["spaces"]);
 });
 
 test("a failed load keeps the list and is tried again three times", async () => {

@@ -8,6 +8,7 @@ import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { noteListChange } from "./lists/listChanges.ts";
 import { handDraftOver } from "./handDraftOver.ts";
@@ -118,7 +119,7 @@ async function createFromDraft(
 ): Promise<EnsuredSession> {
   const session = await create(CHAT.QUICK_START, spaceId, {
     organization_id: organizationId,
-    agent_id: draft.agentId ?? useSpaceStore.getState().selectedAgent?.id ?? null,
+    agent_id: draft.agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
     model_id: modelId ?? draft.modelId ?? null,
     workspace_id: draft.executionWorkspaceId ?? spaceId,
     draft_message_id: draft.draftMessageId,
@@ -138,7 +139,7 @@ export async function createSession(
   try {
     const session = await create(CHAT.CREATE, spaceId, {
       organization_id: organizationId,
-      agent_id: agentId ?? useSpaceStore.getState().selectedAgent?.id ?? null,
+      agent_id: agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
       workspace_id: spaceId,
     });
     if (activate && isLatest()) showSession(spaceId, session.id);

@@ -6,7 +6,7 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 import { MessageView } from "../messageView.tsx";
@@ -25,7 +25,7 @@ await i18n.changeLanguage(query.get("language") ?? "en-US");
 await loadAllTexts();
 
 useAuthStore.setState({ user: { id: "jonas", nickname: "Jonas Weber" } as never });
-useSpaceStore.setState({ selectedAgent: { id: "g1", name: "Pellor" } });
+useAgentStore.setState({ selectedAgent: { id: "g1", name: "Pellor" } as never });
 setSessionMessageSource(async () => ({ newCount: 0, changed: false }));
 
 const engine = createStandInEngine({

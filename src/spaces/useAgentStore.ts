@@ -1,0 +1,132 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import { type ById, keepEntries } from "#src/services/byId.ts";
+import { keyedQueue, latestOnly } from "#src/services/flow.ts";
+import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
+import { createLogger } from "#src/services/log.ts";
+import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+
+export interface Agent extends AgentRecord {
+  /** The device that it works on, where it is bound to one. */
+  control_device_id?: string | null;
+  bound_device_id?: string | null;
+}
+
+interface AgentState {
+  agents: ById<Agent>;
+  /** Who works for the person now, and gets their next new task. */
+  selectedAgent: Agent | null;
+  /** By user and organisation: colleagues who share this computer each come back to their own. */
+  lastUsedAgentIds: ById<string>;
+  selectAgent(agent: Agent): void;
+  /** Nothing when it can't be read. What this window knows already is answered at once, unless forced. */
+  loadAgent(agentId: string, options?: { force?: boolean }): Promise<Agent | null>;
+  /** Chooses the agent that the person last worked with in this organisation, or its first one. */
+  selectDefaultAgent(organizationId: string): Promise<void>;
+  /** The model that the person's next new task with this agent begins with. */
+  setPreferredModel(agentId: string, modelId: string): void;
+}
+
+const log = createLogger("Agent");
+const selections = latestOnly();
+const preferenceWrites = keyedQueue();
+
+/** The agents that this window has met. */
+export const useAgentStore = create<AgentState>()(
+  persist(
+    (set, get) => {
+      const keep = (fresh: readonly Agent[]) =>
+        set(({ agents, selectedAgent }) => ({
+          agents: { ...agents, ...Object.fromEntries(fresh.map((agent) => [agent.id, agent])) },
+          selectedAgent: fresh.find(({ id }) => id === selectedAgent?.id) ?? selectedAgent,
+        }));
+
+      return {
+        agents: {},
+        selectedAgent: null,
+        lastUsedAgentIds: {},
+
+        selectAgent(agent) {
+          selections.cancel();
+          set(({ agents, lastUsedAgentIds }) => ({
+            agents: { ...agents, [agent.id]: agent },
+            selectedAgent: agent,
+            lastUsedAgentIds: { ...lastUsedAgentIds, [placeOf(agent.organization_id)]: agent.id },
+          }));
+        },
+
+        async loadAgent(agentId, { force = false } = {}) {
+          const known = get().agents[agentId];
+          if (known && !force) return known;
+          const isSameAccount = watchAccount();
+          try {
+            const agent = await apiService.call(AGENT.DETAIL(agentId));
+            if (!isSameAccount()) return null;
+            keep([agent]);
+            return agent;
+          } catch (error) {
+            log.error("Failed to load Agent:", agentId, error);
+            return null;
+          }
+        },
+
+        async selectDefaultAgent(organizationId) {
+          if (get().selectedAgent?.organization_id !== organizationId) set({ selectedAgent: null });
+          const isLatest = selections.start();
+          const { agents } = await apiService.call(ORGANIZATION_AGENT.LIST(organizationId));
+          if (!isLatest()) return;
+          keep(agents);
+          const lastUsed = get().lastUsedAgentIds[placeOf(organizationId)];
+          const agent = agents.find(({ id }) => id === lastUsed) ?? agents[0];
+          if (agent) set({ selectedAgent: agent });
+        },
+
+        setPreferredModel(agentId, modelId) {
+          const agent = get().agents[agentId];
+          if (!agent || agent.preferred_model_id === modelId) return;
+          keep([{ ...agent, preferred_model_id: modelId }]);
+          void preferenceWrites(agentId, async () => {
+            // of several choices in a row only the last is worth a request
+            if (get().agents[agentId]?.preferred_model_id !== modelId) return;
+            await apiService.call(AGENT.PREFERRED_MODEL(agentId), {
+              method: "PATCH",
+              body: { model_id: modelId },
+            });
+          }).catch((error) => log.warn("Failed to persist preferred model:", error));
+        },
+      };
+    },
+    withPersistSafety<AgentState, Pick<AgentState, "lastUsedAgentIds">>({
+      name: PERSIST_KEYS.agents,
+      version: 1,
+      partialize: ({ lastUsedAgentIds }) => ({ lastUsedAgentIds }),
+    }),
+  ),
+);
+
+// the host's agents read their rules and settings here
+useAgentStore.subscribe(({ selectedAgent }, before) => {
+  if (selectedAgent && selectedAgent !== before.selectedAgent)
+    pushHostTurnState({ agent: { id: selectedAgent.id, detail: { ...selectedAgent } } });
+});
+
+registerResetAction("agents", "reset", () => {
+  selections.cancel();
+  useAgentStore.setState({ agents: {}, selectedAgent: null });
+});
+registerResetAction("agents", "organizationLost", (organizationId) => {
+  useAgentStore.setState(({ agents, selectedAgent }) => ({
+    agents: keepEntries(agents, (_id, agent) => agent.organization_id !== organizationId),
+    selectedAgent: selectedAgent?.organization_id === organizationId ? null : selectedAgent,
+  }));
+});
+registerResetAction("agents", "reconnected", (organizationId) =>
+  useAgentStore.getState().selectDefaultAgent(organizationId),
+);
+
+const placeOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;
