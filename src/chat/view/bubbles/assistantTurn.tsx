@@ -6,7 +6,7 @@ import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { BlockTimeline } from "./blockTimeline.tsx";
 
 export interface AssistantTurnProps {
@@ -50,8 +50,8 @@ function useBlocks(sessionId: string, messages: readonly ChatMessage[]) {
 
 function AgentName({ message }: { message: ChatMessage }) {
   const { t } = useTranslation("chat");
-  const agent = useSpaceStore(({ agentCache, selectedAgent }) =>
-    message.agent_id ? (agentCache[message.agent_id] ?? selectedAgent) : selectedAgent,
+  const agent = useAgentStore(({ agents, selectedAgent }) =>
+    message.agent_id ? (agents[message.agent_id] ?? selectedAgent) : selectedAgent,
   );
   const name = useMemo(
     () => message.agent_name || agent?.name || t("message.assistant", "AI 助手"),
