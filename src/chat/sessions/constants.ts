@@ -9,3 +9,6 @@ export const LIST_TRIES = 4;
 
 /** As long as an archived session can be brought back with one click, its tabs and messages stay for it. */
 export const ARCHIVE_UNDO_MS = 5_000;
+
+/** Messages in one step on the way up to a message that a link or a search names. */
+export const SEARCH_PAGE = 200;

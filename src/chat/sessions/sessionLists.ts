@@ -5,6 +5,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
@@ -29,13 +30,15 @@ export async function loadSessions(spaceId: string, organizationId?: string): Pr
       applyPage(spaceId, sessions),
     ),
   );
-  const done = load.finally(() => {
-    if (isForeground(spaceId)) useChatStore.setState({ isLoading: false });
-  });
+  const done = load
+    .catch((error) => log.error("Failed to load session list:", error))
+    .finally(() => {
+      if (isForeground(spaceId)) useChatStore.setState({ isLoading: false });
+    });
   if (!isListed) await done;
 }
 
-/** The newest sessions of all workspaces of an organisation, for the sidebar. Never fails. */
+/** The newest sessions of all workspaces of an organisation, for the sidebar. Fails like the request. */
 export function loadAllSessions(organizationId: string): Promise<void> {
   return loads.run(organizationId, () =>
     refresh({ organization_id: organizationId }, (sessions) => {
@@ -45,6 +48,8 @@ export function loadAllSessions(organizationId: string): Promise<void> {
     }),
   );
 }
+
+registerResetAction("session-lists", "reconnected", loadAllSessions);
 
 /** The sessions before the oldest that the space's list shows. Fails like the request. */
 export async function loadOlderSessions(spaceId: string): Promise<void> {
@@ -85,7 +90,8 @@ export function refreshSession(sessionId: string): Promise<void> {
       if (!isSameAccount() || isArchiving(sessionId)) return;
       applySessionRunSnapshot(sessionId, session.run_state);
       const { sessionsBySpaceId, upsertSessionInSpace, removeSessionFromSpace } = useChatStore.getState();
-      if (!sessionsBySpaceId[session.space_id]) return;
+      if (!sessionsBySpaceId[session.space_id])
+        return await loadSessions(session.space_id, session.organization_id);
       if (session.status === "active" || isOnScreen(session)) upsertSessionInSpace(session.space_id, session);
       else removeSessionFromSpace(session.space_id, sessionId);
     } catch (error) {
@@ -98,19 +104,15 @@ export function refreshSession(sessionId: string): Promise<void> {
 /** Asks until nothing has changed here while the answer was on its way. */
 async function refresh(query: SessionQuery, apply: (sessions: ChatSession[]) => void): Promise<void> {
   const isSameAccount = watchAccount();
-  try {
-    for (let tries = 0; tries < LIST_TRIES; tries++) {
-      const isUnchanged = watchLists();
-      const { sessions } = query.space_id
-        ? await apiService.call(CHAT.SESSIONS, { query: { ...query, status: "active", limit: LIST_PAGE } })
-        : await apiService.call(CHAT.ALL_SESSIONS, { query: { ...query, status: "active" } });
-      if (!isSameAccount()) return;
-      if (isUnchanged()) return apply(sessions);
-    }
-    log.warn("the list of sessions changes faster than it loads");
-  } catch (error) {
-    if (isSameAccount()) log.error("Failed to load session list:", error);
+  for (let tries = 0; tries < LIST_TRIES; tries++) {
+    const isUnchanged = watchLists();
+    const { sessions } = query.space_id
+      ? await apiService.call(CHAT.SESSIONS, { query: { ...query, status: "active", limit: LIST_PAGE } })
+      : await apiService.call(CHAT.ALL_SESSIONS, { query: { ...query, status: "active" } });
+    if (!isSameAccount()) return;
+    if (isUnchanged()) return apply(sessions);
   }
+  throw new Error("The list changes faster than it loads.");
 }
 
 function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {

@@ -1,16 +1,46 @@
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { reconcileSpaceSessionSelection } from "./enterSession.ts";
+import { followServer } from "./followServer.ts";
+import { followReading } from "./markSessionRead.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
-import { loadSessions } from "./sessionLists.ts";
+import { loadAllSessions, loadSessions } from "./sessionLists.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { useSessionReadStore } from "./useSessionReadStore.ts";
+
+const log = createLogger("Chat");
 
 /** Once a window. */
 export function start(): void {
   registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
   setSessionMessageSource(fetchLatestMessages);
+  followServer();
+  followSpaces();
+  followReading();
   followReader();
+}
+
+/** Each space comes with its own session, each organisation with its lists. */
+function followSpaces(): void {
+  useSpaceStore.subscribe(({ selectedSpace, loadedOrganizationIds }, before) => {
+    if (selectedSpace && selectedSpace.id !== before.selectedSpace?.id) {
+      reconcileSpaceSessionSelection(selectedSpace.id);
+      void loadSessions(selectedSpace.id, selectedSpace.organization_id);
+    }
+    for (const organizationId of loadedOrganizationIds)
+      if (!before.loadedOrganizationIds.includes(organizationId)) list(organizationId);
+  });
+  const { selectedSpace, loadedOrganizationIds } = useSpaceStore.getState();
+  loadedOrganizationIds.forEach(list);
+  if (selectedSpace) reconcileSpaceSessionSelection(selectedSpace.id);
+}
+
+/** What fails for want of a connection is asked again when it is back. */
+function list(organizationId: string): void {
+  loadAllSessions(organizationId).catch((error) => log.warn("the sessions could not be listed", error));
 }
 
 /** Everybody who uses this installation comes back to the sessions they have read. */

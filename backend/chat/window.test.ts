@@ -1,0 +1,234 @@
+import { randomUUID } from "node:crypto";
+import { Window } from "happy-dom";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import type { ApiProxyRequest } from "#protocol/host/http.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+/** A window of the pages, with the host's part played here. */
+
+let backend: TestBackend;
+/** Each request of the window waits for what this answers. */
+let beforeAnswer: (request: ApiProxyRequest) => unknown = () => undefined;
+
+const pages = async () => ({
+  ...(await import("#src/chat/sessions/sessionCore.ts")),
+  ...(await import("#src/chat/sessions/sessionLists.ts")),
+  ...(await import("#src/chat/sessions/archiveSession.ts")),
+  ...(await import("#src/chat/sessions/messageLoading.ts")),
+  ...(await import("#src/chat/sessions/messageNavigation.ts")),
+  ...(await import("#src/chat/sessions/enterSession.ts")),
+  ...(await import("#src/services/resets.ts")),
+  ...(await import("#src/services/accountsPort.ts")),
+  ...(await import("#src/services/api.ts")),
+  ...(await import("#src/realtime/gateway.ts")),
+  ...(await import("#src/realtime/connectionState.ts")),
+  ...(await import("#src/spaces/useSpaceStore.ts")),
+  ...(await import("#src/chat/runtime/useChatStore.ts")),
+  ...(await import("#src/chat/sessions/useDraftMessageStore.ts")),
+});
+let window: Awaited<ReturnType<typeof pages>>;
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const dom = new Window();
+  Object.assign(dom, {
+    __norvaneEnvironment: {
+      BUILD_API_BASE_URL: `${backend.url}/api`,
+      BUILD_WS_BASE_URL: backend.url.replace("http", "ws"),
+    },
+    Norvane: { apiRequest: carry },
+  });
+  for (const name of ["document", "localStorage", "matchMedia", "addEventListener"] as const)
+    vi.stubGlobal(name, dom[name]);
+  vi.stubGlobal("window", dom);
+  window = await pages();
+  (await import("#src/chat/sessions/start.ts")).start();
+});
+beforeEach(() => {
+  for (const level of ["info", "debug", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(async () => {
+  beforeAnswer = () => undefined;
+  await window.runAllResetActions("logout");
+});
+afterAll(() => backend.close());
+
+async function carry(request: ApiProxyRequest) {
+  const { method, headers, body } = request;
+  const path = request.url.slice(`${backend.url}/api`.length);
+  const { status, ...data } = await backend.request(method, path, {
+    headers,
+    body: body && JSON.parse(body),
+  });
+  await beforeAnswer(request);
+  return { status, headers: {}, data };
+}
+
+const state = () => window.useChatStore.getState();
+const idsIn = (spaceId: string) => state().sessionsBySpaceId[spaceId]?.map(({ id }) => id);
+
+async function signIn() {
+  const person = await backend.signUp();
+  const workspace = await backend.createWorkspace(person);
+  const organizationId = workspace.organization_id;
+  window.fillAccountsPort({ userId: () => person.id, organizationId: () => organizationId });
+  window.apiService.setAuthToken(person.token);
+  window.reconnectGateway();
+  await window.useSpaceStore.getState().loadSpaces(organizationId);
+  window.useSpaceStore.getState().selectSpace(workspace);
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toEqual([]));
+  await vi.waitFor(() => expect(window.useConnectionStateStore.getState().phase).toBe("connected"));
+  return { person, workspace, organizationId };
+}
+
+/** In another window, or on another device. */
+async function createElsewhere(person: TestPerson, workspace: WorkspaceRecord): Promise<ChatSession> {
+  const body = { organization_id: workspace.organization_id, workspace_id: workspace.id };
+  return (await backend.request<ChatSession>("POST", CHAT.CREATE, { token: person.token, body })).data!;
+}
+
+async function say(person: TestPerson, sessionId: string, content: string): Promise<string> {
+  const message = { id: randomUUID(), role: "user", created_at: new Date().toISOString(), content };
+  const path = CHAT.PUT_MESSAGE(sessionId, message.id);
+  await backend.request("PUT", path, { token: person.token, body: message });
+  return message.id;
+}
+
+test("a new task becomes one session, with what was chosen for it, also when the first answer gets lost", async () => {
+  const { workspace, organizationId } = await signIn();
+  expect(state()).toMatchObject({ currentSessionId: null, draftSessionBySpaceId: { [workspace.id]: {} } });
+  const { draftScopeKey } = state().draftSessionBySpaceId[workspace.id]!;
+  window.useDraftMessageStore.getState().changeDraftMessage(draftScopeKey, { mode: "plan" });
+
+  beforeAnswer = () => Promise.reject(new Error("cut"));
+  await expect(window.ensureSessionForSpace(workspace.id, organizationId)).rejects.toThrow("cut");
+  beforeAnswer = () => undefined;
+  const [one, two] = await Promise.all([
+    window.ensureSessionForSpace(workspace.id, organizationId, "model"),
+    window.ensureSessionForSpace(workspace.id, organizationId, "model"),
+  ]);
+  expect(two).toBe(one);
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toEqual([one.sessionId]));
+  window.showSession(workspace.id, one.sessionId);
+  expect(state().getSessionById(one.sessionId)).toMatchObject({ agent_mode: "plan" });
+  expect(await window.ensureSessionForSpace(workspace.id, organizationId)).toMatchObject({
+    mode: "existing",
+  });
+
+  window.startDraftSessionForSpace(workspace.id, true);
+  const next = await window.ensureSessionForSpace(workspace.id, organizationId);
+  expect(next.sessionId).not.toBe(one.sessionId);
+});
+
+test("a list follows other windows, keeps what was loaded below its first page, and drops what is gone", async () => {
+  const { person, workspace } = await signIn();
+  const sessions = await Promise.all(Array.from({ length: 53 }, () => createElsewhere(person, workspace)));
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toHaveLength(53));
+  await window.runAllResetActions("logout");
+  window.fillAccountsPort({ userId: () => person.id });
+  window.apiService.setAuthToken(person.token);
+  window.useSpaceStore.getState().selectSpace(workspace);
+
+  await window.loadSessions(workspace.id, workspace.organization_id);
+  expect(state().sessions).toHaveLength(50);
+  expect(state().hasMoreSessionsBySpaceId[workspace.id]).toBe(true);
+  await window.loadOlderSessions(workspace.id);
+  expect(idsIn(workspace.id)?.toSorted()).toEqual(sessions.map(({ id }) => id).toSorted());
+  expect(state().hasMoreSessionsBySpaceId[workspace.id]).toBe(false);
+
+  const [newest, , third] = idsIn(workspace.id)!;
+  await backend.request("DELETE", CHAT.DELETE(newest!), { token: person.token });
+  await backend.request("PUT", CHAT.UPDATE(third!), { token: person.token, body: { status: "archived" } });
+  await window.loadAllSessions(workspace.organization_id);
+  expect(idsIn(workspace.id)).toHaveLength(51);
+  expect(state().sessions).toBe(state().sessionsBySpaceId[workspace.id]);
+});
+
+test("a session that is deleted in another window leaves this one, whatever it was doing with it", async () => {
+  const { person, workspace } = await signIn();
+  const session = await createElsewhere(person, workspace);
+  await say(person, session.id, "Hello");
+  await window.selectSession(workspace.id, session.id);
+  expect(state().messagesBySessionId[session.id]).toMatchObject([{ content: "Hello" }]);
+
+  await backend.request("DELETE", CHAT.DELETE(session.id), { token: person.token });
+  await vi.waitFor(() => expect(state().currentSessionId).toBeNull());
+  expect(state().messagesBySessionId).toEqual({});
+  expect(idsIn(workspace.id)).toEqual([]);
+  expect(state().draftSessionBySpaceId[workspace.id]).toBeDefined();
+
+  expect(await window.enterChatSession(workspace.id, session.id)).toBe(false);
+  await expect(window.selectSession(workspace.id, session.id)).rejects.toMatchObject({ status: 404 });
+  expect(state()).toMatchObject({ currentSessionId: null, messagesBySessionId: {} });
+});
+
+test("an archived session goes at once, and comes back when it is refused or wanted back", async () => {
+  const { person, workspace } = await signIn();
+  const [one, two] = [await createElsewhere(person, workspace), await createElsewhere(person, workspace)];
+  await say(person, one.id, "the latest");
+  await window.loadSessions(workspace.id, workspace.organization_id);
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toEqual([one.id, two.id]));
+  await window.selectSession(workspace.id, one.id);
+
+  beforeAnswer = ({ method }) => method === "PUT" && Promise.reject(new Error("cut"));
+  const refused = window.deleteSession(workspace.id, one.id);
+  expect(state()).toMatchObject({ currentSessionId: two.id, sessions: [{ id: two.id }] });
+  await expect(refused).rejects.toThrow("cut");
+  expect(state().currentSessionId).toBe(one.id);
+  expect(idsIn(workspace.id)).toEqual([one.id, two.id]);
+
+  beforeAnswer = () => undefined;
+  const reload = window.loadAllSessions(workspace.organization_id);
+  await window.deleteSession(workspace.id, one.id);
+  await reload;
+  expect(idsIn(workspace.id)).toEqual([two.id]);
+  await window.restoreSession(workspace.id, one.id);
+  expect(idsIn(workspace.id)).toEqual([one.id, two.id]);
+  await window.deleteSessionPermanently(workspace.id, one.id);
+  await window.deleteSessionPermanently(workspace.id, two.id);
+  expect(state()).toMatchObject({ sessions: [], currentSessionId: null });
+});
+
+test("whoever goes elsewhere while a session loads stays there, and the next person sees nothing of it", async () => {
+  const { person, workspace, organizationId } = await signIn();
+  const other = await backend.createWorkspace(person);
+  const [slow, quick] = [await createElsewhere(person, workspace), await createElsewhere(person, other)];
+  await vi.waitFor(() => expect(idsIn(other.id)).toEqual([quick.id]));
+  const answers = Promise.withResolvers<void>();
+  state().removeSessionFromSpace(workspace.id, slow.id);
+  beforeAnswer = ({ url }) => url.includes(slow.id) && answers.promise;
+  const late = window.enterChatSession(workspace.id, slow.id);
+  expect(await window.enterChatSession(null, quick.id)).toBe(true);
+  answers.resolve();
+  expect(await late).toBe(false);
+  expect(state().currentSessionId).toBe(quick.id);
+  expect(window.useSpaceStore.getState().selectedSpace?.id).toBe(other.id);
+
+  const lists = Promise.withResolvers<void>();
+  beforeAnswer = () => lists.promise;
+  const work = [window.loadAllSessions(organizationId), window.openSessionMessages(slow.id)];
+  await window.runAllResetActions("logout");
+  lists.resolve();
+  await Promise.allSettled(work);
+  expect(state()).toMatchObject({ sessionsBySpaceId: {}, messagesBySessionId: {}, sessionsHydrated: true });
+});
+
+test("a message far up comes into view without a hole below it", async () => {
+  const { person, workspace } = await signIn();
+  const session = await createElsewhere(person, workspace);
+  const ids = new Array<string>();
+  for (let number = 0; number < 300; number++) ids.push(await say(person, session.id, `${number}`));
+  await window.selectSession(workspace.id, session.id);
+  await window.loadMoreMessages(session.id);
+  expect(state().messagesBySessionId[session.id]).toHaveLength(80);
+
+  await window.scrollToMessage(session.id, ids[10]!);
+  expect(state().scrollTargetMessageId).toBe(ids[10]);
+  const shown = state().messagesBySessionId[session.id]!.map(({ id }) => id);
+  expect(shown).toEqual(ids.slice(-shown.length));
+  state().clearScrollTarget();
+  await window.scrollToMessage(session.id, randomUUID());
+  expect(state().scrollTargetMessageId).toBeNull();
+});

@@ -1,0 +1,44 @@
+import type { ChatGatewayEvents } from "#protocol/api/chat.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
+import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { isArchiving } from "./archive/pendingArchives.ts";
+import { forgetSession } from "./forgetSession.ts";
+import { noteListChange } from "./lists/listChanges.ts";
+import { startDraftSessionForSpace } from "./sessionCore.ts";
+import { refreshSession } from "./sessionLists.ts";
+
+/** Keeps lists and open sessions as the person's other windows and devices leave them. */
+export function followServer(): void {
+  const gateway = getGateway();
+  gateway.on("chat.session.changed", applyChange);
+  gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>
+    useChatStore.getState().updateSessionTitleInCaches(session_id, title, {
+      title_is_default,
+      title_generation_status: "done",
+    }),
+  );
+  gateway.on("chat.session.model_updated", ({ session_id, ...model }) =>
+    useChatStore.getState().updateSessionInCaches(session_id, model),
+  );
+  gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
+    if (applySessionRunStateEvent(session_id, run_state)) void refreshSession(session_id);
+  });
+}
+
+function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.session.changed"]): void {
+  // what this window does itself comes back to it as well
+  if (isArchiving(session_id)) return;
+  if (action !== "deleted") {
+    void refreshSession(session_id);
+    return;
+  }
+  const wasOnScreen = useChatStore.getState().currentSessionId === session_id;
+  noteListChange();
+  forgetSession(session_id);
+  if (!wasOnScreen) return;
+  startDraftSessionForSpace(space_id, true);
+  toast.info(i18n.t("chat:session.deletedElsewhere", "此对话已在其他窗口或设备上删除"));
+}

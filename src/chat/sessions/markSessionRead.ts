@@ -1,0 +1,40 @@
+import { CHAT } from "#protocol/api/chat.ts";
+import { onAttention } from "#src/accounts/connectionRecovery.ts";
+import { latestAnswerOf } from "#src/chat/runtime/sessionRecord.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+
+const log = createLogger("SessionRead");
+const requests = singleFlight<void>();
+
+/** Tells the server, and by it the person's other windows, that the latest answer was seen. Never fails. */
+export function markSessionRead(sessionId: string): Promise<void> {
+  const session = useChatStore.getState().getSessionById(sessionId);
+  const position = session?.has_unread_reply && latestAnswerOf(session);
+  if (!position) return Promise.resolve();
+  return requests.run(sessionId, async () => {
+    const isSameAccount = watchAccount();
+    try {
+      const answer = await apiService.call(CHAT.READ(sessionId), { method: "PUT", body: position });
+      if (isSameAccount()) useChatStore.getState().updateSessionInCaches(sessionId, answer);
+    } catch (error) {
+      log.warn("a read answer could not be reported", sessionId.slice(0, 8), error);
+    }
+  });
+}
+
+/** An answer counts as read once its session is on screen and somebody looks at the window. */
+export function followReading(): void {
+  const readShown = () => {
+    const { currentSessionId } = useChatStore.getState();
+    if (currentSessionId && document.hasFocus()) void markSessionRead(currentSessionId);
+  };
+  useChatStore.subscribe((state, before) => {
+    const isNews = state.currentSessionId !== before.currentSessionId || state.sessions !== before.sessions;
+    if (isNews) readShown();
+  });
+  onAttention(readShown);
+}
