@@ -38,3 +38,20 @@ test("Markdown draws no HTML, no script and no address that runs code", async ()
   screen.getByText("run").click();
   expect(onLink).toHaveBeenCalledTimes(1);
 });
+
+test("whoever follows links gets those to resources and files, too", async () => {
+  const onLink = vi.fn();
+  const addresses = [
+    "norvane://resource/file/a.md",
+    "file:///work/a.md",
+    "a.md:12",
+    "C:/work/a.md",
+    "docs/a.md",
+  ];
+  render(
+    <Markdown onLink={onLink} text={addresses.map((address) => `[${address}](${address})`).join(" ")} />,
+  );
+  const links = await waitFor(() => screen.getAllByRole("link"));
+  for (const link of links) link.click();
+  expect(onLink.mock.calls.flat()).toEqual(addresses);
+});

@@ -1,6 +1,6 @@
 import { type ComponentProps, createContext, type MouseEvent, use } from "react";
-import ReactMarkdown, { type Components } from "react-markdown";
-import rehypeSanitize from "rehype-sanitize";
+import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
+import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
 import remarkGfm from "remark-gfm";
 import { norvane } from "#src/bridge/host.ts";
 import { cx } from "../className.ts";
@@ -20,13 +20,23 @@ export default function MarkdownView({
       <ReactMarkdown
         remarkPlugins={[remarkGfm, ...remarkPlugins]}
         // whatever comes after the cleaning is the caller's own
-        rehypePlugins={[rehypeSanitize, ...rehypePlugins]}
+        rehypePlugins={[[rehypeSanitize, SCHEMA], ...rehypePlugins]}
+        urlTransform={onLink === openOutside ? defaultUrlTransform : safeAddress}
         components={{ ...LOOK, ...components }}
       >
         {text}
       </ReactMarkdown>
     </LinkContext>
   );
+}
+
+/** Which addresses links may have, `urlTransform` says alone: the cleaning takes "notes.md:12" for a scheme. */
+const SCHEMA = { ...defaultSchema, protocols: { ...defaultSchema.protocols, href: null } };
+
+/** Callers who follow links themselves also get those to resources and files. None of them runs code. */
+function safeAddress(address: string, attribute: string): string {
+  const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
+  return attribute === "href" && isOwn ? address : defaultUrlTransform(address);
 }
 
 const LinkContext = createContext<(address: string) => void>(openOutside);

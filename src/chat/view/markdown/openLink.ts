@@ -1,7 +1,8 @@
-import { norvane } from "#src/bridge/host.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
-/** Web pages open in the person's own browser. Whatever else a text calls a link opens nothing. */
+/** Files and resources open beside the conversation, web pages in the person's own browser. */
 export function openChatLink(address: string): void {
-  const url = URL.parse(address);
-  if (url?.protocol === "https:" || url?.protocol === "http:") void norvane()?.openExternal?.(url.href);
+  const executionSpaceId = useSpaceStore.getState().selectedSpace?.id ?? null;
+  void openResourceUrlInSpace(address, null, { executionSpaceId });
 }
