@@ -17,6 +17,8 @@ export interface Place {
 interface Answer extends Owner {
   folder: string;
   isAllowed: boolean;
+  /** ISO 8601. */
+  answeredAt?: string;
   /** As it was when the person chose the folder: what programs do there later opens nothing more. */
   repository?: Repository;
 }
@@ -67,7 +69,13 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       own,
       answers: [
         ...answers.filter((known) => !isAbout(known, owner, folder)),
-        { ...owner, folder, isAllowed, ...(repository && { repository }) },
+        {
+          ...owner,
+          folder,
+          isAllowed,
+          answeredAt: new Date().toISOString(),
+          ...(repository && { repository }),
+        },
       ],
     }));
     return true;
@@ -102,6 +110,15 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       const root = (await foldersOf(owner)).find((folder) => isInside(folder, target));
       if (root) return { root, path: target };
       return files.get(target) === owner.accountId ? { root: dirname(target), path: target } : null;
+    },
+
+    /** When the person opened the folder, or one around it; empty for one of Norvane's own. */
+    async openedAt(owner: Owner, folder: string): Promise<string> {
+      const { answers } = await read();
+      const chosen = answers.find(
+        (known) => known.isAllowed && isSame(known, owner) && isInside(known.folder, folder),
+      );
+      return chosen?.answeredAt ?? "";
     },
 
     /** Without which git finds nothing in a folder that counts; nothing for one that is a repository itself. */

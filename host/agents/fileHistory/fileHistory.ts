@@ -1,5 +1,6 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import type { RunRef, SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
@@ -16,6 +17,9 @@ export interface FileHistoryEntry {
   /** ISO 8601. */
   at: string;
 }
+
+/** The first time, a large folder takes a while. */
+const PATIENCE_MS = 30_000;
 
 /** Keeps how files were before and after each run, so that a conversation can be turned back with them. */
 export function createFileHistory(accounts: string, checkpoints: CheckpointOperations) {
@@ -46,12 +50,13 @@ export function createFileHistory(accounts: string, checkpoints: CheckpointOpera
   return {
     holds: canBringBack,
 
-    /** Answers when the folders' state is kept; one that can't be kept doesn't stop the work. */
+    /** Answers when the folders' state is kept. One that can't be kept, or not in time, doesn't stop the work. */
     async beforeChanges(run: RunRef, folders: readonly string[]) {
       const known = begun.get(run.runId) ?? new Map<string, Promise<string | null>>();
       begun.set(run.runId, known);
       const keep = async (folder: string) => {
-        const before = await stateOf(folder);
+        // later it would show what the run has changed already
+        const before = await Promise.race([stateOf(folder), sleep(PATIENCE_MS, null, { ref: false })]);
         if (before) await note(run, entryOf(run, folder, before));
         return before;
       };

@@ -117,13 +117,15 @@ export function createGate(options: GateOptions) {
     async letThrough({ facts, rules, place }: Judged): Promise<Permit> {
       const isReadOnly = rules.agentMode === "ask" || rules.agentMode === "plan";
       const outside = facts.accesses.filter(isPath).filter((access) => access.place === "outside");
-      const opened = (kinds: PathFacts["kind"][]) =>
-        Promise.all(outside.filter(({ kind }) => kinds.includes(kind)).map(({ path }) => existingPart(path)));
       const command = facts.accesses.find((access) => access.kind === "command");
-      const read = [...place.readable, ...(await opened(["read"]))];
-      const written = await opened(["write", "delete"]);
+      // a command may write where it works
+      const isWritten = ({ kind, isFolderOfCommand }: PathFacts) =>
+        kind !== "read" || (isFolderOfCommand === true && !command?.isReading);
+      const opened = (paths: PathFacts[]) => Promise.all(paths.map(({ path }) => existingPart(path)));
+      const written = await opened(outside.filter(isWritten));
+      const read = [...place.readable, ...(await opened(outside.filter((access) => !isWritten(access))))];
       return {
-        folders: isReadOnly ? [] : [...place.folders, ...written],
+        folders: isReadOnly ? [] : [...place.folders, ...written, ...(command ? place.histories : [])],
         readable: isReadOnly ? [...read, ...place.folders] : read,
         boxed: rules.hasBox && rules.mode !== "full_access" && command?.outside !== true,
       } as unknown as Permit;

@@ -15,8 +15,9 @@ export interface Workplace {
   root: string;
   /** Those that the person opened for this conversation. */
   folders: string[];
-  /** The repository around them, without which git finds nothing. */
+  /** The repositories around them, and where these keep their history: without both git finds nothing. */
   readable: string[];
+  histories: string[];
   /** Those that the person refused to open. */
   refused: string[];
   answers: StoredAnswer[];
@@ -48,17 +49,20 @@ export async function findWorkplace(
   ]);
   const counts = await Promise.all([root, ...folders].map((folder) => grants.find(owner, folder)));
   const open = [...new Set(counts.flatMap((place) => (place ? [place.path] : [])))];
+  // who forgets a folder takes back with it what agents may always do there
+  const openedAt = await grants.openedAt(owner, root);
   const repositories = await Promise.all(open.map((folder) => grants.repositoryAround(owner, folder)));
   return {
     owner,
     where,
     root,
-    folders: [...open, ...repositories.flatMap((found) => (found ? [found.gitFolder] : []))],
+    folders: open,
     readable: repositories.flatMap((found) => (found ? [found.folder] : [])),
+    histories: repositories.flatMap((found) => (found ? [found.gitFolder] : [])),
     refused: known
       .filter(({ isAllowed, organizationId }) => !isAllowed && organizationId === owner.organizationId)
       .map(({ folder }) => folder),
-    answers,
+    answers: answers.filter(({ scope, createdAt }) => scope === "thread" || createdAt > openedAt),
     home,
     ownData: data,
     sessionFolder: sessionFolder(accounts, session),

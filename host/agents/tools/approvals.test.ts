@@ -75,6 +75,11 @@ it("a word may hold for the conversation or the workspace, and for no more than 
   const third = test.run({ spaceId: "s" }, { session: { ...test.session, sessionId: "third" } });
   await test.call("write_file", { path: "e.txt", contents: "" }, third);
   expect(test.state.asked).toHaveLength(3);
+  // who forgets the folder takes it back
+  await test.grants.forget(test.owner, test.folder);
+  await test.grants.allowFolder(test.owner, test.folder);
+  await test.call("write_file", { path: "f.txt", contents: "" }, third);
+  expect(test.state.asked).toHaveLength(4);
 });
 
 it("a refusal may hold, too", async () => {

@@ -173,7 +173,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     const { place } = judged;
     if (NEEDING_FOLDER.includes(read.name) && !(await isFolder(place.root)))
       throw new ToolFailure("cwd_not_found", `The working folder ${place.root} doesn't exist any more.`);
-    if (mayChangeFiles(judged)) await options.beforeChanges(run, permit.folders);
+    await options.beforeChanges(run, foldersAtStake(judged));
     return tool!.run(read.input, {
       permit,
       root: place.root,
@@ -273,10 +273,14 @@ const isReading = (each: Prepared): boolean =>
   "result" in each ||
   (each.judged.facts.accesses.every(({ kind }) => kind === "read") && each.judged.decision.effect !== "ask");
 
-const mayChangeFiles = ({ facts }: Judged): boolean =>
-  facts.accesses.some((access) =>
-    access.kind === "command" ? !access.isReading : access.kind === "write" || access.kind === "delete",
+/** Of the opened folders, those that the call may change. */
+function foldersAtStake({ facts, place }: Judged): string[] {
+  if (facts.accesses.some((access) => access.kind === "command" && !access.isReading)) return place.folders;
+  const changed = facts.accesses.flatMap((access) =>
+    access.kind === "write" || access.kind === "delete" ? [access.path] : [],
   );
+  return place.folders.filter((folder) => changed.some((path) => isBelow(folder, path)));
+}
 
 function describeTool({ name, description, input }: Tool): ToolDescription {
   const { $schema: _, additionalProperties: __, ...parameters } = z.toJSONSchema(input, { io: "input" });
