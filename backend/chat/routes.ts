@@ -12,12 +12,12 @@ import {
   type SessionModel,
 } from "#protocol/api/chat.ts";
 import { DEVICE_EVENT, type DeviceStatusPayload } from "#protocol/api/device.ts";
-import { GATEWAY_TOPIC } from "#protocol/gateway.ts";
 import { defaultAgentOf, readAgent } from "../agents/records.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
+import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
@@ -120,7 +120,11 @@ const requests = {
   context: z
     .record(z.string(), z.unknown())
     .refine((value) => JSON.stringify(value).length <= MAX_CONTEXT_LENGTH),
-  model: z.object({ model_id: id, context_tier_id: id.optional() }),
+  model: z.object({
+    model_id: id,
+    context_tier_id: id.optional(),
+    model_param_overrides: overrides.nullish(),
+  }),
   contextTier: z.object({ context_tier_id: id.nullable() }),
   modelParams: z.object({ model_param_overrides: overrides.nullable() }),
 };
@@ -274,8 +278,9 @@ export const chat: BackendPart = (backend) => {
   });
 
   api.put(route(CHAT.MODEL, "id"), async (c) => {
-    const { model_id, context_tier_id = null } = await readBody(c, requests.model);
-    return answer<typeof CHAT.MODEL>(c, changeModel(c, { current_model_id: model_id, context_tier_id }));
+    const { model_id, context_tier_id = null, ...params } = await readBody(c, requests.model);
+    const changes = { current_model_id: model_id, context_tier_id, ...params };
+    return answer<typeof CHAT.MODEL>(c, changeModel(c, changes));
   });
 
   api.put(route(CHAT.CONTEXT_TIER, "id"), async (c) => {
@@ -347,7 +352,8 @@ export const chat: BackendPart = (backend) => {
   }
 
   function changeModel(c: Context, changes: Partial<SessionModel>): SessionModel {
-    const { sessionId } = admit(c);
+    const { userId, sessionId } = admit(c);
+    if (changes.current_model_id) requireModel(backend, userId, "use", changes.current_model_id);
     const session = { ...readSession(backend, sessionId), ...changes };
     const model = {
       current_model_id: session.current_model_id ?? null,
@@ -358,13 +364,8 @@ export const chat: BackendPart = (backend) => {
       context_tier_id = ${model.context_tier_id},
       model_param_overrides = ${model.model_param_overrides && JSON.stringify(model.model_param_overrides)}
       WHERE id = ${sessionId}`;
-    const audience = { topic: GATEWAY_TOPIC.agentSession(sessionId) };
-    tell(
-      "chat.session.model_updated",
-      { session_id: sessionId, ...model },
-      audience,
-      session.organization_id,
-    );
+    const payload = { session_id: sessionId, ...model };
+    tell("chat.session.model_updated", payload, { userId }, session.organization_id);
     return model;
   }
 
@@ -386,7 +387,7 @@ export const chat: BackendPart = (backend) => {
   function tell<Type extends keyof ChatGatewayEvents>(
     type: Type,
     payload: ChatGatewayEvents[Type],
-    audience: { userId: string } | { topic: string },
+    audience: { userId: string },
     organizationId: string,
   ) {
     events.publish({ type, payload, audience, organizationId, about: { session_id: payload.session_id } });

@@ -160,6 +160,8 @@ export interface ModelParamOverrides {
   reasoning_effort?: string;
   thinking_mode?: string;
   performance_profile?: string;
+  /** What the person last chose for each model of the session. */
+  by_model?: Readonly<Record<string, Omit<ModelParamOverrides, "by_model">>>;
 }
 
 /** What an agent may touch in a workspace, as this computer knows it. */

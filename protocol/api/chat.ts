@@ -36,8 +36,7 @@ export const CHAT = {
   PUT_CONTEXT: (sessionId: string) =>
     put<SessionContext, SessionContext>`/chat/sessions/${sessionId}/context`,
   CLEAR_CONTEXT: (sessionId: string) => remove`/chat/sessions/${sessionId}/context`,
-  MODEL: (sessionId: string) =>
-    put<SessionModel, { model_id: string; context_tier_id?: string }>`/chat/sessions/${sessionId}/model`,
+  MODEL: (sessionId: string) => put<SessionModel, ChangeModelRequest>`/chat/sessions/${sessionId}/model`,
   CONTEXT_TIER: (sessionId: string) =>
     put<SessionModel, { context_tier_id: string | null }>`/chat/sessions/${sessionId}/context-tier`,
   MODEL_PARAMS: (sessionId: string) =>
@@ -69,6 +68,13 @@ export type SessionModel = Pick<
   ChatSession,
   "current_model_id" | "context_tier_id" | "model_param_overrides"
 >;
+
+export interface ChangeModelRequest {
+  model_id: string;
+  context_tier_id?: string;
+  /** Left out, the session keeps its own. */
+  model_param_overrides?: ModelParamOverrides | null;
+}
 
 export interface ReadAnswer {
   read_state: SessionReadState;

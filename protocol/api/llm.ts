@@ -140,6 +140,9 @@ interface ThinkingProfile {
   effort_levels: string[];
   off_supported: boolean;
   default_effort: string;
+  /** For a model without levels: "off", "standard", "deep". */
+  modes?: string[];
+  default_mode?: string;
 }
 
 export interface ServiceDescription {
