@@ -1,4 +1,5 @@
 import { forEachChild, parse, type Redirection, type SyntaxNode, type Word } from "unbash";
+import type { HardlinePattern, RiskCategory } from "#protocol/agent/decisionReason.ts";
 import type { CommandFacts } from "./decide.ts";
 import { isReadingCommand } from "./readingCommands.ts";
 
@@ -266,13 +267,13 @@ function findCatastrophe(
   return found && { name: found[0], text, isByText: true };
 }
 
-const BY_TEXT: [string, RegExp][] = [
+const BY_TEXT: [HardlinePattern, RegExp][] = [
   ["delete_everything", /\brm\s+(-\S+\s+)*-\w*[rR]\w*\s+(-\S+\s+)*["']?\/+\*?["']?(\s|;|&|\||$)/],
   ["format_disk", /\b(mkfs(\.\w+)?|wipefs)\s+(-\S+\s+)*\/dev\//],
   ["overwrite_disk", /(\bof=|>\s*)\/dev\/(sd|hd|vd|xvd|nvme|mmcblk|r?disk)/],
 ];
 
-const RISKS: [string, (command: SimpleCommand) => boolean][] = [
+const RISKS: [RiskCategory, (command: SimpleCommand) => boolean][] = [
   ["privilege", ({ program }) => ["sudo", "doas", "su", "pkexec", "runas"].includes(program)],
   ["push", ({ program, args }) => program === "git" && args.includes("push")],
   [

@@ -1,4 +1,10 @@
-import type { ApprovalScope, DecisionReason } from "#protocol/agent/decisionReason.ts";
+import type {
+  ApprovalScope,
+  DecisionReason,
+  HardlinePattern,
+  RiskCategory,
+  SensitiveCategory,
+} from "#protocol/agent/decisionReason.ts";
 import type { RiskLevel } from "#protocol/agent/interactions.ts";
 import type { AgentMode, ApprovalMode } from "#protocol/agent/operations.ts";
 
@@ -32,27 +38,26 @@ export interface PathFacts {
   vital?: "workspace" | "home" | "history";
   /** The folder above it that the person does not want opened. */
   refusedFolder?: string;
-  sensitive?: SensitiveKind;
+  sensitive?: SensitiveCategory;
   /** The file history brings it back, or a build makes it again. */
   isRecoverable?: boolean;
   answer?: StoredAnswer;
 }
 
-export type Barrier = "norvane_data" | "system_folder" | "disk_device";
-export type SensitiveKind = "keys" | "credentials" | "environment" | "browser_profile" | "repository";
+export type Barrier = Extract<HardlinePattern, "norvane_data" | "system_folder" | "disk_device">;
 
 export interface CommandFacts {
   kind: "command";
   command: string;
   cwd: string;
   /** What no computer survives. */
-  catastrophe?: { name: string; text: string; isByText?: boolean };
+  catastrophe?: { name: HardlinePattern; text: string; isByText?: boolean };
   /** Every part of it only reads. */
   isReading: boolean;
   /** It asks for the person's own keys and services. */
   outside: boolean;
   /** What it would do beyond this folder, where nothing holds it. */
-  risk?: { name: string; text: string };
+  risk?: { name: RiskCategory; text: string };
   /** What keeps it from being judged: a piece of the command, or that there is no parser for the shell. */
   unclear?: string | true;
   answer?: StoredAnswer;
@@ -145,7 +150,11 @@ function decidePath(access: PathFacts, { mode }: Rules): Decision {
   if (access.barrier) return deny({ type: "hardline_path", pattern: access.barrier });
   if (access.vital)
     return ask(
-      { type: "hardline_confirm", pattern_name: `delete_${access.vital}`, matched_text: path },
+      {
+        type: "hardline_confirm",
+        pattern_name: `delete_${access.vital}` satisfies HardlinePattern,
+        matched_text: path,
+      },
       "high",
       ["once"],
     );
@@ -184,10 +193,11 @@ function decideCommand(access: CommandFacts, { mode, hasBox }: Rules): Decision 
   if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
   if (mode === "full_access") return allow({ type: "full_access_allow" });
   if (access.outside)
-    return ask({ type: "policy_risk_ask", pattern: access.command, category: "outside_box" }, "high", [
-      "once",
-      "thread",
-    ]);
+    return ask(
+      { type: "policy_risk_ask", pattern: access.command, category: "outside_box" satisfies RiskCategory },
+      "high",
+      ["once", "thread"],
+    );
   if (!hasBox && risk)
     return ask({ type: "policy_risk_ask", pattern: risk.text, category: risk.name }, "high", [
       "once",
@@ -218,10 +228,11 @@ function decideFetch(access: Extract<AccessFacts, { kind: "fetch" }>, { mode }: 
   if (answer) return answer.isAllowed ? allow(permission(answer)) : deny(refusal(answer));
   if (mode === "full_access") return allow({ type: "full_access_allow" });
   if (isPrivate)
-    return ask({ type: "policy_risk_ask", pattern: url, category: "private_address" }, "high", [
-      "once",
-      "thread",
-    ]);
+    return ask(
+      { type: "policy_risk_ask", pattern: url, category: "private_address" satisfies RiskCategory },
+      "high",
+      ["once", "thread"],
+    );
   return mode === "auto" ? allow({ type: "auto_allow" }) : ask({ type: "fallback_ask" }, "review");
 }
 

@@ -1,10 +1,11 @@
 import { basename, join } from "node:path";
+import type { SensitiveCategory } from "#protocol/agent/decisionReason.ts";
 import { isInside } from "../../core/files.ts";
 import { systemFolders } from "../../files/neverCounts.ts";
-import type { Barrier, SensitiveKind } from "./decide.ts";
+import type { Barrier } from "./decide.ts";
 
 /** Places that hold keys, passwords or private lives, by where they lie in the home folder. */
-const IN_HOME: Partial<Record<SensitiveKind, string[]>> = {
+const IN_HOME: Partial<Record<SensitiveCategory, string[]>> = {
   keys: [".ssh", ".gnupg"],
   credentials: [
     ".aws",
@@ -62,7 +63,7 @@ const IN_HOME: Partial<Record<SensitiveKind, string[]>> = {
 };
 
 /** The same wherever the file lies. */
-const BY_NAME: [SensitiveKind, RegExp][] = [
+const BY_NAME: [SensitiveCategory, RegExp][] = [
   ["keys", /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$/i],
   ["keys", /\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx)$/i],
   ["credentials", /^(\.netrc|\.git-credentials|\.pgpass|\.htpasswd|\.pypirc)$/i],
@@ -74,9 +75,13 @@ const MERE_EXAMPLES = /^\.env(\..+)?\.(example|sample|template|dist|defaults?)$/
 const SYSTEM_SECRETS = ["/etc/shadow", "/etc/gshadow", "/etc/sudoers", "/etc/ssl/private", "/root/.ssh"];
 
 /** Whether the path, without links in it, holds what an agent shouldn't meet by the way. */
-export function sensitiveKindOf(path: string, home: string, isChanged: boolean): SensitiveKind | undefined {
+export function sensitiveKindOf(
+  path: string,
+  home: string,
+  isChanged: boolean,
+): SensitiveCategory | undefined {
   for (const [kind, places] of Object.entries(IN_HOME))
-    if (places.some((place) => isBelow(join(home, place), path))) return kind as SensitiveKind;
+    if (places.some((place) => isBelow(join(home, place), path))) return kind as SensitiveCategory;
   if (SYSTEM_SECRETS.some((place) => isBelow(place, path)) || /^\/proc\/[^/]+\/environ$/.test(path))
     return "credentials";
   if (isChanged && isInGitFolder(path)) return "repository";
