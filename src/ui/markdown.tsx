@@ -2,7 +2,11 @@ import { lazy, Suspense } from "react";
 import type { Components, Options } from "react-markdown";
 import { cx } from "./className.ts";
 
-const MarkdownView = lazy(() => import("./text/markdownView.tsx"));
+const load = () => import("./text/markdownView.tsx");
+const MarkdownView = lazy(load);
+
+/** For a screen that will surely show some: else its first text is plain for a moment. */
+export const preloadMarkdown = (): void => void load().catch(() => undefined);
 
 export interface MarkdownProps {
   text: string;

@@ -1,12 +1,16 @@
 import { memo, useMemo } from "react";
 import { CodeBlock } from "#src/ui/code.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Markdown } from "#src/ui/markdown.tsx";
+import { Markdown, preloadMarkdown } from "#src/ui/markdown.tsx";
 import { openChatLink } from "./markdown/openLink.ts";
 import { splitMarkdown } from "./markdown/splitMarkdown.ts";
 
+preloadMarkdown();
+
 export interface ChatMarkdownProps {
   text: string;
+  /** More is to come. */
+  isStreaming?: boolean;
   className?: string;
 }
 

@@ -6,3 +6,7 @@ export const ROW_PX = { person: 96, notice: 36, turn: 260 } as const;
 export const DRAWN_BEYOND_PX = 800;
 /** So near to the end, the list counts as being there. */
 export const END_PX = 24;
+/** Of so many folds and long texts the page remembers whether they were open. */
+export const KEPT_CHOICES = 500;
+/** Of a message that is quoted in an answer to it. */
+export const QUOTE_LENGTH = 500;

@@ -1,13 +1,16 @@
 import { Bot } from "lucide-react";
 import { useMemo } from "react";
-import { useShallow } from "zustand/react/shallow";
 import { useTranslation } from "react-i18next";
+import { useShallow } from "zustand/react/shallow";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
-import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
-import { BlockTimeline } from "./blockTimeline.tsx";
+import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
+import { resolveTailActivity } from "./groupBlocks.ts";
+import { RunError } from "./runError.tsx";
+import { TurnFooter } from "./turnFooter.tsx";
 
 export interface AssistantTurnProps {
   /** One for each of the agent's steps. */
@@ -22,24 +25,60 @@ export interface AssistantTurnProps {
 
 /** All that an agent did and said until the person's next word. */
 export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isLast }: AssistantTurnProps) {
-  const isBusy = useSessionBusy(sessionId);
+  const isLive = useSessionBusy(sessionId) && isLast;
   const blocks = useBlocks(sessionId, messages);
+  const results = useMemo(() => resultsById(blocks), [blocks]);
+  const last = messages.at(-1)!;
   return (
-    <div className="flex flex-col gap-2">
+    <div className="group/turn flex flex-col gap-2">
       {!continues && <AgentName message={messages[0]!} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
+        results={results}
         sessionId={sessionId}
         tabScopeKey={tabScopeKey}
-        isLive={isBusy && isLast}
+        isLive={isLive}
       />
+      {isLast && !isLive && <RunError message={last} sessionId={sessionId} />}
+      {isLive ? (
+        <Working activity={resolveTailActivity(blocks.flat(), (id) => results.has(id))} />
+      ) : (
+        <TurnFooter messages={messages} blocks={blocks} sessionId={sessionId} isLast={isLast} />
+      )}
     </div>
   );
 }
 
-/** Of each message; the lists stay the same while nothing in them changes. */
-function useBlocks(sessionId: string, messages: readonly ChatMessage[]) {
+/** Before the agent's first sign of life. */
+export function AwaitedTurn({ sessionId }: { sessionId: string }) {
+  return (
+    <div className="flex flex-col gap-2" data-session-id={sessionId}>
+      <AgentName />
+      <Working activity="none" />
+    </div>
+  );
+}
+
+/** As high as the line that takes its place when the turn is over, so that nothing moves then. */
+function Working({ activity }: { activity: ReturnType<typeof resolveTailActivity> }) {
+  const { t } = useTranslation("chat");
+  const text =
+    activity === "none"
+      ? t("blockTimeline.thinking.streaming", "思考中…")
+      : activity === "settledTool" && t("blockTimeline.thinking.planningNext", "正在计划下一步...");
+  return (
+    <div role="status" data-testid="agent-awaiting-thought" className="flex h-6 items-center">
+      {text && <span className="text-running">{text}</span>}
+    </div>
+  );
+}
+
+/** Of each message. The lists stay the same while nothing in them changes. */
+function useBlocks(
+  sessionId: string,
+  messages: readonly ChatMessage[],
+): readonly (readonly ContentBlockEntry[])[] {
   return useChatRuntimeStore(
     useShallow(({ openMessagesBySessionId }) => {
       const open = openMessagesBySessionId[sessionId];
@@ -48,21 +87,19 @@ function useBlocks(sessionId: string, messages: readonly ChatMessage[]) {
   );
 }
 
-function AgentName({ message }: { message: ChatMessage }) {
+function AgentName({ message }: { message?: ChatMessage }) {
   const { t } = useTranslation("chat");
   const agent = useAgentStore(({ agents, selectedAgent }) =>
-    message.agent_id ? (agents[message.agent_id] ?? selectedAgent) : selectedAgent,
-  );
-  const name = useMemo(
-    () => message.agent_name || agent?.name || t("message.assistant", "AI 助手"),
-    [message, agent, t],
+    message?.agent_id ? (agents[message.agent_id] ?? selectedAgent) : selectedAgent,
   );
   return (
     <div className="flex items-center gap-2">
       <span className="flex size-8 items-center justify-center rounded-full bg-primary/18 text-primary">
         <Bot size={20} strokeWidth={1.6} aria-hidden />
       </span>
-      <b className="font-semibold">{name}</b>
+      <b className="font-semibold">
+        {message?.agent_name || agent?.name || t("message.assistant", "AI 助手")}
+      </b>
     </div>
   );
 }

@@ -1,40 +1,79 @@
 import { createElement, memo, useMemo } from "react";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "../entryViews.ts";
+import { groupBlocks, isStep, type TimelineItem, type TurnEntry } from "./groupBlocks.ts";
 import "./plainViews.tsx";
+import { StepFold } from "./stepFold.tsx";
 
 export interface BlockTimelineProps {
   messages: readonly ChatMessage[];
   /** Of each message. */
   blocks: readonly (readonly ContentBlockEntry[])[];
+  results: ReadonlyMap<string, ToolResultBlock>;
   sessionId: string;
   tabScopeKey: string | null;
   isLive: boolean;
 }
 
-export function BlockTimeline({ messages, blocks, ...rest }: BlockTimelineProps) {
-  const results = useMemo(() => resultsById(blocks.flat()), [blocks]);
-  return blocks.map((entries, place) =>
-    entries.map((entry) => (
-      <EntryView
-        key={entry.block_id}
-        entry={entry}
-        messageId={messages[place]!.id}
-        result={"id" in entry.block ? results.get(String(entry.block.id)) : undefined}
-        {...rest}
-      />
-    )),
+/** What an agent did and said, in its order. */
+export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimelineProps) {
+  const items = useMemo(
+    () =>
+      groupBlocks(
+        blocks.flatMap((entries, place) =>
+          entries.map((entry) => ({ entry, messageId: messages[place]!.id })),
+        ),
+      ),
+    [blocks, messages],
+  );
+  const resultOf = ({ block }: ContentBlockEntry) =>
+    "id" in block ? results.get(String(block.id)) : undefined;
+  const draw = ({ entry, messageId }: TurnEntry) => (
+    <EntryView key={entry.block_id} entry={entry} messageId={messageId} result={resultOf(entry)} {...rest} />
+  );
+  return (
+    <div data-testid="block-timeline" className="flex flex-col">
+      {items.map((item, place) => (
+        <div
+          key={keyOf(item)}
+          data-testid={item.kind === "fold" ? "block-steps" : `block-${item.entry.block.type}`}
+          // steps stand close together, words have room around them
+          className={cx(
+            "min-w-0 empty:hidden",
+            place > 0 && !(isLine(item) && isLine(items[place - 1]!)) && "mt-2",
+          )}
+        >
+          {item.kind === "entry" ? (
+            draw(item)
+          ) : (
+            <StepFold
+              id={item.key}
+              steps={item.steps}
+              isRunning={rest.isLive && place === items.length - 1 && !resultOf(item.steps.at(-1)!.entry)}
+            >
+              {() => item.steps.map(draw)}
+            </StepFold>
+          )}
+        </div>
+      ))}
+    </div>
   );
 }
 
+const keyOf = (item: TimelineItem) => (item.kind === "fold" ? `fold:${item.key}` : item.entry.block_id);
+const isLine = (item: TimelineItem) => item.kind === "fold" || isStep(item.entry);
+
+/** Only what has changed is drawn again while an answer comes in. */
 const EntryView = memo(function EntryView(props: EntryViewProps) {
   const View = entryViewOf(props.entry.block.type);
   return View && createElement(View, props);
 });
 
-function resultsById(entries: readonly ContentBlockEntry[]): Map<string, ToolResultBlock> {
+export function resultsById(blocks: readonly (readonly ContentBlockEntry[])[]): Map<string, ToolResultBlock> {
   const results = new Map<string, ToolResultBlock>();
-  for (const { block } of entries) if (isBlock(block, "tool_result")) results.set(block.tool_use_id, block);
+  for (const { block } of blocks.flat())
+    if (isBlock(block, "tool_result")) results.set(block.tool_use_id, block);
   return results;
 }

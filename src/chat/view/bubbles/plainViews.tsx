@@ -1,53 +1,87 @@
 import { Lightbulb, Wrench } from "lucide-react";
-import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { isBlock } from "#protocol/agent/messages.ts";
-import { cx } from "#src/ui/className.ts";
+import { isBlock, type PartialReason } from "#protocol/agent/messages.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { useKeptOpen } from "../kept.ts";
+import { StepLine, StepSubject } from "./stepLine.tsx";
 
 registerEntryView("text", TextView);
 registerEntryView("thinking", ThinkingView);
+registerEntryView("redacted_thinking", ThinkingView);
 registerEntryView("tool_use", ToolCallView);
 
-function TextView({ entry: { block } }: EntryViewProps) {
-  return isBlock(block, "text") && block.text.trim() ? <ChatMarkdown text={block.text} /> : null;
+const CUT_OFF: Record<PartialReason, TextKey> = {
+  stream_interrupted: "chat:blockTimeline.partial.streamInterrupted",
+  aborted: "chat:blockTimeline.partial.aborted",
+  message_stop_fallback: "chat:blockTimeline.text.truncated",
+};
+
+function TextView({ entry: { block, finalized, partial, partialReason } }: EntryViewProps) {
+  const { t } = useTranslation("chat");
+  if (!isBlock(block, "text") || !block.text.trim()) return null;
+  return (
+    <>
+      <ChatMarkdown text={block.text} isStreaming={!finalized} />
+      {partial && partialReason && <p className="mt-1 text-sm text-muted">{t(CUT_OFF[partialReason])}</p>}
+    </>
+  );
 }
 
-function ThinkingView({ entry: { finalized, startedAt, stoppedAt } }: EntryViewProps) {
+function ThinkingView({ entry }: EntryViewProps) {
   const { t } = useTranslation("chat");
+  const { block, block_id, finalized, startedAt, stoppedAt } = entry;
+  const [isOpen, setOpen] = useKeptOpen(`thinking:${block_id}`);
+  const thoughts = isBlock(block, "thinking") ? block.thinking.trim() : "";
   const seconds = startedAt && stoppedAt ? Math.round((stoppedAt - startedAt) / 1000) : 0;
   return (
-    <Step icon={<Lightbulb size={16} aria-hidden />}>
-      {!finalized ? (
-        <span className="text-running">{t("blockTimeline.thinking.streaming", "思考中…")}</span>
-      ) : seconds > 0 ? (
-        t("blockTimeline.thinking.thoughtForSeconds", "已思考 {{seconds}} 秒", { seconds })
-      ) : (
-        t("blockTimeline.thinking.thought", "已思考")
+    <>
+      <StepLine
+        icon={<Lightbulb size={16} aria-hidden />}
+        isOpen={isOpen}
+        onToggle={thoughts ? () => setOpen(!isOpen) : undefined}
+      >
+        {!finalized ? (
+          <span className="text-running">{t("blockTimeline.thinking.streaming", "思考中…")}</span>
+        ) : block.type === "redacted_thinking" ? (
+          t("blockTimeline.thinking.redacted", "推理已加密")
+        ) : seconds > 0 ? (
+          t("blockTimeline.thinking.thoughtForSeconds", "已思考 {{seconds}} 秒", { seconds })
+        ) : (
+          t("blockTimeline.thinking.thought", "已思考")
+        )}
+      </StepLine>
+      {isOpen && thoughts && (
+        <p className="mt-1 mb-2 ml-6 max-h-80 overflow-y-auto [overflow-wrap:anywhere] whitespace-pre-wrap text-muted">
+          {thoughts}
+        </p>
       )}
-    </Step>
+    </>
   );
 }
 
-function ToolCallView({ entry: { block }, result, isLive }: EntryViewProps) {
+/** Any tool, by its own name. Tools with a view of their own have it registered in place of this one. */
+function ToolCallView({ entry: { block, finalized }, result, isLive }: EntryViewProps) {
   const { t } = useTranslation("chat");
   if (!isBlock(block, "tool_use")) return null;
+  const subject = Object.values(block.input).find((value) => typeof value === "string");
   return (
-    <Step icon={<Wrench size={16} aria-hidden />}>
-      <span className={cx(result?.is_error && "text-danger")}>{block.name}</span>
-      {isLive && !result && (
-        <span className="text-running">{t("blockTimeline.toolUse.executing", "正在执行…")}</span>
-      )}
-    </Step>
-  );
-}
-
-function Step({ icon, children }: { icon: ReactNode; children: ReactNode }) {
-  return (
-    <div className="flex h-6 items-center gap-2 text-muted [&>svg]:text-faint">
-      {icon}
-      {children}
-    </div>
+    <StepLine
+      icon={<Wrench size={16} aria-hidden />}
+      hasFailed={result?.is_error === true}
+      aside={
+        isLive &&
+        !result && (
+          <span className="text-running">
+            {finalized
+              ? t("blockTimeline.toolUse.executing", "正在执行…")
+              : t("blockTimeline.toolUse.calling", "正在调用…")}
+          </span>
+        )
+      }
+    >
+      {block.name} {subject && <StepSubject>{subject}</StepSubject>}
+    </StepLine>
   );
 }

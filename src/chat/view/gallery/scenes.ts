@@ -10,6 +10,7 @@ export interface Exchange {
 }
 
 function* billingTurn(turn: Turn): TurnScript {
+  turn.clock = Date.now() - 60_000;
   yield* turn.begin();
   yield* turn.startMessage();
   yield* turn.think("Rounding, most likely. ", "I read the totals first.");

@@ -7,7 +7,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { AssistantTurn } from "../bubbles/assistantTurn.tsx";
+import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
 import { NoticeRow } from "../bubbles/noticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
@@ -42,7 +42,7 @@ export function MessageList({
     () => (isEmpty ? undefined : viewport.attach(box.current!, content.current!)),
     [viewport, isEmpty],
   );
-  useLayoutEffect(() => viewport.settle(), [viewport, rows]);
+  useLayoutEffect(() => viewport.onDrawn());
 
   const newest = messages.at(-1);
   const ownNewest = newest?.role === "user" && newest.sendStatus ? newest.id : undefined;
@@ -73,6 +73,7 @@ export function MessageList({
             </div>
           ))}
           <div style={{ height: drawn.below }} />
+          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
         </div>
       </div>
       {isLoadingMore && <Spinner className="absolute top-2 left-1/2 -translate-x-1/2" />}

@@ -32,6 +32,7 @@ export function createViewport<Row extends { key: string }>(
   let isFollowing = true;
   let lastTop = 0;
   let anchor: ViewportAnchor | null = null;
+  let hasOtherRows = false;
   /** The row at the upper edge, by which the place is found among other rows. */
   let place: { key: string; offset: number } | undefined;
 
@@ -116,13 +117,18 @@ export function createViewport<Row extends { key: string }>(
     arrange(next: readonly Row[]): DrawnRows {
       if (next !== rows) {
         rows = next;
+        hasOtherRows = true;
         spans = measured();
       }
       drawn = wanted();
       return drawn;
     },
     isFollowing: () => isFollowing,
-    settle,
+    /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
+    onDrawn(): void {
+      if (hasOtherRows) settle();
+      hasOtherRows = false;
+    },
     attach(newScroller: HTMLElement, newContent: HTMLElement): () => void {
       [scroller, content] = [newScroller, newContent];
       // what is missing on the screen is drawn before the next picture, not after it

@@ -1,0 +1,84 @@
+import { isBlock } from "#protocol/agent/messages.ts";
+import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
+
+/** An entry with the message that it stands in. */
+export interface TurnEntry {
+  entry: ContentBlockEntry;
+  messageId: string;
+}
+
+export type TimelineItem =
+  | ({ kind: "entry" } & TurnEntry)
+  /** The agent looked around: several steps in one line. */
+  | { kind: "fold"; key: string; steps: readonly TurnEntry[] };
+
+/** What a line that stands for several steps counts. */
+export type FoldedKind = "readFiles" | "searched" | "diagnosed" | "webSearched" | "webFetched";
+
+const FOLDED: Partial<Record<string, FoldedKind>> = {
+  read_file: "readFiles",
+  list_directory: "searched",
+  glob_search: "searched",
+  grep_search: "searched",
+};
+
+export const foldedKindOf = ({ block }: ContentBlockEntry): FoldedKind | undefined =>
+  isBlock(block, "tool_use") ? FOLDED[block.name] : undefined;
+
+/**
+ * What the agent changed, ran or asked stands by itself; what it only looked at folds into one line, together with
+ * its thoughts in between. Entries that show nothing are left out.
+ */
+export function groupBlocks(entries: readonly TurnEntry[]): TimelineItem[] {
+  const items: TimelineItem[] = [];
+  let steps: TurnEntry[] = [];
+  /** They belong to the fold only when another step follows. */
+  let thoughts: TurnEntry[] = [];
+  const end = () => {
+    const [first] = steps;
+    if (steps.length > 1) items.push({ kind: "fold", key: first!.entry.block_id, steps });
+    else if (first) items.push({ kind: "entry", ...first });
+    items.push(...thoughts.map((thought) => ({ kind: "entry" as const, ...thought })));
+    [steps, thoughts] = [[], []];
+  };
+  for (const item of entries) {
+    if (isPassive(item.entry)) continue;
+    if (foldedKindOf(item.entry)) {
+      steps.push(...thoughts, item);
+      thoughts = [];
+    } else if (steps.length > 0 && item.entry.block.type === "thinking") thoughts.push(item);
+    else {
+      end();
+      items.push({ kind: "entry", ...item });
+    }
+  }
+  end();
+  return items;
+}
+
+/** Shows nothing by itself: a tool's answer stands with its call. */
+export function isPassive({ block, finalized }: ContentBlockEntry): boolean {
+  if (isBlock(block, "text")) return !block.text.trim();
+  if (isBlock(block, "thinking")) return finalized && !block.thinking.trim();
+  return block.type === "tool_result" || block.type === "mcp_tool_result";
+}
+
+/** One grey line; such lines stand close together. */
+export const isStep = ({ block: { type } }: ContentBlockEntry) =>
+  type.endsWith("thinking") || type.endsWith("tool_use");
+
+/** What the agent did last, and whether it is done with it. */
+export type TailActivity = "none" | "thinking" | "text" | "unsettledTool" | "settledTool" | "other";
+
+export function resolveTailActivity(
+  entries: readonly ContentBlockEntry[],
+  isAnswered: (toolCallId: string) => boolean,
+): TailActivity {
+  const last = entries.findLast((entry) => !isPassive(entry));
+  if (!last) return "none";
+  const { block, finalized } = last;
+  if (isBlock(block, "text")) return "text";
+  if (block.type.endsWith("thinking")) return "thinking";
+  if (!block.type.endsWith("tool_use")) return "other";
+  return finalized && "id" in block && isAnswered(String(block.id)) ? "settledTool" : "unsettledTool";
+}

@@ -1,0 +1,49 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { Button } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { describeRunError } from "./runErrors.ts";
+
+export interface RunErrorProps {
+  /** The turn's last message, which holds what went wrong. */
+  message: ChatMessage;
+  sessionId: string;
+}
+
+/** Why the agent stopped, and what helps. */
+export function RunError({ message, sessionId }: RunErrorProps) {
+  const { t } = useTranslation("chat");
+  const [isSending, setSending] = useState(false);
+  const info = message.error_info_json;
+  const error = describeRunError(info);
+  if (!error) return null;
+  const goOn = async () => {
+    setSending(true);
+    const text = t("runError.goOn", "请继续。");
+    await chatActions().sendMessage(text, undefined, undefined, sessionId, { triggeredBy: "continuation" });
+    setSending(false);
+  };
+  return (
+    <StatusNotice
+      tone="danger"
+      title={t(error.title)}
+      description={
+        <>
+          <p>{t(error.help)}</p>
+          {info?.error_message && (
+            <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{info.error_message}</p>
+          )}
+        </>
+      }
+      actions={
+        error.canRetry && (
+          <Button size="small" loading={isSending} onClick={() => void goOn()}>
+            {t("runError.retry", "重试")}
+          </Button>
+        )
+      }
+    />
+  );
+}

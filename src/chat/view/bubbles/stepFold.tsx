@@ -1,0 +1,58 @@
+import { Files } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { useKeptOpen } from "../kept.ts";
+import { type FoldedKind, foldedKindOf, type TurnEntry } from "./groupBlocks.ts";
+import { StepLine } from "./stepLine.tsx";
+
+const COUNTS: Record<FoldedKind, TextKey> = {
+  readFiles: "chat:toolGroup.readFiles",
+  searched: "chat:toolGroup.searched",
+  diagnosed: "chat:toolGroup.diagnosed",
+  webSearched: "chat:toolGroup.webSearched",
+  webFetched: "chat:toolGroup.webFetched",
+};
+
+export interface StepFoldProps {
+  id: string;
+  steps: readonly TurnEntry[];
+  /** The last one is under way. */
+  isRunning: boolean;
+  /** The steps, drawn one by one. */
+  children: () => ReactNode;
+}
+
+/** “Read 4 files, searched 2 times”, and on a press each of them. */
+export function StepFold({ id, steps, isRunning, children }: StepFoldProps) {
+  const { t, i18n } = useTranslation("chat");
+  const [isOpen, setOpen] = useKeptOpen(`fold:${id}`);
+  const kinds = steps.flatMap(({ entry }) => foldedKindOf(entry) ?? []);
+  const summary = [...new Set(kinds)].map((kind) =>
+    t(COUNTS[kind], { count: kinds.filter((other) => other === kind).length }),
+  );
+  const running =
+    kinds.at(-1) === "readFiles"
+      ? t("toolGroup.reading", "正在读取文件...")
+      : t("toolGroup.searching", "正在搜索...");
+  return (
+    <>
+      <StepLine
+        icon={<Files size={16} aria-hidden />}
+        isOpen={isOpen}
+        onToggle={() => setOpen(!isOpen)}
+        aside={isRunning && <span className="text-running">{running}</span>}
+      >
+        {joined(summary, i18n.language)}
+      </StepLine>
+      {isOpen && <div className="pl-6">{children()}</div>}
+    </>
+  );
+}
+
+/** In the middle of a sentence only German nouns keep their capital. */
+function joined([first = "", ...others]: readonly string[], language: string): string {
+  const lower = (text: string) =>
+    language.startsWith("de") ? text : text[0]!.toLocaleLowerCase(language) + text.slice(1);
+  return [first, ...others.map(lower)].join(/^(zh|ja)/.test(language) ? "，" : ", ");
+}

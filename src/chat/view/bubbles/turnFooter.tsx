@@ -1,0 +1,87 @@
+import { Reply } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
+import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
+import { QUOTE_LENGTH } from "../constants.ts";
+import { durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
+
+export interface TurnFooterProps {
+  messages: readonly ChatMessage[];
+  blocks: readonly (readonly ContentBlockEntry[])[];
+  sessionId: string;
+  isLast: boolean;
+}
+
+/** When it was and what it took; under the pointer, what one can do with the answer. */
+export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterProps) {
+  const { t, i18n } = useTranslation("chat");
+  const last = messages.at(-1)!;
+  const entries = blocks.flat();
+  const text = textOfBlocks(entries.map(({ block }) => block));
+  const tokens = tokensOf(messages);
+  const duration = durationOf(entries);
+  return (
+    <div
+      className={cx("flex h-6 items-center gap-3 text-xs text-faint tabular-nums", !isLast && SHOWN_ON_HOVER)}
+    >
+      {messages.some(isInterrupted) && <span>{t("message.interrupted", "已中断")}</span>}
+      <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
+      {tokens.written > 0 && (
+        <span
+          title={t("turnFooter.tokens", "读取 {{read}}，写出 {{written}}", {
+            read: formatTokens(tokens.read),
+            written: formatTokens(tokens.written),
+          })}
+        >
+          {formatTokens(tokens.written)} tokens
+        </span>
+      )}
+      {duration !== null && duration >= 1_000 && (
+        <span title={t("roundTiming.tooltipDone", "本轮耗时")}>
+          {formatDuration(duration, i18n.language)}
+        </span>
+      )}
+      {text && (
+        <div className={cx("ml-auto flex", isLast && SHOWN_ON_HOVER)}>
+          <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />
+          <CopyButton text={text} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+const isInterrupted = ({ error_info_json: error, stop_reason }: ChatMessage) =>
+  stop_reason === "aborted" || error?.aborted === true || Boolean(error?.error_class);
+
+/** Also for the keyboard, and always where nothing hovers. */
+export const SHOWN_ON_HOVER =
+  "opacity-0 transition-opacity duration-(--motion-fast) group-hover/turn:opacity-100 focus-within:opacity-100 [@media(hover:none)]:opacity-100";
+
+export function ReplyButton({
+  sessionId,
+  messageId,
+  text,
+}: {
+  sessionId: string;
+  messageId: string;
+  text: string;
+}) {
+  const { t } = useTranslation("chat");
+  const quote = () => {
+    const preview = text.trim().slice(0, QUOTE_LENGTH);
+    useChatStore.getState().setReplyTarget(sessionId, { messageId, preview });
+    chatActions().focusComposer(sessionId);
+  };
+  return (
+    <IconButton size="small" label={t("messageActions.reply", "引用回复")} onClick={quote}>
+      <Reply size={14} />
+    </IconButton>
+  );
+}
