@@ -5,6 +5,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
+import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { sendTurn } from "./sendTurn.ts";
@@ -53,6 +54,7 @@ export function ChatPanel({ spaceId, organizationId, children }: ChatPanelProps)
     );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
+      <SessionHeader key={sessionId} sessionId={sessionId} />
       <MessageView
         sessionId={sessionId}
         tabScopeKey={scopeKey}

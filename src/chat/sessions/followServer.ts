@@ -1,6 +1,7 @@
 import type { ChatGatewayEvents } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
+import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -21,7 +22,7 @@ export function followServer(): void {
     }),
   );
   gateway.on("chat.session.model_updated", ({ session_id, ...model }) =>
-    useChatStore.getState().updateSessionInCaches(session_id, model),
+    applySessionModelEvent(session_id, model),
   );
   gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
     if (applySessionRunStateEvent(session_id, run_state)) void refreshSession(session_id);

@@ -1,0 +1,48 @@
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast, ToastAction } from "#src/ui/toast.tsx";
+import { closeArchivedSession, deleteSession, restoreSession } from "./archiveSession.ts";
+import { ARCHIVE_UNDO_MS } from "./constants.ts";
+
+/** Archives a session and offers to bring it back. Says what went wrong. */
+export async function archiveSessionWithUndo({ id, space_id, title }: ChatSession): Promise<void> {
+  try {
+    await deleteSession(space_id, id);
+  } catch (error) {
+    const text = i18n.t("chat:session.archiveFailed", "归档失败，请重试");
+    toast.error(text, { description: failureText(error, text) });
+    return;
+  }
+  const timer = setTimeout(() => {
+    const isBack = useChatStore.getState().getSessionById(id) !== undefined;
+    if (!isBack) closeArchivedSession(id);
+  }, ARCHIVE_UNDO_MS);
+  const undo = () => {
+    clearTimeout(timer);
+    void restore(space_id, id);
+  };
+  toast.success(
+    i18n.t("chat:session.archiveSuccessToast", "「{{title}}」已归档，可在工作空间设置中恢复或彻底删除", {
+      title: title || i18n.t("chat:panel.newChat", "新任务"),
+    }),
+    {
+      duration: ARCHIVE_UNDO_MS,
+      action: (
+        <ToastAction altText={i18n.t("chat:session.restoreArchivedActionAlt", "恢复对话")} onClick={undo}>
+          {i18n.t("chat:session.restoreArchivedAction", "恢复")}
+        </ToastAction>
+      ),
+    },
+  );
+}
+
+async function restore(spaceId: string, sessionId: string): Promise<void> {
+  try {
+    await restoreSession(spaceId, sessionId);
+    toast.success(i18n.t("chat:session.restoreSuccess", "已恢复对话"));
+  } catch (error) {
+    toast.error(failureText(error, i18n.t("chat:session.restoreFailed", "恢复失败，请重试")));
+  }
+}

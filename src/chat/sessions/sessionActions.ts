@@ -1,0 +1,30 @@
+import { CHAT, type UpdateSessionRequest } from "#protocol/api/chat.ts";
+import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+
+/** Fails like the request; a name of nothing but blanks is none. */
+export async function renameSession(sessionId: string, title: string): Promise<void> {
+  const name = title.trim();
+  if (!name) throw new Error("Session title cannot be empty");
+  await update(sessionId, { title: name });
+}
+
+/** A pinned session stands above the others. Fails like the request. */
+export const setSessionPinned = (sessionId: string, is_pinned: boolean): Promise<void> =>
+  update(sessionId, { is_pinned });
+
+/** Names a session after its first message; `force` also replaces the name it has. False when there is none. */
+export function generateTitle(sessionId: string, force = false): boolean {
+  const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
+  const userMessage = messages.find(({ role, content }) => role === "user" && content?.trim())?.content ?? "";
+  return triggerTitleGeneration({ sessionId, userMessage, force });
+}
+
+async function update(sessionId: string, body: UpdateSessionRequest): Promise<void> {
+  const isSameAccount = watchAccount();
+  const session = await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body });
+  const { sessionsBySpaceId, upsertSessionInSpace } = useChatStore.getState();
+  if (isSameAccount() && sessionsBySpaceId[session.space_id]) upsertSessionInSpace(session.space_id, session);
+}

@@ -1,0 +1,77 @@
+import { Ellipsis, Folder } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { OverflowTooltipText } from "#src/ui/overflowText.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { renameSession } from "./sessionActions.ts";
+import { useSessionMenu } from "./sessionMenu.tsx";
+
+export interface SessionHeaderProps {
+  sessionId: string;
+  /** Before the menu: what else can be done with the conversation. */
+  actions?: ReactNode;
+}
+
+/** The line above a conversation: its name, where its agent works, and what people do with it. */
+export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
+  const { t } = useTranslation("chat");
+  const session = useChatStore((state) => state.getSessionById(sessionId));
+  const workspace = useSpaceStore((state) =>
+    state.spaces.find(({ id }) => id === (session?.workspace_id ?? session?.space_id)),
+  );
+  const edit = useInlineEdit();
+  const title = session?.title || t("panel.newChat", "新任务");
+  const rename = () => edit.start(title, sessionId);
+  const entries = useSessionMenu(session, rename);
+  const save = (name: string) =>
+    renameSession(sessionId, name).catch((error) => {
+      toast.error(failureText(error, t("session.renameFailed", "重命名失败，请重试")));
+    });
+
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-1 border-b border-border pr-2 pl-5">
+      {edit.state ? (
+        <input
+          {...edit.getInputProps(save)}
+          aria-label={t("session.renameInputLabel", "对话名称")}
+          maxLength={500}
+          className="h-7 min-w-0 flex-1 rounded-control border border-ring bg-control px-2 text-lg font-semibold outline-none"
+        />
+      ) : (
+        <h1 className="mr-1 min-w-0 text-lg font-semibold">
+          <OverflowTooltipText text={title} />
+        </h1>
+      )}
+      {workspace && (
+        <span
+          title={workspace.working_dir ?? undefined}
+          className="flex min-w-0 shrink-[3] items-center gap-1.5 px-2 text-sm text-muted"
+        >
+          <Folder size={14} aria-hidden className="shrink-0" />
+          <span className="truncate">{workspace.name}</span>
+        </span>
+      )}
+      <span className="flex-1" />
+      {actions}
+      {session && (
+        <Menu>
+          <MenuTrigger>
+            <IconButton label={t("sessionMenu.more", "更多操作")}>
+              <Ellipsis />
+            </IconButton>
+          </MenuTrigger>
+          <MenuContent align="end">
+            <MenuEntries entries={entries} />
+          </MenuContent>
+        </Menu>
+      )}
+    </header>
+  );
+}

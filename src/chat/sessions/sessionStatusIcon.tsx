@@ -1,0 +1,82 @@
+import { CircleAlert, PencilLine } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { cx } from "#src/ui/className.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { type SessionStatus, statusOf } from "./status/statusOf.ts";
+
+/** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
+export function SessionStatusIcon({ session }: { session: ChatSession }) {
+  return <StatusSign status={useSessionStatus(session)} />;
+}
+
+export function useSessionStatus({ id, ...session }: ChatSession): SessionStatus {
+  const run = useChatRuntimeStore((state) => state.runProjectionBySessionId[id]);
+  const isWaiting = useChatStore(
+    (state) => Boolean(state.pendingApprovalBySessionId[id]) || Boolean(state.pendingAskUserBySessionId[id]),
+  );
+  const hasMessages = useChatStore((state) => Boolean(state.messagesBySessionId[id]?.length));
+  const isSuspended = useConnectionStateStore((state) => state.suspendedSessionIds.includes(id));
+  return statusOf({
+    runStatus: run?.localStatus ?? (run?.authoritativeRunState ?? session.run_state)?.status,
+    isBusy: run?.busy === true,
+    isSuspended,
+    isWaiting,
+    isUnread: session.has_unread_reply === true,
+    hasMessages: hasMessages || Boolean(session.message_count),
+  });
+}
+
+function StatusSign({ status }: { status: SessionStatus }) {
+  const { t } = useTranslation("chat");
+  switch (status) {
+    case "working":
+      return <Spinner label={t("sessionList.working", "Agent 正在工作")} />;
+    case "suspended":
+      return (
+        <Spinner label={t("sessionList.suspended", "连接中断，正在等待消息")} className="text-warning-mark" />
+      );
+    case "waiting":
+      return <PauseSign label={t("sessionList.waiting", "Agent 在等你")} />;
+    case "paused":
+      return <PauseSign label={t("sessionList.lastRunPaused", "运行已暂停")} className="opacity-60" />;
+    case "failed":
+      return (
+        <CircleAlert
+          size={16}
+          role="img"
+          aria-label={t("sessionList.lastRunFailed", "上次运行失败")}
+          className="text-danger"
+        />
+      );
+    case "unread":
+      return (
+        <span
+          role="img"
+          aria-label={t("sessionList.completedUnread", "运行已完成，未读")}
+          className="size-[7px] rounded-full bg-mark"
+        />
+      );
+    case "draft":
+      return <PencilLine size={16} aria-hidden className="text-faint" />;
+    case "none":
+      return null;
+  }
+}
+
+function PauseSign({ label, className }: { label: string; className?: string }) {
+  return (
+    <svg
+      viewBox="0 0 24 24"
+      role="img"
+      aria-label={label}
+      className={cx("size-4 text-warning-mark", className)}
+    >
+      <circle cx="12" cy="12" r="11" fill="currentColor" />
+      <path d="M9.5 8v8M14.5 8v8" className="stroke-surface" strokeWidth="2.5" strokeLinecap="round" />
+    </svg>
+  );
+}

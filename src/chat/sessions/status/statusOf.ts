@@ -1,0 +1,57 @@
+import type { RunStatus } from "#protocol/api/chat.ts";
+
+/** What a session's row says of its agent; "none" says nothing. */
+export type SessionStatus =
+  | "working"
+  | "suspended"
+  | "waiting"
+  | "paused"
+  | "failed"
+  | "unread"
+  | "draft"
+  | "none";
+
+export interface SessionSignals {
+  /** Of the latest run, as this computer or the server knows it. */
+  runStatus?: RunStatus | null | undefined;
+  isBusy: boolean;
+  /** Its news doesn't reach this window for the moment. */
+  isSuspended: boolean;
+  /** An approval or a question is open. */
+  isWaiting: boolean;
+  isUnread: boolean;
+  hasMessages: boolean;
+}
+
+export function statusOf({
+  runStatus,
+  isBusy,
+  isSuspended,
+  isWaiting,
+  isUnread,
+  hasMessages,
+}: SessionSignals): SessionStatus {
+  const done = isUnread ? "unread" : "none";
+  const working = isSuspended ? "suspended" : "working";
+  switch (runStatus) {
+    case "queued":
+    case "running":
+    case "cancelling":
+      return isWaiting ? "waiting" : working;
+    case "waiting_user":
+      return "waiting";
+    case "paused":
+      return isWaiting ? "waiting" : "paused";
+    case "failed":
+      return "failed";
+    case "cancelled":
+    case "interrupted":
+      return "none";
+    case "completed":
+      return done;
+    default:
+      if (isBusy || isSuspended) return working;
+      if (isWaiting) return "waiting";
+      return hasMessages ? done : "draft";
+  }
+}
