@@ -7,6 +7,7 @@ import type {
   ORGANIZATION_EVENT,
   OrganizationUpdatedPayload,
 } from "./api/organization.ts";
+import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
 export interface GatewayEvents extends ChatGatewayEvents {
@@ -17,4 +18,5 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [ORGANIZATION_EVENT.MEMBERS_CHANGED]: MembersChangedPayload;
   [ORGANIZATION_EVENT.INVITATION]: InvitationPayload;
   [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
+  [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
 }

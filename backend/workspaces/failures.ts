@@ -7,4 +7,9 @@ export const workspaceFailure = failuresOf<WorkspaceErrorCode>({
     zh: "工作目录已绑定到这台设备上的其他工作空间",
     en: "Another Workspace on this device already uses this folder.",
   },
+  LAST_WORKSPACE: {
+    status: 409,
+    zh: "这是这台设备上的最后一个工作空间，需至少保留一个",
+    en: "This is the last Workspace on this device, and one has to stay.",
+  },
 });

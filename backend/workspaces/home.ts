@@ -13,21 +13,21 @@ interface HomeWorkspace {
 
 /**
  * The workspace that somebody has in an organisation on one device without asking for it: creates it, or finds
- * the one that stands. Answers its id, or nothing while the device or its folder is not known.
+ * the one that stands. Answers nothing while the device or its folder is not known.
  */
 export function ensureHomeWorkspace(
   backend: Backend,
   userId: string,
   { organizationId, name, deviceId, fingerprint, workingDir }: HomeWorkspace,
-): string | undefined {
+): { id: string; isNew: boolean } | undefined {
   const { db } = backend;
   return db.transaction(() => {
     const device = findDevice(db, userId, { id: deviceId, fingerprint });
     if (!device || !workingDir) return undefined;
     const standing = db.get<{ id: string }>`SELECT id FROM workspaces WHERE is_home = 1
       AND organization_id = ${organizationId} AND user_id = ${userId} AND device_id = ${device.id}`;
-    if (standing) return standing.id;
-    return createWorkspace(backend, userId, {
+    if (standing) return { id: standing.id, isNew: false };
+    const id = createWorkspace(backend, userId, {
       organizationId,
       name,
       deviceId: device.id,
@@ -35,5 +35,6 @@ export function ensureHomeWorkspace(
       workingDirType: "mixed",
       isHome: true,
     });
+    return { id, isNew: true };
   });
 }

@@ -1,6 +1,12 @@
 import { z } from "zod";
+import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { DEVICE, DEVICE_EVENT, type SpaceDeviceBinding } from "#protocol/api/device.ts";
-import { WORKSPACE, type WorkspaceRecord } from "#protocol/api/workspace.ts";
+import {
+  SPACE_EVENT,
+  type SpaceListChangedPayload,
+  WORKSPACE,
+  type WorkspaceRecord,
+} from "#protocol/api/workspace.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -13,23 +19,33 @@ import { workspaceFailure } from "./failures.ts";
 import { ensureHomeWorkspace } from "./home.ts";
 import { WORKSPACE_MIGRATIONS } from "./schema.ts";
 
+const name = z.string().trim().min(1).max(100);
+const workingDir = z.string().trim().min(1).max(4096);
+const workingDirType = z.enum(["code", "mixed", "doc"]);
+
 const requests = {
   list: z.object({ organization_id: z.string().optional() }),
   ensureHome: z.object({
     organization_id: z.string(),
-    name: z.string().trim().min(1).max(100),
+    name,
     device_id: z.string().min(1),
-    working_dir: z.string().min(1).max(4096),
+    working_dir: workingDir,
     working_dir_type: z.literal("mixed"),
   }),
   create: z.object({
     organization_id: z.string(),
-    name: z.string().trim().min(1).max(100),
+    name,
     device_id: z.string().optional(),
     device_installation_id: z.string().optional(),
-    working_dir: z.string().trim().min(1).max(4096),
-    working_dir_type: z.enum(["code", "mixed", "doc"]),
+    working_dir: workingDir,
+    working_dir_type: workingDirType,
   }),
+  update: z.object({
+    name: name.optional(),
+    working_dir: workingDir.optional(),
+    working_dir_type: workingDirType.optional(),
+  }),
+  approvalGrant: z.object({ approval_grant: z.enum(APPROVAL_MODES) }),
   bind: z.object({
     device_id: z.string().min(1),
     expected_version: z.number().int().optional(),
@@ -38,17 +54,23 @@ const requests = {
   }),
 };
 
-interface WorkspaceRow {
-  id: string;
+/** Where a workspace stands among others. */
+interface Place {
   organization_id: string;
+  user_id: string;
+  device_id: string | null;
+}
+
+interface WorkspaceRow extends Place {
+  id: string;
   name: string;
   is_home: number;
   is_archived: number;
   agent_id: string | null;
-  device_id: string | null;
   working_dir: string | null;
   working_dir_type: string | null;
   config_version: number;
+  approval_grant: ApprovalMode | null;
   last_activity_at: string;
   created_at: string;
   updated_at: string;
@@ -76,21 +98,48 @@ export const workspaces: BackendPart = (backend) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.ensureHome);
     requireRole(backend, request.organization_id, userId);
-    const id = ensureHomeWorkspace(backend, userId, {
+    const found = ensureHomeWorkspace(backend, userId, {
       organizationId: request.organization_id,
       name: request.name,
       deviceId: request.device_id,
       workingDir: request.working_dir,
     });
-    if (!id) throw deviceFailure("DEVICE_NOT_FOUND");
-    return answer(c, recordOf(ownWorkspace(userId, id)));
+    if (!found) throw deviceFailure("DEVICE_NOT_FOUND");
+    const home = ownWorkspace(userId, found.id);
+    if (found.isNew) announce(home, "created");
+    return answer(c, recordOf(home));
   });
 
   api.post(WORKSPACE.CREATE, async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const request = await readBody(c, requests.create);
     requireRole(backend, request.organization_id, userId);
-    return answer<typeof WORKSPACE.CREATE>(c, recordOf(ownWorkspace(userId, create(userId, request))));
+    const workspace = ownWorkspace(userId, create(userId, request));
+    announce(workspace, "created");
+    return answer<typeof WORKSPACE.CREATE>(c, recordOf(workspace));
+  });
+
+  api.patch(route(WORKSPACE.UPDATE, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.update);
+    const workspace = ownWorkspace(userId, pathId(c, "id"));
+    return answer<typeof WORKSPACE.UPDATE>(c, change(workspace, request));
+  });
+
+  api.patch(route(WORKSPACE.APPROVAL_GRANT, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const request = await readBody(c, requests.approvalGrant);
+    return answer<typeof WORKSPACE.APPROVAL_GRANT>(c, change(ownWorkspace(userId, pathId(c, "id")), request));
+  });
+
+  api.delete(route(WORKSPACE.DELETE, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const workspace = ownWorkspace(userId, pathId(c, "id"));
+    const isLast = neighboursOf(workspace).length === 0;
+    if (isLast) throw workspaceFailure("LAST_WORKSPACE");
+    db.run`DELETE FROM workspaces WHERE id = ${workspace.id}`;
+    announce(workspace, "deleted");
+    return answer<typeof WORKSPACE.DELETE>(c, null);
   });
 
   api.patch(route(DEVICE.BIND_SPACE, "id"), async (c) => {
@@ -98,7 +147,9 @@ export const workspaces: BackendPart = (backend) => {
     const request = await readBody(c, requests.bind);
     const workspace = ownWorkspace(userId, pathId(c, "id"));
     bind(userId, workspace, request);
-    const { id, config_version: version } = ownWorkspace(userId, workspace.id);
+    const bound = ownWorkspace(userId, workspace.id);
+    announce(bound, "updated");
+    const { id, config_version: version } = bound;
     return answer<typeof DEVICE.BIND_SPACE>(c, {
       space_id: id,
       device_id: request.device_id,
@@ -110,19 +161,48 @@ export const workspaces: BackendPart = (backend) => {
     const { device_id: id, device_installation_id: fingerprint } = request;
     const device = findDevice(db, userId, { id, fingerprint });
     if (!device) throw deviceFailure("DEVICE_NOT_FOUND");
-    const folder = withoutTrailingSeparators(request.working_dir);
-    const neighbours = db.all<{ working_dir: string }>`SELECT working_dir FROM workspaces
-      WHERE organization_id = ${request.organization_id} AND device_id = ${device.id}
-        AND working_dir IS NOT NULL`;
-    if (neighbours.some(({ working_dir }) => withoutTrailingSeparators(working_dir) === folder))
-      throw workspaceFailure("WORKING_DIR_CONFLICT");
-
+    const place = { organization_id: request.organization_id, user_id: userId, device_id: device.id };
+    requireFreeFolder(place, request.working_dir);
     return createWorkspace(backend, userId, {
       organizationId: request.organization_id,
       name: request.name,
       deviceId: device.id,
       workingDir: request.working_dir,
       workingDirType: request.working_dir_type,
+    });
+  }
+
+  /** What isn't named stays as it is. */
+  function change(workspace: WorkspaceRow, patch: Partial<WorkspaceRow>): WorkspaceRecord {
+    if (patch.working_dir) requireFreeFolder(workspace, patch.working_dir);
+    const next = { ...workspace, ...patch, updated_at: isoTime(now()) };
+    db.run`UPDATE workspaces SET name = ${next.name}, working_dir = ${next.working_dir},
+      working_dir_type = ${next.working_dir_type}, approval_grant = ${next.approval_grant},
+      updated_at = ${next.updated_at} WHERE id = ${workspace.id}`;
+    announce(next, "updated");
+    return recordOf(next);
+  }
+
+  function requireFreeFolder(place: Place & { id?: string }, workingDir: string) {
+    if (neighboursOf(place).some(({ working_dir }) => working_dir && isSameFolder(working_dir, workingDir)))
+      throw workspaceFailure("WORKING_DIR_CONFLICT");
+  }
+
+  /** The person's other workspaces of the organisation on the same device. */
+  function neighboursOf({ id = "", organization_id, user_id, device_id }: Place & { id?: string }) {
+    return db.all<WorkspaceRow>`SELECT * FROM workspaces WHERE organization_id = ${organization_id}
+      AND user_id = ${user_id} AND device_id IS ${device_id} AND id != ${id}`;
+  }
+
+  function announce(
+    { id, organization_id, user_id }: WorkspaceRow,
+    action: SpaceListChangedPayload["action"],
+  ) {
+    events.publish({
+      type: SPACE_EVENT.LIST_CHANGED,
+      payload: { action, space_id: id, organization_id } satisfies SpaceListChangedPayload,
+      audience: { userId: user_id },
+      organizationId: organization_id,
     });
   }
 
@@ -161,7 +241,13 @@ export const workspaces: BackendPart = (backend) => {
   }
 };
 
-const withoutTrailingSeparators = (path: string) => path.replace(/(?<=.)[/\\]+$/, "");
+const isSameFolder = (one: string, other: string) => folderKey(one) === folderKey(other);
+
+/** Windows knows no difference between "C:\\Work" and "c:\\work\\". */
+function folderKey(path: string): string {
+  const folder = path.replace(/(?<=.)[/\\]+$/, "");
+  return /^([a-z]:|\\\\)/i.test(folder) ? folder.toLowerCase() : folder;
+}
 
 function recordOf(row: WorkspaceRow): WorkspaceRecord {
   return {
@@ -180,5 +266,6 @@ function recordOf(row: WorkspaceRow): WorkspaceRecord {
     ...(row.device_id && { device_id: row.device_id }),
     ...(row.working_dir && { working_dir: row.working_dir }),
     ...(row.working_dir_type && { working_dir_type: row.working_dir_type }),
+    ...(row.approval_grant && { approval_grant: row.approval_grant }),
   };
 }

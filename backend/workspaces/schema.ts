@@ -16,4 +16,5 @@ export const WORKSPACE_MIGRATIONS = [
     updated_at TEXT NOT NULL
   ) STRICT;
   CREATE UNIQUE INDEX home_workspaces ON workspaces (organization_id, user_id, device_id) WHERE is_home = 1;`,
+  `ALTER TABLE workspaces ADD COLUMN approval_grant TEXT;`,
 ];

@@ -1,5 +1,5 @@
 import type { ApprovalMode } from "../agent/operations.ts";
-import { get, path, post } from "./path.ts";
+import { get, patch, path, post, remove } from "./path.ts";
 
 /** Workspaces: where agents and people work. */
 export const WORKSPACE = {
@@ -7,7 +7,15 @@ export const WORKSPACE = {
   /** Creates the organisation's home workspace on a device, or answers the one that stands. */
   ENSURE_HOME: post<WorkspaceRecord, EnsureHomeRequest>`/context/workspaces/ensure-home`,
   CREATE: post<WorkspaceRecord, CreateWorkspaceRequest>`/context/workspaces`,
-  APPROVAL_GRANT: (workspaceId: string) => path`/context/workspaces/${workspaceId}/approval-grant`,
+  UPDATE: (workspaceId: string) =>
+    patch<WorkspaceRecord, UpdateWorkspaceRequest>`/context/workspaces/${workspaceId}`,
+  /** With its conversations. Its folder stays as it is. */
+  DELETE: (workspaceId: string) => remove`/context/workspaces/${workspaceId}`,
+  APPROVAL_GRANT: (workspaceId: string) =>
+    patch<
+      WorkspaceRecord,
+      { approval_grant: ApprovalMode }
+    >`/context/workspaces/${workspaceId}/approval-grant`,
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,
   SEARCH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/search`,
@@ -59,5 +67,25 @@ export interface CreateWorkspaceRequest {
   working_dir_type: "code" | "mixed" | "doc";
 }
 
-/** A folder backs one workspace of an organisation on a device. */
-export type WorkspaceErrorCode = "WORKING_DIR_CONFLICT";
+/** What is missing stays as it is. */
+export interface UpdateWorkspaceRequest {
+  name?: string;
+  /** On the device on which the workspace works. */
+  working_dir?: string;
+  working_dir_type?: CreateWorkspaceRequest["working_dir_type"];
+}
+
+/** To the windows of whoever owns the space. */
+export const SPACE_EVENT = { LIST_CHANGED: "space_list_changed" } as const;
+
+export type SpaceListChangedPayload = {
+  action: "created" | "updated" | "deleted";
+  space_id: string;
+  organization_id: string;
+};
+
+export type WorkspaceErrorCode =
+  /** A folder backs one workspace of an organisation on a device. */
+  | "WORKING_DIR_CONFLICT"
+  /** Each device on which somebody works keeps one. */
+  | "LAST_WORKSPACE";
