@@ -9,12 +9,12 @@ import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
-import { MessageView } from "../messageView.tsx";
-import { longConversation, SCENES } from "./scenes.ts";
+import { MessageView } from "#src/chat/view/messageView.tsx";
+import { longConversation, SCENES } from "./conversationScenes.ts";
 
 /**
  * Conversations without host and backend, played by recorded turns: `npx vite`, then
- * /conversation.html?scene=markdown&theme=dark&language=de-DE&pace=20
+ * /bench/pages/conversation.html?scene=markdown&theme=dark&language=de-DE&pace=20
  */
 const query = new URLSearchParams(location.search);
 const exchanges = SCENES[query.get("scene") ?? "work"] ?? [];
