@@ -1,33 +1,60 @@
-import type { ContentBlock } from "#protocol/agent/messages.ts";
-import { isBlock } from "#protocol/agent/messages.ts";
-import type { ById } from "#src/services/byId.ts";
-import { blocksOf } from "./messages/persistedBlocks.ts";
-import type { ChatMessage, ContentBlockEntry, OpenMessage } from "./types.ts";
-import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+import { type ContentBlock, isBlock, type PartialReason } from "#protocol/agent/messages.ts";
+import { isRecord } from "#src/bridge/values.ts";
+import type { ChatMessage, ContentBlockEntry } from "./types.ts";
 
-export { blocksOf } from "./messages/persistedBlocks.ts";
+const NO_BLOCKS: readonly ContentBlockEntry[] = [];
+const converted = new WeakMap<ChatMessage, readonly ContentBlockEntry[]>();
 
-/** A message's blocks while they come in, and after. The list changes only with something in it. */
-export function useMessageBlocks(sessionId: string, message: ChatMessage): readonly ContentBlockEntry[] {
-  return useChatRuntimeStore(
-    ({ openMessagesBySessionId }) =>
-      openMessagesBySessionId[sessionId]?.[message.id]?.blocks ?? blocksOf(message),
-  );
+/** A complete message's blocks, as streamed in this window or else as stored: the same list at every call. */
+export function blocksOf(message: ChatMessage): readonly ContentBlockEntry[] {
+  if (message.blocks) return message.blocks;
+  if (!message.content_blocks_json?.length) return NO_BLOCKS;
+  if (!converted.has(message)) converted.set(message, convertPersistedContentBlocks(message));
+  return converted.get(message)!;
 }
 
-const NONE: ById<OpenMessage> = {};
+/** What cut a message short marks its last block. */
+function convertPersistedContentBlocks(message: ChatMessage): ContentBlockEntry[] {
+  const blocks = (message.content_blocks_json ?? []).filter(
+    (block) => isRecord(block) && Boolean(block.type),
+  );
+  const cutBy = derivePartialReason(message);
+  return blocks.map((block, index) => {
+    const isCut = cutBy !== undefined && index === blocks.length - 1;
+    return {
+      index,
+      block_id: block.block_id ?? `${message.id}-${index}`,
+      block,
+      finalized: true,
+      partial: isCut,
+      ...(isCut && { partialReason: cutBy }),
+      ...thinkingTime(block, blocks[index + 1]),
+    };
+  });
+}
 
-/** The session's messages that are coming in right now, by id. */
-export const useOpenMessages = (sessionId: string | null): ById<OpenMessage> =>
-  useChatRuntimeStore(({ openMessagesBySessionId }) => openMessagesBySessionId[sessionId ?? ""] ?? NONE);
-
-/** Of a message that is coming in; nothing for a complete one, which has them itself. */
-export const getMessageContentBlocks = (
-  sessionId: string,
-  messageId: string,
-): readonly ContentBlockEntry[] | undefined =>
-  useChatRuntimeStore.getState().openMessagesBySessionId[sessionId]?.[messageId]?.blocks;
+/** Blocks know when they began: the model thought until it did something else. */
+function thinkingTime(block: ContentBlock, next: ContentBlock | undefined): Partial<ContentBlockEntry> {
+  if (!isBlock(block, "thinking") || !block.arrival_seq || !next?.arrival_seq) return {};
+  return {
+    startedAt: Math.floor(block.arrival_seq / 1000),
+    stoppedAt: Math.floor(next.arrival_seq / 1000),
+  };
+}
 
 /** The words of a message, to copy or to quote them. */
 export const textOfBlocks = (blocks: readonly ContentBlock[]): string =>
   blocks.flatMap((block) => (isBlock(block, "text") && block.text ? [block.text] : [])).join("\n\n");
+
+const REASONS: readonly unknown[] = ["aborted", "stream_interrupted", "message_stop_fallback"];
+
+/** Why a stored message ended early; nothing for one that is whole. */
+export function derivePartialReason({
+  stop_reason,
+  error_info_json: error,
+}: Pick<ChatMessage, "stop_reason" | "error_info_json">): PartialReason | undefined {
+  if (stop_reason === "aborted" || error?.aborted || error?.category === "aborted") return "aborted";
+  if (["error", "timeout", "refusal"].includes(stop_reason ?? "")) return "stream_interrupted";
+  if (REASONS.includes(error?.partial_reason)) return error!.partial_reason;
+  return error?.category ? "stream_interrupted" : undefined;
+}

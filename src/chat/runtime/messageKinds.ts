@@ -1,5 +1,5 @@
 import { isRecord } from "#src/bridge/values.ts";
-import { blocksOf } from "./messages/persistedBlocks.ts";
+import { blocksOf } from "./messageBlocks.ts";
 import type { ChatMessage } from "./types.ts";
 
 /** Which messages a person sees. Others travel in the same list, for the agent alone. */

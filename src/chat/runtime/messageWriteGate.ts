@@ -11,16 +11,10 @@ const epochs = new Map<string, number>();
 
 export const getMessagesEpoch = (sessionId: string): number => epochs.get(sessionId) ?? 0;
 
-/** For whoever takes messages out, or puts others in their place. */
-export function recordStructuralMutation(sessionId: string, reason: string): void {
-  const epoch = getMessagesEpoch(sessionId) + 1;
-  epochs.set(sessionId, epoch);
-  log.info(`structural mutation [${reason}] sid=${sessionId.slice(0, 8)} epoch=${epoch}`);
-}
-
 /** Takes messages out of a conversation, for good. */
 export function removeMessages(sessionId: string, messageIds: readonly string[], reason: string): void {
-  recordStructuralMutation(sessionId, reason);
+  epochs.set(sessionId, getMessagesEpoch(sessionId) + 1);
+  log.info(`messages were taken out of a conversation: ${reason}`, sessionId.slice(0, 8));
   useChatStore
     .getState()
     .updateSessionMessages(sessionId, (messages) =>

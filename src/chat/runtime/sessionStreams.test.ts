@@ -3,7 +3,6 @@ import type { HostBack } from "#protocol/host/desktop.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
-import { getMessageContentBlocks } from "./messageBlocks.ts";
 import { isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
@@ -16,6 +15,9 @@ import { useChatStore } from "./useChatStore.ts";
 
 const hostBack = new Set<(back: HostBack) => void>();
 const messages = () => useChatStore.getState().messagesBySessionId.s ?? [];
+
+const openBlocks = (messageId: string) =>
+  useChatRuntimeStore.getState().openMessagesBySessionId.s?.[messageId]?.blocks;
 
 function openSession(options?: StandInOptions) {
   const engine = createStandInEngine(options);
@@ -176,7 +178,7 @@ test("an answer that began before the session was loaded takes its place in it",
   const { engine, send } = openSession({ paceMs: 20 });
   useChatStore.getState().forgetSessionMessages(["s"]);
   await send("Hello");
-  await vi.waitUntil(() => getMessageContentBlocks("s", "r1-a1"), { interval: 5 });
+  await vi.waitUntil(() => openBlocks("r1-a1"), { interval: 5 });
   useChatStore.getState().setSessionMessages("s", []);
   await vi.waitUntil(() => messages().length > 0);
   expect(isSessionBusy("s")).toBe(true);
@@ -192,7 +194,7 @@ test("how long the agent thought is the same in every window", async () => {
   detach();
   attachMainStream("s");
   const [thinking, call] = await vi.waitUntil(() => {
-    const blocks = getMessageContentBlocks("s", "r1-a1");
+    const blocks = openBlocks("r1-a1");
     return blocks?.length === 2 && blocks;
   });
   expect(thinking!.stoppedAt).toBe(call!.startedAt);
@@ -219,9 +221,7 @@ test("a window that comes late is told the open answer from its start", async ()
   attachMainStream("s");
   const question = await vi.waitUntil(() => useChatStore.getState().pendingAskUserBySessionId.s);
   expect(isSessionBusy("s")).toBe(true);
-  expect(getMessageContentBlocks("s", "r1-a1")).toMatchObject([
-    { block: { type: "tool_use", name: "ask_user" } },
-  ]);
+  expect(openBlocks("r1-a1")).toMatchObject([{ block: { type: "tool_use", name: "ask_user" } }]);
 
   await getSessionController("s").answerAskUser(question.interruptId, { answers: [] });
   await engine.idle("s");

@@ -72,7 +72,7 @@ export function endedBefore(entry: ContentBlockEntry, next: ContentBlockEntry): 
   return isLate ? { ...entry, stoppedAt: end } : entry;
 }
 
-export const isToolCall = ({ type }: ContentBlock) =>
+const isToolCall = ({ type }: ContentBlock) =>
   type === "tool_use" || type === "server_tool_use" || type === "mcp_tool_use";
 
 /** A tool's answer, a picture and the like arrive whole. */

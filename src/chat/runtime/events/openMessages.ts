@@ -1,7 +1,7 @@
 import type { ContentEvent, EngineEvents } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, PartialReason } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
-import { blocksOf } from "../messages/persistedBlocks.ts";
+import { blocksOf } from "../messageBlocks.ts";
 import { withStreamedBlocks } from "../messages/streamedMessage.ts";
 import type { ChatMessage, ContentBlockEntry, OpenMessage } from "../types.ts";
 import { changeRuntime, runtimeState } from "../useChatRuntimeStore.ts";

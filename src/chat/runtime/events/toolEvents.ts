@@ -92,7 +92,7 @@ export function upsertToolEvent(sessionId: string, event: ToolEvent): void {
   }));
 }
 
-export const toolEvent = (sessionId: string, callId: string) =>
+const toolEvent = (sessionId: string, callId: string) =>
   toolEvents(sessionId).findLast(({ id }) => id === callId);
 
 const toolEvents = (sessionId: string) => runtimeState().toolEventsBySessionId[sessionId] ?? [];

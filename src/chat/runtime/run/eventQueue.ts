@@ -60,8 +60,6 @@ export function createEventQueue(applyAll: (events: readonly Queued[]) => void) 
   };
 }
 
-export type EventQueue = ReturnType<typeof createEventQueue>;
-
 const DELTA = "agent.stream.content_block_delta";
 
 /** Where each kind of delta has its text. */
@@ -72,7 +70,7 @@ const TEXT_FIELDS: Partial<Record<string, string>> = {
 } satisfies Partial<Record<BlockDelta["type"], string>>;
 
 /** Both pieces as one when the later continues the earlier. */
-export function joinPieces(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
+function joinPieces(earlier: AgentStreamEvent, later: AgentStreamEvent): AgentStreamEvent | null {
   if (earlier.type !== DELTA || later.type !== DELTA) return null;
   const [before, after] = [earlier.payload, later.payload];
   const [head, tail] = [before.delta, after.delta] as [Record<string, string>, Record<string, string>];

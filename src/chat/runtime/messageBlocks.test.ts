@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { ChatMessage } from "../types.ts";
-import { blocksOf, derivePartialReason } from "./persistedBlocks.ts";
+import type { ChatMessage } from "./types.ts";
+import { blocksOf, derivePartialReason } from "./messageBlocks.ts";
 
 const message = (change: Partial<ChatMessage>): ChatMessage => ({
   id: "m",
