@@ -46,7 +46,7 @@ test.describe("on a German computer", () => {
 
     await norvane.restartHost();
     await page.goto(norvane.address());
-    await expect(page.getByRole("heading", { name: "Hallo, lin" })).toBeVisible();
+    await expect(page.getByRole("heading", { name: "Was kann ich Ihnen abnehmen?" })).toBeVisible();
     await expect(organizationMenu(page)).toHaveText(/Werkstatt/);
     await expect(folder("Werkstatt")).toBeVisible();
   });
