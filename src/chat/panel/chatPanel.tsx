@@ -14,12 +14,14 @@ export interface ChatPanelProps {
   /** The space whose conversation, or new task, it shows. */
   spaceId: string;
   organizationId: string;
+  /** In the line above the conversation. */
+  headerActions?: ReactNode;
   /** Stands below the composer of a new task. */
   children?: ReactNode;
 }
 
 /** One conversation with an agent, or the beginning of one. */
-export function ChatPanel({ spaceId, organizationId, children }: ChatPanelProps) {
+export function ChatPanel({ spaceId, organizationId, headerActions, children }: ChatPanelProps) {
   const { t } = useTranslation("chat");
   const sessionId = useChatStore((state) => state.currentSessionIdBySpaceId[spaceId] ?? null);
   const draftKey = useChatStore((state) => state.draftSessionBySpaceId[spaceId]?.draftScopeKey);
@@ -54,7 +56,7 @@ export function ChatPanel({ spaceId, organizationId, children }: ChatPanelProps)
     );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <SessionHeader key={sessionId} sessionId={sessionId} />
+      <SessionHeader key={sessionId} sessionId={sessionId} actions={headerActions} />
       <MessageView
         sessionId={sessionId}
         tabScopeKey={scopeKey}

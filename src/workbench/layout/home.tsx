@@ -12,7 +12,6 @@ import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts"
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
-import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -24,13 +23,14 @@ export function Home() {
   return (
     <div className="flex h-full flex-col rounded-tl-sheet bg-surface">
       {workspace && (
-        <>
-          <TitleRow spaceId={workspace.id} />
-          <ChatPanel spaceId={workspace.id} organizationId={workspace.organization_id}>
-            <Workspace />
-            <SettingsLinks />
-          </ChatPanel>
-        </>
+        <ChatPanel
+          spaceId={workspace.id}
+          organizationId={workspace.organization_id}
+          headerActions={<NewTaskButton spaceId={workspace.id} />}
+        >
+          <Workspace />
+          <SettingsLinks />
+        </ChatPanel>
       )}
       {!workspace && (
         <div className="m-auto flex w-full max-w-160 flex-col gap-3 px-5">
@@ -42,22 +42,15 @@ export function Home() {
   );
 }
 
-function TitleRow({ spaceId }: { spaceId: string }) {
+function NewTaskButton({ spaceId }: { spaceId: string }) {
   const { t } = useTranslation("chat");
-  const title = useChatStore(({ currentSessionIdBySpaceId, getSessionById }) => {
-    const sessionId = currentSessionIdBySpaceId[spaceId];
-    return sessionId ? getSessionById(sessionId)?.title : undefined;
-  });
-  const newTask = t("panel.newChat", "新任务");
   return (
-    <header className="flex h-10 shrink-0 items-center gap-2 px-5">
-      <h1 className="min-w-0 flex-1 truncate text-lg font-semibold">{title ?? newTask}</h1>
-      {title !== undefined && (
-        <IconButton label={newTask} onClick={() => chatActions().startDraftSessionForSpace(spaceId, true)}>
-          <SquarePen size={16} />
-        </IconButton>
-      )}
-    </header>
+    <IconButton
+      label={t("panel.newChat", "新任务")}
+      onClick={() => chatActions().startDraftSessionForSpace(spaceId, true)}
+    >
+      <SquarePen size={16} />
+    </IconButton>
   );
 }
 
