@@ -11,6 +11,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { addStreamingSession } from "./runState.ts";
+import { tellHostHowToThink } from "./sessionModel.ts";
 import { attachMainStream, whenWatched } from "./sessionStreams.ts";
 import type { SendRoute } from "./types.ts";
 
@@ -56,7 +57,7 @@ export const getSessionController = (sessionId: string): SessionController => ({
     // the run then keeps the stream by itself, whatever is on screen
     const detach = attachMainStream(sessionId);
     try {
-      await whenWatched(sessionId);
+      await Promise.all([whenWatched(sessionId), tellHostHowToThink(sessionId)]);
       const answer = await engine().startRun({ sessionId, message, options });
       if (answer.success && answer.runDisposition === "started") addStreamingSession(sessionId, answer.runId);
       return answer;

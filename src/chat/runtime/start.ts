@@ -9,6 +9,7 @@ import { getSessionController } from "./sessionController.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
 import { useChatStore } from "./useChatStore.ts";
+import { useModelStore } from "./useModelStore.ts";
 
 /** Once a window. */
 export function start(): void {
@@ -17,7 +18,11 @@ export function start(): void {
   followOrganization();
   askBeforeClosing();
   setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
-  onAttention(() => void recoverStaleCurrentSession());
+  onAttention(() => {
+    void recoverStaleCurrentSession();
+    // somebody may have connected or removed one meanwhile, in another window or on another device
+    void useModelStore.getState().refreshModelsIfStale();
+  });
   setOpenSession({
     id: () => useChatStore.getState().currentSessionId,
     onChange: (listener) =>
@@ -42,13 +47,18 @@ async function listBusySessionIds(): Promise<string[]> {
 const stopRun = async (sessionId: string) =>
   (await getSessionController(sessionId).cancelActiveRun()).localHit;
 
-/** A chat session belongs to its organisation: in another one it is not open any more. */
+/** Each organisation comes with its own models. A session of the last one is not open any more. */
 function followOrganization(): void {
+  const loadModels = () => {
+    if (current) void useModelStore.getState().loadModels(current);
+  };
   let current = accounts().organizationId();
+  loadModels();
   onOrganizationChange(() => {
     const next = accounts().organizationId();
     if (next === current) return;
     current = next;
     useChatStore.setState({ currentSessionId: null });
+    loadModels();
   });
 }

@@ -3,6 +3,7 @@ import type { SelectSessionOptions } from "#src/chat/runtime/chatActions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import type { DraftMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -120,7 +121,7 @@ async function createFromDraft(
   const session = await create(CHAT.QUICK_START, spaceId, {
     organization_id: organizationId,
     agent_id: draft.agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
-    model_id: modelId ?? draft.modelId ?? null,
+    model_id: modelId ?? modelFor(draft.modelId, draft.agentId)?.id ?? null,
     workspace_id: draft.executionWorkspaceId ?? spaceId,
     draft_message_id: draft.draftMessageId,
   });
@@ -140,6 +141,7 @@ export async function createSession(
     const session = await create(CHAT.CREATE, spaceId, {
       organization_id: organizationId,
       agent_id: agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
+      model_id: modelFor(null, agentId)?.id ?? null,
       workspace_id: spaceId,
     });
     if (activate && isLatest()) showSession(spaceId, session.id);

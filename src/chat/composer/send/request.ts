@@ -4,6 +4,7 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
 import type { ChatState } from "#src/chat/runtime/useChatStore.ts";
+import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
 
 /** Everything that belongs to one message on its way to an agent. */
@@ -62,7 +63,9 @@ export function runOptions(
     workspaceId: session.workspace_id ?? workspace?.id,
     workingDir: workspace?.working_dir?.trim() || undefined,
     agentId: session.agent_id ?? undefined,
-    modelId: session.current_model_id ?? undefined,
+    // the one that the composer shows, where the session's own is gone
+    modelId:
+      modelFor(session.current_model_id, session.agent_id)?.id ?? session.current_model_id ?? undefined,
     agentMode: session.agent_mode ?? modes.agentMode,
     approvalMode: modes.approvalModeBySessionId[session.id] ?? modes.approvalMode,
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,

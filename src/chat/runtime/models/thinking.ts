@@ -1,0 +1,61 @@
+import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { CatalogModel } from "#protocol/api/llm.ts";
+
+/** How long a model thinks, as far as people can choose it. */
+export interface ThinkingControl {
+  /** A model knows levels of effort, or ways to think: never both. */
+  key: "reasoning_effort" | "thinking_mode";
+  values: readonly string[];
+  defaultValue: string;
+}
+
+type Model = Pick<CatalogModel, "id" | "runtime_profile">;
+
+/** Nothing for a model that always thinks alike, or not at all. */
+export function thinkingControlOf(model: Model | null | undefined): ThinkingControl | null {
+  const thinking = model?.runtime_profile.thinking;
+  if (!thinking?.supported) return null;
+  const levels = distinct(thinking.effort_levels);
+  if (levels.length > 0) {
+    const values = thinking.off_supported ? distinct(["off", ...levels]) : levels;
+    return controlOf("reasoning_effort", values, [thinking.default_effort, levels[0]]);
+  }
+  const modes = distinct(thinking.modes);
+  return modes.length > 0 ? controlOf("thinking_mode", modes, [thinking.default_mode, "standard"]) : null;
+}
+
+const distinct = (values: readonly string[] = []) => [...new Set(values.filter((value) => value.trim()))];
+
+const controlOf = (
+  key: ThinkingControl["key"],
+  values: readonly string[],
+  wishes: readonly (string | undefined)[],
+): ThinkingControl => ({
+  key,
+  values,
+  defaultValue: wishes.find((wish) => wish !== undefined && values.includes(wish)) ?? values[0]!,
+});
+
+export function thinkingValue(control: ThinkingControl, overrides: ModelParamOverrides | null | undefined) {
+  const chosen = overrides?.[control.key];
+  return chosen && control.values.includes(chosen) ? chosen : control.defaultValue;
+}
+
+/** The choice also waits for the session's return to this model. */
+export function withThinking(
+  overrides: ModelParamOverrides | null | undefined,
+  modelId: string,
+  { key, value }: { key: ThinkingControl["key"]; value: string },
+): ModelParamOverrides {
+  const { reasoning_effort: _effort, thinking_mode: _mode, ...others } = overrides ?? {};
+  return { ...others, [key]: value, by_model: { ...others.by_model, [modelId]: { [key]: value } } };
+}
+
+/** What a session takes along to another model: what was chosen there before, and nothing of the last one. */
+export function overridesFor(
+  overrides: ModelParamOverrides | null | undefined,
+  modelId: string,
+): ModelParamOverrides | null {
+  const by_model = overrides?.by_model;
+  return by_model ? { ...by_model[modelId], by_model } : null;
+}

@@ -1,0 +1,93 @@
+import { CHAT, type ChatSession, type SessionModel } from "#protocol/api/chat.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { overridesFor, type ThinkingControl, withThinking } from "./models/thinking.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/**
+ * With which model a conversation goes on, and how that one thinks. A choice holds at once and is taken back when the
+ * server refuses it; then these fail. Whatever was chosen last is what stays.
+ */
+
+const log = createLogger("SessionModel");
+const requests = keyedQueue();
+
+interface Pending {
+  /** How many choices are on their way. */
+  count: number;
+  /** What the server has said last. */
+  confirmed: SessionModel;
+}
+
+const pending = new Map<string, Pending>();
+
+export function switchModel(sessionId: string, modelId: string): Promise<void> {
+  const { current_model_id, model_param_overrides } = modelOf(sessionId);
+  if (current_model_id === modelId) return Promise.resolve();
+  const overrides = overridesFor(model_param_overrides, modelId);
+  const chosen = { current_model_id: modelId, context_tier_id: null, model_param_overrides: overrides };
+  const body = { model_id: modelId, model_param_overrides: overrides };
+  return choose(sessionId, chosen, () => apiService.call(CHAT.MODEL(sessionId), { method: "PUT", body }));
+}
+
+export function chooseThinking(
+  sessionId: string,
+  modelId: string,
+  choice: { key: ThinkingControl["key"]; value: string },
+): Promise<void> {
+  const model_param_overrides = withThinking(modelOf(sessionId).model_param_overrides, modelId, choice);
+  const body = { model_param_overrides };
+  return choose(sessionId, body, () =>
+    apiService.call(CHAT.MODEL_PARAMS(sessionId), { method: "PUT", body }),
+  );
+}
+
+/** Another window or device has chosen. What was chosen here since then counts more. */
+export function applySessionModelEvent(sessionId: string, model: SessionModel): void {
+  const own = pending.get(sessionId);
+  if (own) own.confirmed = model;
+  else write(sessionId, model);
+}
+
+/** The host's agents read there how to think. It forgets with its end, so that each run tells it anew. */
+export async function tellHostHowToThink(sessionId: string): Promise<void> {
+  const { model_param_overrides = null } = modelOf(sessionId);
+  try {
+    await norvane()?.agentEngine?.setSessionModelParamOverrides?.(sessionId, model_param_overrides);
+  } catch (error) {
+    log.warn("the host does not know how the model shall think", error);
+  }
+}
+
+async function choose(
+  sessionId: string,
+  choice: Partial<SessionModel>,
+  tellServer: () => Promise<SessionModel>,
+): Promise<void> {
+  const own = pending.get(sessionId) ?? { count: 0, confirmed: modelOf(sessionId) };
+  own.count++;
+  pending.set(sessionId, own);
+  const isSameAccount = watchAccount();
+  write(sessionId, choice);
+  try {
+    own.confirmed = await requests(sessionId, tellServer);
+  } finally {
+    own.count--;
+    if (own.count === 0) pending.delete(sessionId);
+    if (own.count === 0 && isSameAccount()) write(sessionId, own.confirmed);
+  }
+}
+
+function write(sessionId: string, model: Partial<SessionModel>): void {
+  useChatStore.getState().updateSessionInCaches(sessionId, model);
+  void tellHostHowToThink(sessionId);
+}
+
+function modelOf(sessionId: string): SessionModel {
+  const session: Partial<ChatSession> = useChatStore.getState().getSessionById(sessionId) ?? {};
+  const { current_model_id = null, context_tier_id = null, model_param_overrides = null } = session;
+  return { current_model_id, context_tier_id, model_param_overrides };
+}
