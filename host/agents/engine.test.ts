@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
@@ -267,6 +269,14 @@ describe("windows", () => {
     expect(tail(late)).toEqual(tail(page));
   });
 
+  it("may close: the agent goes on", async () => {
+    const page = await open([[{ text: "Hello " }, { wait: 100 }, { text: "world" }]]);
+    await page.ask.startRun(test.request("Hi"));
+    page.close();
+    await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "completed" } });
+    expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello world" });
+  });
+
   it("that don't read in time are told to load anew once they do", async () => {
     const page = await open([[{ text: "Hello " }, { wait: 400 }, { text: "world" }, { wait: 600 }]]);
     await page.ask.startRun(test.request("Hi"));
@@ -319,6 +329,26 @@ describe("after a crash", () => {
     if (waiting.success) await page.ask.promoteRun({ sessionId, runId: waiting.runId });
     await page.ended();
     expect(page.text()).toBe("Later");
+  });
+});
+
+describe("when the account ends", () => {
+  it("runs end, what waits stays where it is, and nothing is left once its folder is removed", async () => {
+    const page = await open([["hang"]]);
+    await page.ask.startRun(test.request("First"));
+    await page.ask.startRun(test.request("Second"));
+    await page.ask.initCapabilityIdentity({ reason: "logout" });
+    expect(page.terminals()).toEqual(["aborted"]);
+    expect(await page.ask.getState({ sessionId: test.sessionId })).toMatchObject({
+      busy: false,
+      queuedRunIds: [expect.any(String)],
+    });
+
+    const { person, organizationId, dataDir } = test;
+    const answer = await page.ask.resetAccountSync({ userId: person.id, organizationId });
+    expect(answer).toMatchObject({ success: true, clearedFiles: expect.any(Number) });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(existsSync(join(dataDir, "accounts", person.id, organizationId))).toBe(false);
   });
 });
 

@@ -231,3 +231,22 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
     if (kind !== "openai_compatible") expect(bodies[1]).toContain("SEALED");
   },
 );
+
+it("gives up a service that says nothing, and hangs up when the run is stopped", async () => {
+  const asked = new Array<AbortSignal>();
+  const model = openService("openai_compatible", "x", {
+    baseURL: "http://service",
+    fetch: (_url, init) =>
+      new Promise((_answer, reject) => {
+        const { signal } = init!;
+        asked.push(signal!);
+        signal!.addEventListener("abort", () => reject(signal!.reason));
+      }),
+  });
+  const prompt: Prompt = { system: "", messages: [question], tools: [] };
+  const ask = (firstWordMs: number, signal: AbortSignal) =>
+    callModel(model, prompt, { ...settings, firstWordMs }, signal).next();
+  await expect(ask(20, new AbortController().signal)).rejects.toMatchObject({ category: "stream_stalled" });
+  await expect(ask(60_000, AbortSignal.timeout(20))).rejects.toMatchObject({ name: "TimeoutError" });
+  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+});
