@@ -1,15 +1,21 @@
 import { DEVICE_EVENT, type DeviceUnboundPayload } from "#protocol/api/device.ts";
+import { SPACE_EVENT } from "#protocol/api/workspace.ts";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { followLocalWorkspace } from "./localWorkspace.ts";
 import { useAgentStore } from "./useAgentStore.ts";
-import { useSpaceStore } from "./useSpaceStore.ts";
+import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
 /** Once a window. */
 export function start(): void {
   initAppShellStores();
   followLocalWorkspace();
+  getGateway().on(SPACE_EVENT.LIST_CHANGED, ({ organization_id }) => {
+    // an organisation that nobody has opened here loads with its first visit
+    const { loadedOrganizationIds } = useSpaceStore.getState();
+    if (loadedOrganizationIds.includes(organization_id)) reloadSpacesSoon(organization_id);
+  });
   getGateway().on(DEVICE_EVENT.DEVICE_UNBOUND, (payload) => void releaseAgent(payload));
 }
 

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { accounts } from "#src/services/accountsPort.ts";
 import { latestOnly } from "#src/services/flow.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { conversations } from "./conversationsPort.ts";
@@ -83,3 +84,12 @@ export function entryWorkspace(
     candidates[0]
   );
 }
+
+/** Whoever stood in a space that has gone goes on in another one. */
+registerResetAction("space-selection", "spaceGone", (spaceId) => {
+  const { selectedSpaceId, enterOrganization } = useSpaceListStore.getState();
+  if (selectedSpaceId !== buildSpaceSelectionId("workspace", spaceId)) return;
+  useSpaceListStore.setState({ selectedSpaceId: null });
+  const organizationId = accounts().organizationId();
+  if (organizationId) enterOrganization(organizationId);
+});

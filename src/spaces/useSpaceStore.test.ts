@@ -5,7 +5,7 @@ import { registerResetAction, runResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { useContextItemsStore } from "./useContextItemsStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
-import { useSpaceStore } from "./useSpaceStore.ts";
+import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
 /** By organisation, as the server has them. */
 let server: Record<string, WorkspaceRecord[] | Error>;
@@ -117,6 +117,34 @@ test("the workbench follows into an organisation: to its default workspace, late
   await followOrganization("o1");
   await overtaken;
   expect(useSpaceStore.getState().selectedSpace?.id).toBe("a");
+});
+
+test("whoever works in a workspace that goes, goes on in another one", async () => {
+  await useSpaceListStore.getState().followOrganization("o1");
+  server["o1"] = [workspace("a", "o1")];
+  await useSpaceStore.getState().loadSpaces("o1");
+  await vi.waitFor(() => expect(useSpaceStore.getState().selectedSpace?.id).toBe("a"));
+  expect(useSpaceListStore.getState().selectedSpaceId).toBe("workspace:a");
+});
+
+test("the host hears at once that the workspace has another folder", async () => {
+  const setActive = vi.fn(async () => ({ success: true }));
+  window.Norvane = { apiRequest, space: { setActive } };
+  await useSpaceListStore.getState().followOrganization("o1");
+  server["o1"] = [workspace("b", "o1", { working_dir: "/new" })];
+  await useSpaceStore.getState().loadSpaces("o1");
+  await vi.waitFor(() => expect(setActive).toHaveBeenLastCalledWith("b", null, "o1", "/new"));
+  expect(useSpaceStore.getState().selectedSpace?.working_dir).toBe("/new");
+});
+
+test("changes that follow each other cost one load, which begins after the last one", async () => {
+  const running = useSpaceStore.getState().loadSpaces("o1");
+  server["o1"] = [workspace("new", "o1")];
+  for (let change = 0; change < 3; change++) reloadSpacesSoon("o1");
+  await vi.runAllTimersAsync();
+  await running;
+  expect(ids()).toEqual(["new"]);
+  expect(apiRequest).toHaveBeenCalledTimes(2);
 });
 
 test("a window that opens without a network enters its organisation once the workspaces have come", async () => {

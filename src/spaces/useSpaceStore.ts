@@ -69,14 +69,8 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
   },
 
   selectSpace(space) {
-    const organizationId = space?.organization_id ?? accounts().organizationId();
     set({ selectedSpace: space });
-    hostSpace.tell({
-      spaceId: space?.id ?? null,
-      crawlspaceId: space && crawlspaceOf?.(space.id),
-      organizationId,
-      workingDir: (space && workingDirHere(space)) ?? null,
-    });
+    tellHost(space);
     if (space) pushHostTurnState({ workspace: { id: space.id } });
   },
 
@@ -85,9 +79,20 @@ export const useSpaceStore = create<SpaceState>()((set, get) => ({
     loads.forget();
     for (const { timer } of retries.values()) clearTimeout(timer);
     retries.clear();
+    for (const timer of listChanges.values()) clearTimeout(timer);
+    listChanges.clear();
     set(EMPTY);
   },
 }));
+
+function tellHost(space: SpaceRecord | null): void {
+  hostSpace.tell({
+    spaceId: space?.id ?? null,
+    crawlspaceId: space && crawlspaceOf?.(space.id),
+    organizationId: space?.organization_id ?? accounts().organizationId(),
+    workingDir: (space && workingDirHere(space)) ?? null,
+  });
+}
 
 /** The folder in which agents and people work in a space; nothing where it lies on another device. */
 export function resolveSpaceWorkingDir(spaceId: string | null | undefined): string | undefined {
@@ -108,6 +113,26 @@ export function workspacesOf(spaces: readonly SpaceRecord[], organizationId: str
   );
 }
 
+const LIST_CHANGE_DELAY_MS = 500;
+const listChanges = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** The server has another list now. Changes that follow each other closely cost one load. */
+export function reloadSpacesSoon(organizationId: string): void {
+  clearTimeout(listChanges.get(organizationId));
+  const timer = setTimeout(() => {
+    listChanges.delete(organizationId);
+    void reloadSpaces(organizationId);
+  }, LIST_CHANGE_DELAY_MS);
+  listChanges.set(organizationId, timer);
+}
+
+/** A load under way may still bring what was before. */
+export async function reloadSpaces(organizationId: string): Promise<void> {
+  const { loadSpaces } = useSpaceStore.getState();
+  if (loads.isRunning(organizationId)) await loadSpaces(organizationId);
+  await loadSpaces(organizationId);
+}
+
 async function load(organizationId: string): Promise<void> {
   const isSameAccount = clearings.watch();
   try {
@@ -120,17 +145,22 @@ async function load(organizationId: string): Promise<void> {
 
 function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
   cancelRetry(organizationId);
-  const present = new Set(fetched.map(({ id }) => id));
-  const { spaces } = useSpaceStore.getState();
-  for (const { id, organization_id } of spaces)
-    if (organization_id === organizationId && !present.has(id)) void closeSpace(id);
+  const present = new Map(fetched.map((space) => [space.id, space]));
+  const { spaces, selectedSpace } = useSpaceStore.getState();
+  const isHere = selectedSpace?.organization_id === organizationId;
+  const stillSelected = isHere ? (present.get(selectedSpace.id) ?? null) : selectedSpace;
 
   useSpaceStore.setState((state) => ({
     spaces: [...state.spaces.filter((space) => space.organization_id !== organizationId), ...fetched],
+    selectedSpace: stillSelected,
     error: null,
     loadErrorByOrganizationId: without(state.loadErrorByOrganizationId, organizationId),
     loadedOrganizationIds: [...new Set([...state.loadedOrganizationIds, organizationId])],
   }));
+  // its folder may be another one now, or there is no space any more
+  if (isHere) tellHost(stillSelected);
+  for (const { id, organization_id } of spaces)
+    if (organization_id === organizationId && !present.has(id)) void closeSpace(id);
 }
 
 function applyFailure(organizationId: string, error: unknown): void {

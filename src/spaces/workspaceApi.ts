@@ -1,6 +1,7 @@
 import {
   type CreateWorkspaceRequest,
   type EnsureHomeRequest,
+  type UpdateWorkspaceRequest,
   WORKSPACE,
   type WorkspaceRecord,
 } from "#protocol/api/workspace.ts";
@@ -16,4 +17,9 @@ export const WorkspaceApiService = {
 
   create: (workspace: CreateWorkspaceRequest): Promise<WorkspaceRecord> =>
     apiService.call(WORKSPACE.CREATE, { body: workspace }),
+
+  update: (workspaceId: string, patch: UpdateWorkspaceRequest): Promise<WorkspaceRecord> =>
+    apiService.call(WORKSPACE.UPDATE(workspaceId), { method: "PATCH", body: patch }),
+
+  delete: (workspaceId: string) => apiService.call(WORKSPACE.DELETE(workspaceId), { method: "DELETE" }),
 };

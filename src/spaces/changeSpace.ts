@@ -1,0 +1,34 @@
+import type { UpdateWorkspaceRequest } from "#protocol/api/workspace.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { handleUnsavedResources, listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
+import { reloadSpaces, useSpaceStore } from "./useSpaceStore.ts";
+import { WorkspaceApiService } from "./workspaceApi.ts";
+
+const log = createLogger("Space");
+
+/** Gives a workspace another name or folder. Fails with a sentence for the person. */
+export async function updateSpace(spaceId: string, patch: UpdateWorkspaceRequest): Promise<void> {
+  const whatFailed = () => i18n.t("space:errors.updateFailed", "更新失败");
+  await changeList(spaceId, () => WorkspaceApiService.update(spaceId, patch), whatFailed);
+}
+
+/** Deletes a workspace with its conversations; its folder stays. Fails with a sentence for the person. */
+export async function deleteSpace(spaceId: string): Promise<void> {
+  // later there is nowhere left to save it
+  await handleUnsavedResources(listUnsavedResourcesForSpace(spaceId));
+  const whatFailed = () => i18n.t("space:errors.deleteFailed", "工作空间删除失败");
+  await changeList(spaceId, () => WorkspaceApiService.delete(spaceId), whatFailed);
+}
+
+async function changeList(spaceId: string, change: () => Promise<unknown>, whatFailed: () => string) {
+  try {
+    await change();
+  } catch (error) {
+    log.error("the workspace was not changed:", error);
+    throw new Error(failureText(error, whatFailed()), { cause: error });
+  }
+  const organizationId = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.organization_id;
+  if (organizationId) await reloadSpaces(organizationId);
+}
