@@ -49,7 +49,7 @@ export function toPrompt(
     }
   }
   const last = prompt.at(-1);
-  return last ? prompt.with(-1, { ...last, providerOptions: KEEP_UP_TO_HERE }) : prompt;
+  return last ? [...prompt.slice(0, -1), { ...last, providerOptions: KEEP_UP_TO_HERE }] : prompt;
 }
 
 /** Most services remember what they have read by themselves; this one wants to be told. */
