@@ -2,6 +2,7 @@ import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts
 import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { inOneWrite } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -123,7 +124,9 @@ function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {
   const known = merged.length > page.sessions.length ? state.hasMoreSessionsBySpaceId[spaceId] : undefined;
   state.setSpaceSessions(spaceId, merged, isForeground(spaceId));
   state.setHasMoreSessions(spaceId, known ?? page.hasMore);
-  for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
+  inOneWrite(() => {
+    for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
+  });
 }
 
 const isShown = ({ id }: ChatSession) => !isArchiving(id);
