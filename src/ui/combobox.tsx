@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { type KeyboardEvent, useId, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useId, useMemo, useState } from "react";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./className.ts";
 import { useFieldControl, useFieldLabelId } from "./field.tsx";
@@ -21,6 +21,10 @@ export interface ComboboxSelectProps<Value extends string> {
   placeholder?: string;
   searchPlaceholder?: string;
   noResults?: string;
+  /** With fewer entries the search field shows only once somebody types. */
+  searchFrom?: number;
+  /** Below the list; its own actions close the list by `PopoverClose`. */
+  footer?: ReactNode;
   disabled?: boolean;
   /** Pixels, or a width as the stylesheet writes it. */
   popoverWidth?: number | string;
@@ -42,6 +46,8 @@ export function ComboboxSelect<Value extends string>({
   placeholder = "",
   searchPlaceholder = "Search...",
   noResults = "No results",
+  searchFrom,
+  footer,
   disabled,
   popoverWidth = 200,
   popoverAlign = "start",
@@ -112,7 +118,9 @@ export function ComboboxSelect<Value extends string>({
           onPick={pick}
           searchLabel={searchPlaceholder}
           noResults={noResults}
+          searchFrom={searchFrom}
         />
+        {footer && <div className="border-t border-line p-1">{footer}</div>}
       </PopoverContent>
     </Popover>
   );

@@ -21,6 +21,10 @@ export interface PickOption<Value extends string> {
   icon?: ReactNode;
   /** A second, quieter line. */
   description?: string;
+  /** At the end of the line: a size, a count. */
+  suffix?: ReactNode;
+  /** More words by which it is found. */
+  keywords?: string;
   disabled?: boolean;
 }
 
@@ -33,6 +37,8 @@ export interface PickListProps<Value extends string> {
   onPick: (value: Value) => void;
   searchLabel: string;
   noResults: string;
+  /** With fewer entries the search field shows only once somebody types. */
+  searchFrom?: number;
 }
 
 /** A search field that keeps the focus, and below it the options, of which the arrow keys mark one. */
@@ -42,6 +48,7 @@ export function PickList<Value extends string>({
   onPick,
   searchLabel,
   noResults,
+  searchFrom = 0,
 }: PickListProps<Value>) {
   const id = useId();
   const list = useRef<VirtualListHandle>(null);
@@ -76,7 +83,13 @@ export function PickList<Value extends string>({
 
   return (
     <div className="flex min-h-0 flex-col">
-      <div className="flex shrink-0 items-center gap-2 border-b border-line px-3">
+      <div
+        className={
+          search || entries.length >= searchFrom
+            ? "flex shrink-0 items-center gap-2 border-b border-line px-3"
+            : "sr-only"
+        }
+      >
         <Search size={14} aria-hidden className="shrink-0 text-faint" />
         <input
           role="combobox"
@@ -122,10 +135,11 @@ export function PickList<Value extends string>({
                 className={cx("size-4 self-start text-muted", entry.value !== value && "invisible")}
               />
               {entry.icon}
-              <span className="min-w-0">
+              <span className="min-w-0 flex-1">
                 <span className="block truncate">{entry.label}</span>
                 {entry.description && <span className="block text-sm text-muted">{entry.description}</span>}
               </span>
+              {entry.suffix && <span className="text-xs text-faint">{entry.suffix}</span>}
             </div>
           ) : (
             <div className="flex h-6 items-center px-2 text-xs font-semibold text-muted">{entry.heading}</div>
@@ -155,7 +169,7 @@ function findOptions<Value extends string>(
   if (!wanted) return entries;
   return entries
     .filter(isOption<Value>)
-    .map((option) => ({ option, score: defaultFilter(option.label, wanted) }))
+    .map((option) => ({ option, score: defaultFilter(`${option.label} ${option.keywords ?? ""}`, wanted) }))
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .map(({ option }) => option);
