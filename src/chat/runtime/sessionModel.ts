@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { overridesFor, type ThinkingControl, withThinking } from "./models/thinking.ts";
+import { overridesFor, type ThinkingControl, withThinking } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /**

@@ -1,0 +1,53 @@
+import { Plug } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { settingsSections } from "#src/shell/settingsSections.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+
+/** The settings' page of the model services. */
+const MODEL_SECTION = "llm";
+
+/** Opens the page where people connect a model service; nothing where there is no such page. */
+export function useModelSettings(): (() => void) | undefined {
+  const isThere = settingsSections().some(({ section }) => section === MODEL_SECTION);
+  const open = () =>
+    useSettingsSpaceStore.getState().setRoute({ category: "organization", section: MODEL_SECTION });
+  return isThere ? open : undefined;
+}
+
+/** The organisation has no model that the person could talk to. */
+export const useHasNoModel = (): boolean =>
+  useModelStore(
+    ({ modelsLoadedAt, availableModels }) => modelsLoadedAt !== null && availableModels.length === 0,
+  );
+
+/** What a newcomer does first. */
+export function ConnectModelCard() {
+  const { t } = useTranslation("chat");
+  const agentName = useAgentStore((state) => state.selectedAgent?.name);
+  const open = useModelSettings();
+  if (!useHasNoModel()) return null;
+  return (
+    <StatusNotice
+      icon={<Plug size={16} aria-hidden />}
+      title={t("model.connectFirst", "先连接一个模型")}
+      description={t(
+        "model.connectHint",
+        "{{agentName}} 用你选择的模型思考：可以填写 API 密钥，也可以使用这台电脑上的服务。",
+        {
+          agentName: agentName ?? t("input.defaultAgentName", "Agent"),
+        },
+      )}
+      actions={
+        open && (
+          <Button variant="primary" onClick={open}>
+            {t("model.connect", "连接模型")}
+          </Button>
+        )
+      }
+    />
+  );
+}

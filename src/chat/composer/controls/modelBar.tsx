@@ -1,0 +1,129 @@
+import { ChevronDown, Plus, RotateCw } from "lucide-react";
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { thinkingControlOf, thinkingValue } from "#src/chat/runtime/thinking.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ComboboxSelect } from "#src/ui/combobox.tsx";
+import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
+import { PopoverClose } from "#src/ui/popover.tsx";
+import { useModelSettings } from "./connectModel.tsx";
+import { contextSize, EFFORT_NAMES, groupByProvider } from "./models.ts";
+import { chooseEffort, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
+
+/** Below the composer: with which model the conversation goes on, and how long that one thinks. */
+export function ModelBar(place: WritingPlace) {
+  const isBusy = useSessionBusy(place.sessionId);
+  return (
+    <>
+      <ModelChoice place={place} disabled={isBusy} />
+      <EffortChoice place={place} disabled={isBusy} />
+    </>
+  );
+}
+
+interface ChoiceProps {
+  place: WritingPlace;
+  disabled: boolean;
+}
+
+/** From here on a list is quicker to search than to read. */
+const SEARCHED_FROM = 12;
+
+function ModelChoice({ place, disabled }: ChoiceProps) {
+  const { t } = useTranslation("chat");
+  const models = useModelStore((state) => state.availableModels);
+  const { model } = useTurnModel(place);
+  const connect = useModelSettings();
+  const options = useMemo(
+    () =>
+      groupByProvider(models).map((group) => ({
+        heading: group[0]!.provider_display_name,
+        options: group.map((entry) => ({
+          value: entry.id,
+          label: entry.display_name,
+          keywords: `${entry.model_name} ${entry.provider_display_name}`,
+          suffix: contextSize(entry.context_window_tokens),
+        })),
+      })),
+    [models],
+  );
+  if (!model) return <MissingModels />;
+  return (
+    <ComboboxSelect
+      variant="quiet"
+      size="small"
+      value={model.id}
+      options={options}
+      onSelect={(modelId) => void chooseModel(place, modelId)}
+      disabled={disabled}
+      aria-label={t("model.choice", "模型：{{model}}", { model: model.display_name })}
+      searchPlaceholder={t("model.search", "搜索模型")}
+      noResults={t("model.notFound", "没有匹配的模型")}
+      searchFrom={SEARCHED_FROM}
+      popoverWidth={280}
+      footer={
+        connect && (
+          <PopoverClose>
+            <Button
+              variant="ghost"
+              icon={<Plus size={16} />}
+              onClick={connect}
+              className="w-full justify-start px-2"
+            >
+              {t("model.connectService", "连接模型服务")}
+            </Button>
+          </PopoverClose>
+        )
+      }
+    />
+  );
+}
+
+/** Nothing while they load: the card above the composer says when there are none. */
+function MissingModels() {
+  const { t } = useTranslation("chat");
+  const error = useModelStore((state) => state.modelLoadError);
+  if (!error) return null;
+  const retry = () => void useModelStore.getState().refreshModelsIfStale();
+  return (
+    <Button variant="quiet" size="small" icon={<RotateCw size={14} />} title={error} onClick={retry}>
+      {t("model.loadAgain", "模型列表加载失败，点击重试")}
+    </Button>
+  );
+}
+
+function EffortChoice({ place, disabled }: ChoiceProps) {
+  const { t } = useTranslation("chat");
+  const { model, overrides } = useTurnModel(place);
+  const control = useMemo(() => thinkingControlOf(model), [model]);
+  if (!control) return null;
+  const nameOf = (value: string) => {
+    const key = EFFORT_NAMES[value];
+    return key ? t(key) : value;
+  };
+  const value = thinkingValue(control, overrides);
+  return (
+    <Menu>
+      <MenuTrigger>
+        <Button variant="quiet" size="small" disabled={disabled}>
+          {t("model.effort.current", "思考强度：{{level}}", { level: nameOf(value) })}
+          <ChevronDown size={14} aria-hidden className="text-faint" />
+        </Button>
+      </MenuTrigger>
+      <MenuContent side="top">
+        <MenuRadioGroup
+          value={value}
+          onValueChange={(next) => void chooseEffort(place, { key: control.key, value: next })}
+        >
+          {control.values.map((level) => (
+            <MenuRadioItem key={level} value={level}>
+              {nameOf(level)}
+            </MenuRadioItem>
+          ))}
+        </MenuRadioGroup>
+      </MenuContent>
+    </Menu>
+  );
+}

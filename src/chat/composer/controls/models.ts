@@ -1,0 +1,27 @@
+import type { CatalogModel } from "#protocol/api/llm.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+
+/** Each service with its models, in the order in which the catalogue names them first. */
+export function groupByProvider(models: readonly CatalogModel[]): readonly (readonly CatalogModel[])[] {
+  return [...Map.groupBy(models, ({ provider_id }) => provider_id).values()];
+}
+
+/** 131072 is "128K", as its makers write it, and 200000 "200K". */
+export function contextSize(tokens: number): string {
+  const thousand = tokens % 1_024 === 0 ? 1_024 : 1_000;
+  const size = tokens / thousand;
+  return size < thousand ? `${Math.round(size)}K` : `${Math.round((size / thousand) * 10) / 10}M`;
+}
+
+/** Levels and ways of thinking that services have by now; a new one shows by its own name. */
+export const EFFORT_NAMES: Readonly<Record<string, TextKey>> = {
+  off: "chat:model.thinkingMode.off",
+  minimal: "chat:model.effort.minimal",
+  low: "chat:model.effort.low",
+  medium: "chat:model.effort.medium",
+  high: "chat:model.effort.high",
+  xhigh: "chat:model.effort.xhigh",
+  max: "chat:model.effort.max",
+  standard: "chat:model.thinkingMode.standard",
+  deep: "chat:model.thinkingMode.deep",
+};

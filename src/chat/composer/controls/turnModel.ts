@@ -1,0 +1,86 @@
+import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { CatalogModel } from "#protocol/api/llm.ts";
+import { chooseThinking, switchModel } from "#src/chat/runtime/sessionModel.ts";
+import { overridesFor, type ThinkingControl, withThinking } from "#src/chat/runtime/thinking.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { modelFor, useModelFor } from "#src/chat/runtime/useModelStore.ts";
+import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+/** Where a message is written: in a conversation, or in a new task, which has no session yet. */
+export interface WritingPlace {
+  scopeKey: string;
+  sessionId: string | null;
+}
+
+interface TurnModel {
+  model: CatalogModel | undefined;
+  overrides: ModelParamOverrides | null;
+}
+
+const log = createLogger("ModelChoice");
+
+/** The model that the next message goes to. */
+export function useTurnModel({ scopeKey, sessionId }: WritingPlace): TurnModel {
+  const session = useChatStore((state) => (sessionId ? state.getSessionById(sessionId) : undefined));
+  const draft = useDraftMessageStore((state) => (sessionId ? undefined : state.draftMessages[scopeKey]));
+  return {
+    model: useModelFor(
+      session ? session.current_model_id : draft?.modelId,
+      session ? session.agent_id : draft?.agentId,
+    ),
+    overrides: (session ? session.model_param_overrides : draft?.modelParamOverrides) ?? null,
+  };
+}
+
+/** The next new task with the same agent begins with it, too. */
+export async function chooseModel(place: WritingPlace, modelId: string): Promise<void> {
+  const { agentId, overrides } = chosenAt(place);
+  if (place.sessionId) {
+    if (!(await isDone(switchModel(place.sessionId, modelId)))) return;
+  } else
+    useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
+      modelId,
+      modelParamOverrides: overridesFor(overrides, modelId) ?? {},
+    });
+  if (agentId) useAgentStore.getState().setPreferredModel(agentId, modelId);
+}
+
+export async function chooseEffort(
+  place: WritingPlace,
+  choice: { key: ThinkingControl["key"]; value: string },
+): Promise<void> {
+  const { chosenId, agentId, overrides } = chosenAt(place);
+  const model = modelFor(chosenId, agentId);
+  if (!model) return;
+  if (place.sessionId) await isDone(chooseThinking(place.sessionId, model.id, choice));
+  else
+    useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
+      modelParamOverrides: withThinking(overrides, model.id, choice),
+    });
+}
+
+function chosenAt({ scopeKey, sessionId }: WritingPlace) {
+  const session = sessionId ? useChatStore.getState().getSessionById(sessionId) : undefined;
+  const draft = sessionId ? undefined : useDraftMessageStore.getState().draftMessages[scopeKey];
+  return {
+    chosenId: session ? session.current_model_id : draft?.modelId,
+    agentId: (session ? session.agent_id : draft?.agentId) ?? useAgentStore.getState().selectedAgent?.id,
+    overrides: session ? session.model_param_overrides : draft?.modelParamOverrides,
+  };
+}
+
+async function isDone(change: Promise<void>): Promise<boolean> {
+  try {
+    await change;
+    return true;
+  } catch (error) {
+    log.error("a conversation keeps its model:", error);
+    toast.error(failureText(error, i18n.t("chat:panel.modelSwitchFailed", "切换模型失败")));
+    return false;
+  }
+}
