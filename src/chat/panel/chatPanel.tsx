@@ -5,6 +5,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
+import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -61,7 +62,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
         sessionId={sessionId}
         tabScopeKey={scopeKey}
         onLoadMore={loadMore}
-        empty={<div className="flex-1" />}
+        empty={<MessagesPending sessionId={sessionId} />}
       />
       <div className="mx-auto w-full max-w-190 px-5 pb-2">{composer}</div>
     </div>

@@ -5,9 +5,13 @@ import i18n from "#src/services/i18n.ts";
 import { toast, ToastAction } from "#src/ui/toast.tsx";
 import { closeArchivedSession, deleteSession, restoreSession } from "./archiveSession.ts";
 import { ARCHIVE_UNDO_MS } from "./constants.ts";
+import { enterChatSession } from "./enterSession.ts";
 
-/** Archives a session and offers to bring it back. Says what went wrong. */
+/**
+ * Archives a session and offers to bring it back, onto the screen too if it was there. Says what went wrong.
+ */
 export async function archiveSessionWithUndo({ id, space_id, title }: ChatSession): Promise<void> {
+  const wasOnScreen = shownSessionId() === id;
   try {
     await deleteSession(space_id, id);
   } catch (error) {
@@ -19,9 +23,11 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
     const isBack = useChatStore.getState().getSessionById(id) !== undefined;
     if (!isBack) closeArchivedSession(id);
   }, ARCHIVE_UNDO_MS);
-  const undo = () => {
+  const shownInstead = shownSessionId();
+  const undo = async () => {
     clearTimeout(timer);
-    void restore(space_id, id);
+    const isBack = await restore(space_id, id);
+    if (isBack && wasOnScreen && shownSessionId() === shownInstead) await enterChatSession(space_id, id);
   };
   toast.success(
     i18n.t("chat:session.archiveSuccessToast", "「{{title}}」已归档，可在工作空间设置中恢复或彻底删除", {
@@ -30,7 +36,10 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
     {
       duration: ARCHIVE_UNDO_MS,
       action: (
-        <ToastAction altText={i18n.t("chat:session.restoreArchivedActionAlt", "恢复对话")} onClick={undo}>
+        <ToastAction
+          altText={i18n.t("chat:session.restoreArchivedActionAlt", "恢复对话")}
+          onClick={() => void undo()}
+        >
           {i18n.t("chat:session.restoreArchivedAction", "恢复")}
         </ToastAction>
       ),
@@ -38,11 +47,15 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
   );
 }
 
-async function restore(spaceId: string, sessionId: string): Promise<void> {
+const shownSessionId = () => useChatStore.getState().currentSessionId;
+
+async function restore(spaceId: string, sessionId: string): Promise<boolean> {
   try {
     await restoreSession(spaceId, sessionId);
     toast.success(i18n.t("chat:session.restoreSuccess", "已恢复对话"));
+    return true;
   } catch (error) {
     toast.error(failureText(error, i18n.t("chat:session.restoreFailed", "恢复失败，请重试")));
+    return false;
   }
 }

@@ -1,3 +1,4 @@
+import { create } from "zustand";
 import { CHAT, type MessagePage, type MessageQuery } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { getMessagesEpoch, commitServerMerge } from "#src/chat/runtime/messageWriteGate.ts";
@@ -9,6 +10,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { FIRST_PAGE, OLDER_PAGE } from "./constants.ts";
 import { forgetSession, isGone } from "./forgetSession.ts";
@@ -16,20 +18,36 @@ import { forgetSession, isGone } from "./forgetSession.ts";
 const log = createLogger("Chat");
 const loads = singleFlight<void>();
 
+/** Sessions whose messages could not be loaded, while the window has none of them. */
+export const useMessageLoadStore = create<{ failedSessionIds: readonly string[] }>()(() => ({
+  failedSessionIds: [],
+}));
+registerStoreReset("message-loads", useMessageLoadStore);
+
 /**
- * The messages of a session that is opened: as this computer keeps them, then as the server does. Those that are
- * loaded are only brought up to date. Fails with the server's refusal when the session is gone.
+ * The messages of a session that is opened: as this computer keeps them, then as the server does. Fails with the
+ * server's refusal when the session is gone.
  */
 export function openSessionMessages(sessionId: string): Promise<void> {
   return loads.run(sessionId, async () => {
-    const isLoaded = Boolean(useChatStore.getState().messagesBySessionId[sessionId]);
-    if (!isLoaded) await showKeptMessages(sessionId);
+    const isSameAccount = watchAccount();
+    const isLoaded = () => Boolean(useChatStore.getState().messagesBySessionId[sessionId]);
+    noteFailure(sessionId, false);
+    if (!isLoaded()) await showKeptMessages(sessionId);
     try {
-      await reconcileSessionMessages(sessionId, { force: !isLoaded, retry: true, reason: "opened" });
+      await reconcileSessionMessages(sessionId, { force: true, reason: "opened" });
     } catch (error) {
       if (isGone(error)) throw error;
       log.warn("messages could not be loaded", sessionId.slice(0, 8), error);
+      if (isSameAccount() && !isLoaded()) noteFailure(sessionId, true);
     }
+  });
+}
+
+function noteFailure(sessionId: string, hasFailed: boolean): void {
+  useMessageLoadStore.setState(({ failedSessionIds }) => {
+    const others = failedSessionIds.filter((id) => id !== sessionId);
+    return { failedSessionIds: hasFailed ? [...others, sessionId] : others };
   });
 }
 
