@@ -2,6 +2,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
+import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 
@@ -64,6 +66,19 @@ describe("a turn", () => {
       { role: "assistant", content: "One" },
       { role: "user" },
     ]);
+  });
+
+  it("follows the rules of its agent", async () => {
+    const page = await open([[{ text: "Yes." }]]);
+    const { backend, person, organizationId } = test;
+    const { data } = await backend.request<AgentRecord>("POST", AGENT.CREATE, {
+      token: person.token,
+      body: { organization_id: organizationId, name: "Ada", custom_rules: "Answer in one word." },
+    });
+    await page.ask.startRun(test.request("Hi", { agentId: data!.id }));
+    await page.ended();
+    const [system] = test.models.requests[0]!.body.messages;
+    expect(system?.content).toMatch(/Ada.+Answer in one word\./s);
   });
 
   it("runs once, however often its message arrives", async () => {
@@ -357,6 +372,11 @@ it("an agent works no more freely than workspace and organisation allow", async 
   const { sessionId } = test;
   const change = (approvalMode: string) => page.ask.notifyApprovalModeChanged({ sessionId, approvalMode });
   expect(await change("always_ask")).toMatchObject({ success: true, applied: true });
+  expect(await change("auto")).toMatchObject({ success: true, applied: false });
+  const { backend, person, workspace } = test;
+  const body = { approval_grant: "auto" };
+  await backend.request("PATCH", WORKSPACE.APPROVAL_GRANT(workspace.id), { token: person.token, body });
+  expect(await change("auto")).toMatchObject({ success: true, applied: true });
   expect(await change("full_access")).toMatchObject({ success: true, applied: false });
   expect(await change("anything")).toMatchObject({ success: false });
 });

@@ -4,13 +4,14 @@ import type { Log } from "../core/log.ts";
 import { createQueues } from "../core/queue.ts";
 import type { SendRequest } from "../requests/client.ts";
 import type { OwnRequests } from "../requests/ownRequests.ts";
+import { createAgentRecords } from "./agentRecords.ts";
 import { createCeilings } from "./ceilings.ts";
 import { readFitting } from "./compaction/compaction.ts";
 import { readCompactionSettings } from "./compaction/settings.ts";
 import type { RunRef, SessionRef, ToolRunner, ToolSurroundings, Transcripts } from "./contracts.ts";
 import { createContext } from "./context.ts";
 import { createAttachments } from "./models/attachments.ts";
-import { agentConfigOf, contextFor, instructionsFor } from "./models/instructions.ts";
+import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModels } from "./models/models.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { openSession, type Session } from "./runs/session.ts";
@@ -43,6 +44,7 @@ export function createEngine({
 }: EngineOptions) {
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
+  const agentOf = createAgentRecords(requests, context.turn);
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const opening = createQueues();
@@ -130,14 +132,16 @@ export function createEngine({
         openModel: ({ options: { modelId } }: RunRef) =>
           models.open({ session: ref, modelId, overrides: context.overrides(ref.sessionId) }),
         async contextOf(run) {
+          void agentOf(run);
           const surroundings = contextFor(run, context.place(ref.sessionId));
           const files = await attachments.describe(ref, run.options.attachments ?? []);
           return [surroundings, files].filter(Boolean).join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
-          const settings = readCompactionSettings(agentConfigOf(context.turn()));
+          const agent = await agentOf(run);
+          const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
-          return { system: instructionsFor(run, context.turn(), reading.model), messages };
+          return { system: instructionsFor(run, agent, reading.model), messages };
         },
         readLimits: () => ceilings.refresh(ref),
         maxSteps: () => MAX_STEPS,

@@ -1,4 +1,4 @@
-import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import type { AgentProfile } from "../agentRecords.ts";
 import type { RunRef } from "../contracts.ts";
 import { contextBlock } from "../runs/question.ts";
 import type { OpenModel } from "./models.ts";
@@ -9,10 +9,9 @@ import type { OpenModel } from "./models.ts";
  */
 export function instructionsFor(
   { options, agentMode }: RunRef,
-  turn: Readonly<HostTurnState>,
+  { name, description, custom_rules, personal_rules }: AgentProfile,
   { takesTools }: Pick<OpenModel, "takesTools">,
 ): string {
-  const { name, description, custom_rules, personal_rules } = agentOf(turn, options.agentId);
   const folder = options.workingDir;
   return [
     `You are ${name || "an agent"} in Norvane, a workbench on the person's own computer.`,
@@ -36,24 +35,8 @@ const MODES: Partial<Record<RunRef["agentMode"], string>> = {
   plan: "The person wants a plan: read what you need, change nothing, and set out the steps.",
 };
 
-/** Empty while no page has told it. */
-export const agentConfigOf = ({ agent }: Readonly<HostTurnState>) =>
-  (agent?.detail as AgentDetail | undefined)?.agent_config ?? {};
-
 const TALKING_ONLY =
   "You have no tools here: you can neither read nor change anything. When you are asked to, say that this model can't, and that another one can be chosen below the message.";
-
-interface AgentDetail {
-  name?: string;
-  description?: string;
-  custom_rules?: string;
-  personal_rules?: string;
-  agent_config?: Record<string, unknown>;
-}
-
-function agentOf({ agent }: Readonly<HostTurnState>, agentId: string | undefined): AgentDetail {
-  return agent && (!agentId || agent.id === agentId) ? ((agent.detail ?? {}) as AgentDetail) : {};
-}
 
 const section = (title: string, text: string | undefined) => text?.trim() && `# ${title}\n${text.trim()}`;
 

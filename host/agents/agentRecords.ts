@@ -1,0 +1,32 @@
+import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import type { HostTurnState } from "#protocol/host/agentEngine.ts";
+import type { OwnRequests } from "../requests/ownRequests.ts";
+import type { RunRef } from "./contracts.ts";
+
+/** A run doesn't wait long to learn who works. */
+const PATIENCE_MS = 3_000;
+
+export type AgentProfile = Partial<AgentRecord>;
+
+/**
+ * The agent of each run with its rules, as it was when the run began: a change in the middle would make the model's
+ * service read everything anew. Without the backend, what a page has told holds.
+ */
+export function createAgentRecords(requests: Pick<OwnRequests, "call">, turn: () => Readonly<HostTurnState>) {
+  const known = new WeakMap<RunRef, Promise<AgentProfile>>();
+
+  return function agentOf(run: RunRef): Promise<AgentProfile> {
+    const standing = known.get(run) ?? read(run);
+    known.set(run, standing);
+    return standing;
+  };
+
+  async function read({ session, options: { agentId } }: RunRef): Promise<AgentProfile> {
+    const { agent } = turn();
+    const told = agent && (!agentId || agent.id === agentId) ? ((agent.detail ?? {}) as AgentProfile) : {};
+    const id = agentId ?? agent?.id;
+    if (!id) return told;
+    const signal = AbortSignal.timeout(PATIENCE_MS);
+    return requests.call(session.userId, AGENT.DETAIL(id), { method: "GET", signal }).catch(() => told);
+  }
+}
