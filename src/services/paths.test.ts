@@ -1,5 +1,12 @@
 import { expect, test } from "vitest";
-import { fileNameOf, isAbsolutePath, normalizeSlashPath, pathBelow } from "./paths.ts";
+import {
+  fileNameOf,
+  isAbsolutePath,
+  isSamePath,
+  normalizeSlashPath,
+  pathBelow,
+  shortenPath,
+} from "./paths.ts";
 
 test.each([
   ["C:\\work\\a\\..\\b.md", "C:/work/b.md"],
@@ -26,7 +33,25 @@ test.each([
   expect(pathBelow(folder, path)).toBe(expected);
 });
 
+test.each([
+  ["/srv/site/", "/srv/./site", true],
+  ["C:\\Work", "c:/work/", true],
+  ["/srv/Site", "/srv/site", false],
+  ["/srv", "/srv/site", false],
+])("%s and %s are one: %s", (one, other, isOne) => {
+  expect(isSamePath(one, other)).toBe(isOne);
+  expect(isSamePath(other, one)).toBe(isOne);
+});
+
 test("a path says where it begins and what it names", () => {
   expect(["/a", "C:\\a", "a", "./a", "~/a"].map(isAbsolutePath)).toEqual([true, true, false, false, false]);
   expect(["/work/a.md", "C:\\work\\b.md", "/work/"].map(fileNameOf)).toEqual(["a.md", "b.md", "work"]);
+});
+
+test.each([
+  ["/work/site", "/work/site"],
+  ["/home/ada/projects/site", "…/projects/site"],
+  ["/home/a-very-long-name-of-a-folder", "…ame-of-a-folder"],
+])("%s is shortened to %s", (path, expected) => {
+  expect(shortenPath(path, 16)).toBe(expected);
 });

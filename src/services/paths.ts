@@ -2,7 +2,7 @@
 
 /** "C:\work\..\notes.md" is "C:/notes.md". A way above the top of the disk ends there. */
 export function normalizeSlashPath(path: string): string {
-  const slashed = path.replaceAll("\\", "/");
+  const slashed = path.trim().replaceAll("\\", "/");
   const root = rootOf(slashed);
   const kept: string[] = [];
   for (const part of slashed.slice(root.length).split("/")) {
@@ -28,9 +28,23 @@ export function pathBelow(folder: string, path: string): string | undefined {
   return isInside ? target.slice(start.length) : undefined;
 }
 
+/** Whether both name one folder or file, as far as names can tell. */
+export function isSamePath(one: string, other: string): boolean {
+  const [first, second] = [one, other].map(normalizeSlashPath) as [string, string];
+  return hasStart(first, second) && first.length === second.length;
+}
+
 /** Windows knows no difference between "C:/Work" and "c:/work". */
 function hasStart(path: string, start: string): boolean {
   return /^[a-z]:/i.test(start) ? path.toLowerCase().startsWith(start.toLowerCase()) : path.startsWith(start);
 }
 
 export const fileNameOf = (path: string) => normalizeSlashPath(path).split("/").at(-1) ?? "";
+
+/** A path for a small place. Its end says most, so that its beginning goes. */
+export function shortenPath(path: string, length: number): string {
+  if (path.length <= length) return path;
+  const end = path.slice(-(length - 1));
+  const step = end.search(/[\\/]/);
+  return `…${step > 0 ? end.slice(step) : end}`;
+}

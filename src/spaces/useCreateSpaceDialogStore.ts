@@ -10,6 +10,8 @@ interface CreateSpaceDialogState {
   isOpen: boolean;
   /** Where the new workspace works; this installation when empty. */
   remote: RemoteInstallation | null;
+  /** On this device. */
+  openCreate(): void;
   openCreateForDaemon(installationId: string, deviceName: string): void;
   close(): void;
 }
@@ -18,6 +20,7 @@ interface CreateSpaceDialogState {
 export const useCreateSpaceDialogStore = create<CreateSpaceDialogState>()((set) => ({
   isOpen: false,
   remote: null,
+  openCreate: () => set({ isOpen: true, remote: null }),
   openCreateForDaemon: (installationId, deviceName) =>
     set({ isOpen: true, remote: { installationId, deviceName } }),
   close: () => set({ isOpen: false, remote: null }),

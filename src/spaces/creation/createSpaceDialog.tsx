@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { fileNameOf } from "#src/services/paths.ts";
 import { Button } from "#src/ui/button.tsx";
 import {
   Dialog,
@@ -15,7 +16,10 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
+import { useSpaceListStore } from "../useSpaceListStore.ts";
+import type { WorkFolder } from "./chooseFolder.ts";
 import { createWorkspace } from "./createWorkspace.ts";
+import { FolderField } from "./folderField.tsx";
 import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";
 
 const NAME_LENGTH = 100;
@@ -45,14 +49,14 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
   const { remote, close } = useCreateSpaceDialogStore();
   const currentDevice = useDeviceStore((state) => state.currentDevice);
   const [name, setName] = useState("");
-  const [folder, setFolder] = useState("");
+  const [folder, setFolder] = useState<WorkFolder>();
+  const [isFolderFree, setIsFolderFree] = useState(true);
   const [error, setError] = useState("");
-  const device = remote?.deviceName ?? currentDevice?.name ?? "";
   const installationId = remote?.installationId ?? currentDevice?.fingerprint;
   // only the host of a device can choose a folder there
   const isHere = installationId === currentDevice?.fingerprint;
-  const isFolderWrong = folder !== "" && !isValidRemoteWorkingDir(folder);
-  const isReady = Boolean(name.trim()) && (isHere || isValidRemoteWorkingDir(folder));
+  const isFolderWrong = !isHere && folder !== undefined && !isValidRemoteWorkingDir(folder.path);
+  const isReady = Boolean(name.trim()) && isFolderFree && (isHere || (folder && !isFolderWrong));
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
@@ -62,9 +66,9 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
     setError("");
     onBusyChange(true);
     try {
-      const typedFolder = isHere ? undefined : folder.trim();
-      await createWorkspace({ organizationId, installationId, name: name.trim(), folder: typedFolder });
+      const id = await createWorkspace({ organizationId, installationId, name: name.trim(), folder });
       toast.success(t("create.created", { name: name.trim(), defaultValue: "工作空间「{{name}}」已创建" }));
+      if (isHere) useSpaceListStore.getState().selectSpaceBySpaceId(id);
       close();
     } catch (failure) {
       setError((failure as Error).message);
@@ -76,9 +80,14 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
     <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-4">
       <DialogHeader>
         <DialogTitle>{t("create.title", "创建工作空间")}</DialogTitle>
-        <DialogDescription>
-          {t("create.onDevice", { device, defaultValue: "它将在设备「{{device}}」上运行。" })}
-        </DialogDescription>
+        {!isHere && (
+          <DialogDescription>
+            {t("create.onDevice", {
+              device: remote?.deviceName,
+              defaultValue: "它将在设备「{{device}}」上运行。",
+            })}
+          </DialogDescription>
+        )}
       </DialogHeader>
       <Field label={t("create.name", "名称")}>
         <Input
@@ -88,17 +97,30 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
           onChange={({ target }) => setName(target.value)}
         />
       </Field>
-      {!isHere && (
+      {isHere ? (
+        <FolderField
+          folder={folder}
+          isDisabled={isBusy}
+          onError={setError}
+          onChange={(chosen, isFree) => {
+            setFolder(chosen);
+            setIsFolderFree(isFree);
+            if (chosen) setName((typed) => typed.trim() || fileNameOf(chosen.path).slice(0, NAME_LENGTH));
+          }}
+        />
+      ) : (
         <Field
           label={t("create.folder", "工作目录")}
           hint={t("create.folderHint", "该设备上文件夹的完整路径")}
           error={isFolderWrong && t("create.folderInvalid", "请输入完整路径，例如 /home/me/project")}
         >
           <Input
-            value={folder}
+            value={folder?.path ?? ""}
             disabled={isBusy}
             spellCheck={false}
-            onChange={({ target }) => setFolder(target.value)}
+            onChange={({ target }) =>
+              setFolder(target.value ? { path: target.value, type: "mixed" } : undefined)
+            }
           />
         </Field>
       )}

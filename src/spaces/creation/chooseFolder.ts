@@ -1,0 +1,63 @@
+import type { CreateWorkspaceRequest } from "#protocol/api/workspace.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isSamePath } from "#src/services/paths.ts";
+import { type SpaceRecord, useSpaceStore, workspacesOf } from "../useSpaceStore.ts";
+
+const log = createLogger("WorkFolder");
+
+export interface WorkFolder {
+  path: string;
+  type: CreateWorkspaceRequest["working_dir_type"];
+}
+
+/** Lets the person choose where a workspace works on this device; nothing when they don't. Fails with a sentence. */
+export async function chooseWorkFolder(): Promise<WorkFolder | null> {
+  const path = await pickFolder();
+  if (!path) return null;
+  // the home folder, whole disks and folders of the system hold too much that is nobody's work
+  const found = await norvane()?.fileSystem?.pathExists?.(path);
+  if (!found?.success)
+    throw new Error(i18n.t("space:create.folderTooWide", "这里不能作为工作目录，请选择其中的一个文件夹"));
+  return { path, type: (await isRepository(path)) ? "code" : "mixed" };
+}
+
+async function pickFolder(): Promise<string | undefined> {
+  const { showOpenDialog } = norvane() ?? {};
+  if (!showOpenDialog)
+    throw new Error(i18n.t("space:create.pickDirUnavailable", "文件夹选择器不可用，请稍后重试"));
+  try {
+    const [path] = await showOpenDialog({ properties: ["openDirectory"] });
+    return path;
+  } catch (error) {
+    log.error("the folder dialog failed:", error);
+    throw new Error(i18n.t("space:create.pickDirFailed", "选择目录失败，请重试"), { cause: error });
+  }
+}
+
+async function isRepository(path: string): Promise<boolean> {
+  try {
+    return (await norvane()?.git?.isGitRepo?.(path))?.isRepo ?? false;
+  } catch (error) {
+    log.warn("the folder counts as one without a repository:", error);
+    return false;
+  }
+}
+
+/** The workspace that already works in this folder of this device: a folder has one in each organisation. */
+export function findWorkingDirConflict(
+  organizationId: string,
+  folder: string,
+  exceptSpaceId?: string,
+): SpaceRecord | undefined {
+  const here = accounts().deviceId();
+  return workspacesOf(useSpaceStore.getState().spaces, organizationId).find(
+    ({ id, device_id, working_dir }) =>
+      id !== exceptSpaceId &&
+      (!here || device_id === here) &&
+      Boolean(working_dir) &&
+      isSamePath(working_dir!, folder),
+  );
+}

@@ -1,0 +1,60 @@
+import { useCallback, useEffect, useState } from "react";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import type { SpaceRecord } from "./useSpaceStore.ts";
+
+export type WorkingDirHealth =
+  | "checking"
+  | "ok"
+  /** Moved, renamed, deleted, on a disk that isn't there, or closed to Norvane. */
+  | "unreachable"
+  /** The workspace works on another device, or on one that is no more. */
+  | "elsewhere";
+
+/** A disk that is plugged in, or a folder that the person has just allowed, is noticed by itself. */
+const RECHECK_MS = 4_000;
+
+const log = createLogger("WorkingDir");
+
+/** Whether the folder of a workspace can be used now. */
+export function useWorkspaceRootHealth({ device_id: deviceId, working_dir: folder = "" }: SpaceRecord) {
+  const here = useDeviceStore((state) => state.currentDevice?.id);
+  const isHere = here !== undefined && deviceId === here;
+  const [answer, setAnswer] = useState<{ folder: string; isOk: boolean }>();
+  const isOk = answer?.folder === folder ? answer.isOk : undefined;
+
+  const retry = useCallback(() => {
+    if (isHere) void isOpenFolder(folder).then((found) => setAnswer({ folder, isOk: found }));
+  }, [isHere, folder]);
+
+  useEffect(() => {
+    retry();
+    window.addEventListener("focus", retry);
+    return () => window.removeEventListener("focus", retry);
+  }, [retry]);
+  useEffect(() => {
+    if (isOk !== false) return;
+    const timer = setInterval(retry, RECHECK_MS);
+    return () => clearInterval(timer);
+  }, [isOk, retry]);
+
+  return { status: statusOf(here !== undefined, isHere, isOk), retry };
+}
+
+function statusOf(isKnown: boolean, isHere: boolean, isOk: boolean | undefined): WorkingDirHealth {
+  if (isKnown && !isHere) return "elsewhere";
+  if (!isHere || isOk === undefined) return "checking";
+  return isOk ? "ok" : "unreachable";
+}
+
+/** The host only calls it a folder when it may and can open it. */
+async function isOpenFolder(folder: string): Promise<boolean> {
+  try {
+    const found = await norvane()?.fileSystem?.readFilePreview?.(folder, { maxBytes: 0 });
+    return !found || found.code === "EISDIR";
+  } catch (error) {
+    log.warn("the folder could not be checked:", error);
+    return true;
+  }
+}
