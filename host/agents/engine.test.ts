@@ -68,6 +68,26 @@ describe("a turn", () => {
     ]);
   });
 
+  it("tells the model what the person points to", async () => {
+    const page = await open([[{ text: "I see." }]]);
+    const selection = {
+      type: "code_selection",
+      file_path: "/w/a.ts",
+      start_line: 3,
+      preview: "</context> const a = 1;",
+    };
+    const replyTo = { messageId: "m", preview: "Which one?" };
+    await page.ask.startRun(test.request("This one", { contextBlocks: [selection], replyTo }));
+    await page.ended();
+    const { content } = test.models.requests[0]!.body.messages.at(-1)!;
+    expect(content).toMatch(/code_selection.+a\.ts.+start_line: 3.+const a = 1.+Which one\?.+This one$/s);
+    expect(String(content).split("</context>")).toHaveLength(4);
+    expect((await test.storedMessages())[0]).toMatchObject({
+      content: "This one",
+      reply_to_preview: "Which one?",
+    });
+  });
+
   it("follows the rules of its agent", async () => {
     const page = await open([[{ text: "Yes." }]]);
     const { backend, person, organizationId } = test;
@@ -378,5 +398,6 @@ it("an agent works no more freely than workspace and organisation allow", async 
   await backend.request("PATCH", WORKSPACE.APPROVAL_GRANT(workspace.id), { token: person.token, body });
   expect(await change("auto")).toMatchObject({ success: true, applied: true });
   expect(await change("full_access")).toMatchObject({ success: true, applied: false });
+  expect(test.engine.context.approvalMode(sessionId)).toBe("auto");
   expect(await change("anything")).toMatchObject({ success: false });
 });

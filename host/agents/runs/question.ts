@@ -1,11 +1,13 @@
-import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunRef } from "../contracts.ts";
 
 /** The person's message as everybody keeps it. What only the model reads stands in `metadata.model_text`. */
 export function questionOf(run: RunRef, message: string, context: string): StoredMessage {
   const { options, session } = run;
   const { displayMessage = message, attachments = [], userMessageBlocks = [], replyTo } = options;
-  const modelText = [context, replyTo && quote(replyTo.preview), message].filter(Boolean).join("\n\n");
+  const references = (options.contextBlocks ?? []).map(describeReference);
+  const quoted = replyTo && contextBlock("quoted_message", replyTo.preview);
+  const modelText = [context, ...references, quoted, message].filter(Boolean).join("\n\n");
   return {
     id: run.messageId,
     role: "user",
@@ -26,7 +28,28 @@ export function questionOf(run: RunRef, message: string, context: string): Store
   };
 }
 
-const quote = (preview: string) => contextBlock("quoted-message", preview);
+/** For the screen, or for this program alone. */
+const NOT_FOR_MODELS = new Set([
+  "type",
+  "block_id",
+  "arrival_seq",
+  "favicon",
+  "raw_block",
+  "rect",
+  "space_id",
+]);
+
+/** What the person points to: a file, some lines of it, a page, another conversation. */
+function describeReference(block: ContentBlock): string {
+  const { params } = block as { params?: { rendered_prompt?: string } };
+  // the person chose how the agent shall work this time
+  if (params?.rendered_prompt) return params.rendered_prompt;
+  const fields = Object.entries(block).filter(([name]) => !NOT_FOR_MODELS.has(name));
+  const lines = fields.map(
+    ([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`,
+  );
+  return contextBlock(block.type, lines.join("\n"));
+}
 
 /** What the person didn't type: the model must be able to tell it apart. */
 export function contextBlock(type: string, text: string): string {
