@@ -26,6 +26,7 @@ const pages = async () => ({
   ...(await import("#src/realtime/connectionState.ts")),
   ...(await import("#src/spaces/useSpaceStore.ts")),
   ...(await import("#src/chat/runtime/useChatStore.ts")),
+  ...(await import("#src/chat/runtime/composerState.ts")),
   ...(await import("#src/chat/sessions/useDraftMessageStore.ts")),
 });
 let window: Awaited<ReturnType<typeof pages>>;
@@ -152,12 +153,14 @@ test("a session that is deleted in another window leaves this one, whatever it w
   await say(person, session.id, "Hello");
   await window.selectSession(workspace.id, session.id);
   expect(state().messagesBySessionId[session.id]).toMatchObject([{ content: "Hello" }]);
+  window.changeComposer(`conversation:${session.id}`, { text: "half a thought" });
 
   await backend.request("DELETE", CHAT.DELETE(session.id), { token: person.token });
   await vi.waitFor(() => expect(state().currentSessionId).toBeNull());
   expect(state().messagesBySessionId).toEqual({});
   expect(idsIn(workspace.id)).toEqual([]);
-  expect(state().draftSessionBySpaceId[workspace.id]).toBeDefined();
+  const { draftScopeKey } = state().draftSessionBySpaceId[workspace.id]!;
+  expect(window.composerContent(draftScopeKey).text).toBe("half a thought");
 
   expect(await window.enterChatSession(workspace.id, session.id)).toBe(false);
   await expect(window.selectSession(workspace.id, session.id)).rejects.toMatchObject({ status: 404 });

@@ -48,6 +48,16 @@ export const notificationEmitter = {
     });
   },
 
+  agentEnded({ title, body, sessionId, organizationId }: AgentNotice): void {
+    useNotificationStore.getState().add({
+      type: "agent.run.ended",
+      title,
+      body,
+      priority: "normal",
+      target: { type: "chat-session", id: sessionId, organizationId },
+    });
+  },
+
   /** The device on which an agent works has come or gone. */
   agentDevice({ title, agentId }: { title: string; agentId: string }): void {
     useNotificationStore.getState().add({

@@ -6,7 +6,7 @@ import { apiService } from "#src/services/api.ts";
 import { latestOnly } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -52,6 +52,7 @@ export async function enterChatSession(
     own.spaceId = session.space_id;
     if (!(await enterSpace(session, isLatest)) || !isLatest()) return false;
     useMainNavStore.getState().setCurrentTab("agent");
+    if (!session.project_id) useAppPageStore.getState().closeAppPage();
     await selectSession(session.space_id, sessionId);
     if (!isLatest()) return false;
   } catch (error) {
@@ -89,7 +90,7 @@ function startDraft(spaceId: string): void {
   startDraftSessionForSpace(spaceId, true, draftScopeKey ? { draftScopeKey } : {});
 }
 
-type Place = Pick<ChatSession, "space_id" | "organization_id">;
+type Place = Pick<ChatSession, "space_id" | "organization_id" | "project_id">;
 
 /** A server out of reach keeps nobody from what this window has. */
 async function findSession(

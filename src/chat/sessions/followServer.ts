@@ -1,14 +1,18 @@
 import type { ChatGatewayEvents } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
+import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { forgetSession } from "./forgetSession.ts";
 import { noteListChange } from "./lists/listChanges.ts";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
+import { tellRunEnd } from "./runNotices.ts";
 import { refreshSession } from "./sessionLists.ts";
 
 /** Keeps lists and open sessions as the person's other windows and devices leave them. */
@@ -25,7 +29,9 @@ export function followServer(): void {
     applySessionModelEvent(session_id, model),
   );
   gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
-    if (applySessionRunStateEvent(session_id, run_state)) void refreshSession(session_id);
+    if (!applySessionRunStateEvent(session_id, run_state)) return;
+    tellRunEnd(session_id, run_state);
+    void refreshSession(session_id);
   });
 }
 
@@ -39,7 +45,11 @@ function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.s
   const wasOnScreen = useChatStore.getState().currentSessionId === session_id;
   noteListChange();
   forgetSession(session_id);
-  if (!wasOnScreen) return;
+  const scopeKey = conversationScopeKey(session_id);
+  useSpaceContextTabsStore.getState().clearSpaceTabs(scopeKey);
+  if (!wasOnScreen) return forgetComposer(scopeKey);
+  // whoever was writing in it can still use the words
+  moveComposer(scopeKey, draftScopeKey(space_id));
   startDraftSessionForSpace(space_id, true);
   toast.info(i18n.t("chat:session.deletedElsewhere", "此对话已在其他窗口或设备上删除"));
 }

@@ -1,7 +1,8 @@
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
+import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { reconcileSpaceSessionSelection } from "./enterSession.ts";
+import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
 import { followReading } from "./markSessionRead.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
@@ -17,6 +18,11 @@ const log = createLogger("Chat");
 export function start(): void {
   registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
   setSessionMessageSource(fetchLatestMessages);
+  registerNotificationTarget(
+    "chat-session",
+    ({ id, organizationId }) =>
+      void enterChatSession(null, id, { organizationId, verifySessionExists: true }),
+  );
   followServer();
   followSpaces();
   followReading();

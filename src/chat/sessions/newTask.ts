@@ -1,0 +1,26 @@
+import { useAppPageStore } from "#src/shell/navigation.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { resolveWorkspaceSpaceId } from "#src/spaces/activeSpace.ts";
+import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
+import { startDraftSessionForSpace } from "./sessionCore.ts";
+
+/** A new task in the workspace that the person works in. False while there is none. */
+export function openNewTask(): boolean {
+  const spaceId = resolveWorkspaceSpaceId();
+  return spaceId !== null && openDraftConversation(spaceId);
+}
+
+/**
+ * Takes the person to a new task of this space. What they have written for one already still stands there. The agent
+ * may work in another workspace than the one that lists the task.
+ */
+export function openDraftConversation(
+  spaceId: string,
+  options: { executionWorkspaceId?: string } = {},
+): boolean {
+  if (!useSpaceListStore.getState().selectSpaceBySpaceId(spaceId)) return false;
+  useSettingsSpaceStore.getState().closeSettings();
+  useAppPageStore.getState().closeAppPage();
+  startDraftSessionForSpace(spaceId, true, options);
+  return true;
+}
