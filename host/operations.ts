@@ -4,6 +4,7 @@ import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createAgentOperations } from "./agents/operations.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
+import { findBox } from "./agents/processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
@@ -46,6 +47,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     }),
     agentSecurity: {
       getWorkspaceSnapshot: async (spaceId) => ({ snapshot: await workspaceFolders.snapshot(spaceId) }),
+      async getCommandBox() {
+        const isThere = (await findBox()) !== null;
+        return { isThere, needsBubblewrap: !isThere && process.platform === "linux" };
+      },
     },
     auth: host.auth.operationsFor(page),
     checkpoint: onlyWhereAllowed(host.checkpoints, host.grants, owner),

@@ -43,6 +43,14 @@ export interface OrganizationOperations {
 export interface AgentSecurityOperations {
   /** What agents may touch in a workspace; null while no page has told where it works. */
   getWorkspaceSnapshot(spaceId: string): Promise<{ snapshot: WorkspaceSnapshot | null }>;
+  /** Whether agents' commands are kept from the person's files outside of the opened folders. */
+  getCommandBox(): Promise<CommandBox>;
+}
+
+export interface CommandBox {
+  isThere: boolean;
+  /** It would be, if bubblewrap were installed and allowed. */
+  needsBubblewrap: boolean;
 }
 
 export interface WorkspaceOperations {

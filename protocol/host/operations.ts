@@ -50,7 +50,7 @@ export const OPERATIONS = {
     invalidateAgentConfigCache: "call",
     resetAccountSync: "call",
   },
-  agentSecurity: { getWorkspaceSnapshot: "call" },
+  agentSecurity: { getWorkspaceSnapshot: "call", getCommandBox: "call" },
   auth: {
     save: "secret",
     giveBack: "secret",

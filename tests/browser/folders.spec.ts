@@ -36,6 +36,42 @@ test("a workspace's folder opens only when its person says so, until they take i
   rmSync(folder, { recursive: true });
 });
 
+test("a folder beside the workspace's own opens to its agents only when the person says so", async ({
+  norvane,
+  page,
+}) => {
+  const folder = mkdtempSync(join(tmpdir(), "norvane-beside-"));
+  await openAs(await norvane.backend.signUp(), norvane, page);
+  await expect(organizationMenu(page)).toBeVisible();
+  const request = { spaceId: "s", path: folder };
+  const open = () =>
+    page.evaluate((asked) => {
+      const { workspace, agentSecurity } = (window as unknown as Window).Norvane;
+      return workspace
+        .appendSessionAllowedPath(asked)
+        .then(({ success }) => success)
+        .then(async (success) => [
+          success,
+          (await agentSecurity.getWorkspaceSnapshot("s")).snapshot?.allowedPaths,
+        ]);
+    }, request);
+
+  const refused = open();
+  await screenSays(page, folder);
+  await page.keyboard.press("Enter");
+  expect((await refused)[0]).toBe(false);
+  const allowed = open();
+  await screenSays(page, folder);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  expect((await allowed)[0]).toBe(true);
+  await page.evaluate(() =>
+    (window as unknown as Window).Norvane.workspace.notifyPathsChanged({ spaceId: "s", workingDir: null }),
+  );
+  expect(await open()).toEqual([true, [folder]]);
+  rmSync(folder, { recursive: true });
+});
+
 type Window = { Norvane: NorvaneBridge };
 
 const nameFolder = (page: Page, folder: string) =>

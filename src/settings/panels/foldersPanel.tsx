@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { Folder, FolderX } from "lucide-react";
+import { Folder, FolderX, ShieldAlert, ShieldCheck } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
@@ -64,7 +64,42 @@ export default function FoldersPanel() {
           ))}
         </ListCard>
       )}
+      <CommandBoxCard />
     </section>
+  );
+}
+
+/** What keeps commands of agents from everything else on this device, and what doesn't. */
+function CommandBoxCard() {
+  const { t } = useTranslation("settings");
+  const { data: box } = useQuery({
+    queryKey: ["command-box"],
+    queryFn: async () => (await norvane()?.agentSecurity?.getCommandBox?.()) ?? null,
+  });
+  if (!box) return null;
+  const Icon = box.isThere ? ShieldCheck : ShieldAlert;
+  return (
+    <ListCard title={t("folders.commandsTitle", "Agent 的命令")}>
+      <li className="flex gap-3 px-4 py-3">
+        <Icon size={16} className="mt-0.5 shrink-0 text-muted" aria-hidden />
+        <div className="flex flex-col gap-1">
+          <p>
+            {box.isThere
+              ? t("folders.commandsBoxed", "命令只能修改已打开的文件夹，也看不到你的密钥和其他文件。")
+              : t("folders.commandsFree", "这台设备无法隔离命令，因此 Agent 在运行命令前会先询问你。")}
+          </p>
+          {box.needsBubblewrap && (
+            <p>{t("folders.installBubblewrap", "安装 bubblewrap 并重新启动 Norvane 后，命令会被隔离。")}</p>
+          )}
+          <p className="text-sm text-muted">
+            {t(
+              "folders.commandsLimits",
+              "命令可以访问网络，并可能发送 Agent 能读取的内容。Agent 留下的脚本只在你运行时才会执行，运行前请先查看。",
+            )}
+          </p>
+        </div>
+      </li>
+    </ListCard>
   );
 }
 
