@@ -20,15 +20,17 @@ export function createContext(ceilings: Pick<Ceilings, "of">) {
   let turn: HostTurnState = {};
   let devicePermissions: DevicePermissions | null = null;
   const of = (sessionId: string) => sessions.get(sessionId) ?? {};
+  /** As the person has chosen, whatever the limits say. */
+  const approvalMode = (sessionId: string) => of(sessionId).approvalMode ?? "always_ask";
 
   const modes: Modes = {
-    approvalMode: (session: SessionRef) =>
-      strictest(of(session.sessionId).approvalMode ?? "always_ask", ceilings.of(session)),
+    approvalMode: (session: SessionRef) => strictest(approvalMode(session.sessionId), ceilings.of(session)),
     devicePermissions: () => devicePermissions,
   };
 
   return {
     modes,
+    approvalMode,
     overrides: (sessionId: string) => of(sessionId).overrides,
     place: (sessionId: string) => of(sessionId).place,
     turn: (): Readonly<HostTurnState> => turn,

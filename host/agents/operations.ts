@@ -94,11 +94,16 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async notifyApprovalModeChanged({ sessionId, approvalMode }) {
       const mode = asApprovalMode(approvalMode);
       if (!mode) return { success: false, applied: false, error: "There is no such mode." };
+      const before = context.approvalMode(sessionId);
       context.change(sessionId, { approvalMode: mode });
       const session = { userId: await accountId(), organizationId: "", sessionId };
       await engine.ceilings.refresh(session);
+      const applied = context.modes.approvalMode(session) === mode;
+      // what was refused must not begin to hold by itself once the limit is lifted
+      if (!applied && context.approvalMode(sessionId) === mode)
+        context.change(sessionId, { approvalMode: before });
       engine.tools.modeChanged(engine.find(sessionId)?.ref ?? session);
-      return { success: true, applied: context.modes.approvalMode(session) === mode };
+      return { success: true, applied };
     },
     async notifyModeSwitched({ sessionId, toMode }) {
       return { success: engine.find(sessionId)?.switchMode(toMode) !== false };

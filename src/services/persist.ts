@@ -20,10 +20,16 @@ export const PERSIST_KEYS = {
   chatDrafts: "norvane-chat-drafts",
   tabs: "norvane-context-tabs",
   agents: "norvane-agent-store",
+  approvalModes: "norvane-approval-modes",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
-const ACCOUNT_RECORDS: readonly string[] = [PERSIST_KEYS.chat, PERSIST_KEYS.chatDrafts, PERSIST_KEYS.tabs];
+const ACCOUNT_RECORDS: readonly string[] = [
+  PERSIST_KEYS.chat,
+  PERSIST_KEYS.chatDrafts,
+  PERSIST_KEYS.tabs,
+  PERSIST_KEYS.approvalModes,
+];
 
 export function dropAccountRecords(): void {
   for (const key of ACCOUNT_RECORDS) localStorage.removeItem(key);

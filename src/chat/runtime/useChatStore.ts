@@ -112,7 +112,6 @@ const MAPS_BY_SESSION = [
   "replyTargetBySessionId",
   "lastContextSyncFingerprintBySessionId",
   "checkpointPendingContextBySessionId",
-  "approvalModeBySessionId",
 ] as const satisfies readonly (keyof ChatState)[];
 
 function withoutSessions(state: ChatState, sessionIds: readonly string[]): Partial<ChatState> {

@@ -1,4 +1,5 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -38,5 +39,6 @@ export async function handDraftOver(scopeKey: string, session: ChatSession): Pro
         body: { model_param_overrides: modelParamOverrides },
       }),
     );
+  handApprovalModeOver(session.id);
   useDraftMessageStore.getState().forgetDraftMessage(scopeKey);
 }

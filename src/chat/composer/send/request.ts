@@ -3,6 +3,7 @@ import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
 import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
+import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import type { ChatState } from "#src/chat/runtime/useChatStore.ts";
 import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import type { SpaceRecord } from "#src/spaces/useSpaceStore.ts";
@@ -45,7 +46,7 @@ interface TurnSurroundings {
   /** Where the agent works. */
   workspace: SpaceRecord | undefined;
   organizationName: string | undefined;
-  modes: Pick<ChatState, "agentMode" | "approvalMode" | "approvalModeBySessionId">;
+  modes: Pick<ChatState, "agentMode">;
 }
 
 export function runOptions(
@@ -67,7 +68,7 @@ export function runOptions(
     modelId:
       modelFor(session.current_model_id, session.agent_id)?.id ?? session.current_model_id ?? undefined,
     agentMode: session.agent_mode ?? modes.agentMode,
-    approvalMode: modes.approvalModeBySessionId[session.id] ?? modes.approvalMode,
+    approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,
     triggeredBy,

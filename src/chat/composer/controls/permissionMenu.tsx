@@ -1,0 +1,106 @@
+import { Shield, ShieldAlert, ShieldOff } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import { effectiveMode, setWorkspaceGrant, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
+import {
+  chosenMode,
+  setConversationApprovalMode,
+  stricter,
+  useApprovalModeStore,
+} from "#src/chat/runtime/useApprovalModeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { createLogger } from "#src/services/log.ts";
+import { ComboboxSelect } from "#src/ui/combobox.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { toast } from "#src/ui/toast.tsx";
+
+const ICONS: Record<ApprovalMode, ReactNode> = {
+  always_ask: <Shield size={14} aria-hidden />,
+  auto: <ShieldAlert size={14} aria-hidden className="text-warning" />,
+  full_access: <ShieldOff size={14} aria-hidden className="text-danger" />,
+};
+
+const log = createLogger("ApprovalMode");
+
+export interface PermissionMenuProps {
+  spaceId: string;
+  /** Null for a new task. */
+  sessionId: string | null;
+}
+
+/** How much the agent may do here without asking. What it shows is what holds, not only what was chosen. */
+export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
+  const { t } = useTranslation("chat");
+  const workspaceId = useChatStore(
+    (state) => (sessionId && state.getSessionById(sessionId)?.workspace_id) || spaceId,
+  );
+  const limits = useApprovalLimits(workspaceId);
+  const mode = effectiveMode(
+    useApprovalModeStore((state) => chosenMode(state, sessionId)),
+    limits,
+  );
+  const [isAsking, setIsAsking] = useState(false);
+
+  const apply = async (next: ApprovalMode) => {
+    try {
+      if (stricter(next, limits.grant) !== next) await setWorkspaceGrant(workspaceId, next);
+      if (!sessionId) useApprovalModeStore.setState({ newTask: next });
+      else if (!(await setConversationApprovalMode(sessionId, next)))
+        toast.error(
+          t("permissionMode.notApplied", "权限没有更改，仍按「{{mode}}」执行", { mode: nameOf(mode) }),
+        );
+    } catch (error) {
+      log.error("the workspace keeps its limit:", error);
+      toast.error(failureText(error, t("permissionMode.changeFailed", "更改权限失败，请稍后重试")));
+    }
+  };
+  const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
+
+  return (
+    <>
+      <ComboboxSelect
+        variant="quiet"
+        size="small"
+        value={mode}
+        options={APPROVAL_MODES.map((one) => ({
+          value: one,
+          label: nameOf(one),
+          icon: ICONS[one],
+          description: t(`permissionMode.${one}.description`),
+          disabled: !limits.isFree && one !== "always_ask",
+        }))}
+        onSelect={(next) => {
+          if (next === mode) return;
+          if (next === "full_access") setIsAsking(true);
+          else void apply(next);
+        }}
+        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}：${nameOf(mode)}`}
+        searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
+        searchFrom={Infinity}
+        popoverWidth={300}
+        footer={
+          !limits.isFree && (
+            <p className="px-2 py-1 text-sm text-muted">
+              {t("permissionMode.lockedByOrganization", "你的组织要求 Agent 每次都先询问")}
+            </p>
+          )
+        }
+      />
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        variant="destructive"
+        title={t("permissionMode.confirmTitle", "让 Agent 不再询问？")}
+        description={t(
+          "permissionMode.confirmDescription",
+          "在此对话中，Agent 会直接修改、删除文件并运行命令，也包括工作文件夹以外的内容。只拦截灾难性命令。",
+        )}
+        confirmText={t("permissionMode.full_access.name")}
+        onConfirm={() => apply("full_access")}
+        restoreFocusOnClose
+      />
+    </>
+  );
+}

@@ -1,0 +1,41 @@
+import type { ApprovalMode } from "#protocol/agent/operations.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { stricter } from "./useApprovalModeStore.ts";
+
+/** How far agents may go in a workspace. The host holds the same limits by itself; the pages only show them. */
+export interface ApprovalLimits {
+  /** The freest mode that the workspace's owner allows. */
+  grant: ApprovalMode;
+  /** The organisation lets its members choose more than "always ask". */
+  isFree: boolean;
+}
+
+export const effectiveMode = (chosen: ApprovalMode, { grant, isFree }: ApprovalLimits): ApprovalMode =>
+  isFree ? stricter(chosen, grant) : "always_ask";
+
+export function useApprovalLimits(workspaceId: string | null | undefined): ApprovalLimits {
+  const workspace = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === workspaceId));
+  const organization = useOrganizationStore(({ organizations }) =>
+    organizations.find(({ id }) => id === workspace?.organization_id),
+  );
+  return {
+    grant: workspace?.approval_grant ?? "always_ask",
+    isFree: organization?.settings?.["allow_member_yolo"] === true,
+  };
+}
+
+/** For all conversations of the workspace. Fails when the server refuses. */
+export async function setWorkspaceGrant(workspaceId: string, approval_grant: ApprovalMode): Promise<void> {
+  const fresh = await apiService.call(WORKSPACE.APPROVAL_GRANT(workspaceId), {
+    method: "PATCH",
+    body: { approval_grant },
+  });
+  const renewed = (space: SpaceRecord) => (space.id === fresh.id ? fresh : space);
+  useSpaceStore.setState(({ spaces, selectedSpace }) => ({
+    spaces: spaces.map(renewed),
+    selectedSpace: selectedSpace && renewed(selectedSpace),
+  }));
+}

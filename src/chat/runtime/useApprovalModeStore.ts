@@ -1,0 +1,72 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import { notifyApprovalModeChanged } from "#src/bridge/agentEngine.ts";
+import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+/** How much agents may do without asking, as the person has chosen. The limits around it: approvalLimits.ts. */
+interface ApprovalModeState {
+  /** Where nobody has chosen, agents always ask. */
+  bySessionId: ById<ApprovalMode>;
+  /** Of the new task that is being written, and of the next one. */
+  newTask: ApprovalMode;
+}
+
+export const useApprovalModeStore = create<ApprovalModeState>()(
+  persist(
+    (): ApprovalModeState => ({ bySessionId: {}, newTask: "always_ask" }),
+    withPersistSafety<ApprovalModeState>({
+      name: PERSIST_KEYS.approvalModes,
+      version: 1,
+      merge(kept, initial) {
+        const { bySessionId = {}, newTask } = kept as Partial<ApprovalModeState>;
+        return {
+          bySessionId: keepEntries(bySessionId, (_id, mode) => isMode(mode)),
+          newTask: isMode(newTask) ? newTask : initial.newTask,
+        };
+      },
+    }),
+  ),
+);
+
+registerStoreReset("approval-modes", useApprovalModeStore);
+
+// else a window that still knows the old mode would set free again what another one has bound
+window.addEventListener("storage", ({ key, newValue }) => {
+  if (key === PERSIST_KEYS.approvalModes && newValue) void useApprovalModeStore.persist.rehydrate();
+});
+
+const isMode = (mode: unknown): mode is ApprovalMode => APPROVAL_MODES.includes(mode as ApprovalMode);
+
+/** Of two modes the one that asks more. */
+export const stricter = (one: ApprovalMode, other: ApprovalMode): ApprovalMode =>
+  APPROVAL_MODES.indexOf(one) < APPROVAL_MODES.indexOf(other) ? one : other;
+
+export const chosenMode = (
+  { bySessionId, newTask }: ApprovalModeState,
+  sessionId: string | null,
+): ApprovalMode => (sessionId ? (bySessionId[sessionId] ?? "always_ask") : newTask);
+
+/** False when the host did not take it: then the mode before still holds, here and there. */
+export async function setConversationApprovalMode(sessionId: string, mode: ApprovalMode): Promise<boolean> {
+  const { success, applied } = await notifyApprovalModeChanged({ sessionId, approvalMode: mode });
+  if (!success || !applied) return false;
+  keepMode(sessionId, mode);
+  return true;
+}
+
+/** A new conversation goes on as its task began, and so does the next task; full access is for this one alone. */
+export function handApprovalModeOver(sessionId: string): void {
+  const { newTask } = useApprovalModeStore.getState();
+  keepMode(sessionId, newTask);
+  useApprovalModeStore.setState({ newTask: stricter(newTask, "auto") });
+}
+
+function keepMode(sessionId: string, mode: ApprovalMode): void {
+  useApprovalModeStore.setState(({ bySessionId }) => ({
+    bySessionId:
+      mode === "always_ask" ? without(bySessionId, sessionId) : { ...bySessionId, [sessionId]: mode },
+  }));
+}
