@@ -30,16 +30,22 @@ export function latestOnly() {
 export function singleFlight<Result>() {
   const running = new Map<string, { result: Promise<Result>; isSameAccount(): boolean }>();
   const isRunning = (key: string) => running.get(key)?.isSameAccount() ?? false;
+  function run(key: string, start: () => Promise<Result>): Promise<Result> {
+    if (isRunning(key)) return running.get(key)!.result;
+    const isSameAccount = watchAccount();
+    const result = start().finally(() => {
+      if (running.get(key) === flight) running.delete(key);
+    });
+    const flight = { result, isSameAccount };
+    running.set(key, flight);
+    return result;
+  }
   return {
-    run(key: string, start: () => Promise<Result>): Promise<Result> {
-      if (isRunning(key)) return running.get(key)!.result;
-      const isSameAccount = watchAccount();
-      const result = start().finally(() => {
-        if (running.get(key) === flight) running.delete(key);
-      });
-      const flight = { result, isSameAccount };
-      running.set(key, flight);
-      return result;
+    run,
+    /** For whoever knows of something newer than a run under way: shares the one after it. */
+    async runAnew(key: string, start: () => Promise<Result>): Promise<Result> {
+      if (isRunning(key)) await running.get(key)!.result.catch(() => undefined);
+      return run(key, start);
     },
     isRunning,
     /** Later calls start afresh; the runs under way are left to end by themselves. */

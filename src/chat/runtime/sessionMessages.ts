@@ -52,10 +52,8 @@ export async function reconcileSessionMessages(
   { force = false, retry = false, ttlMs, silentOnError = false }: ReconcileOptions = {},
 ): Promise<ReconcileResult> {
   if (!force && !useSessionFreshnessStore.getState().isStale(sessionId, ttlMs)) return UNCHANGED;
-  const run = () => runs.run(sessionId, () => reconcile(sessionId, retry));
   try {
-    if (force && runs.isRunning(sessionId)) await run().catch(() => undefined);
-    return await run();
+    return await runs[force ? "runAnew" : "run"](sessionId, () => reconcile(sessionId, retry));
   } catch (error) {
     if (silentOnError) return UNCHANGED;
     throw error;

@@ -118,6 +118,14 @@ export function closeSessionQuestions(sessionId: string): void {
   if (question) closeQuestion(sessionId, question.interruptId);
 }
 
+/** For a window that may have missed their end: those that are still open are asked again. */
+export function forgetSessionQuestions(sessionId: string): void {
+  useChatStore.getState().changeQuestions((maps) => ({
+    pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
+    pendingAskUserBySessionId: without(maps.pendingAskUserBySessionId, sessionId),
+  }));
+}
+
 const QUESTION_KINDS: Partial<Record<string, QuestionKind>> = {
   ask_user: "choice",
   ask_form: "form",

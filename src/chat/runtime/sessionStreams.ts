@@ -13,7 +13,7 @@ import {
   WATCH_PATIENCE_MS,
 } from "./constants.ts";
 import { handleAgentEvent } from "./events/handleEvent.ts";
-import { endSessionRun } from "./run/endRun.ts";
+import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
 import { createEventQueue } from "./run/eventQueue.ts";
 import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy } from "./runState.ts";
@@ -152,8 +152,16 @@ function receive(message: SessionStreamMessage): void {
     const { reason, error } = message.terminal;
     endSessionRun(sessionId, { status: STATUSES[reason], errorMessage: error });
     releaseUnused(stream);
-  } else if ("control" in message && message.control === "seq-gap")
-    void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "seq-gap" });
+  } else if ("control" in message && message.control === "seq-gap") void catchUp(stream);
+}
+
+/** Events were lost, perhaps also the last word of the run. */
+async function catchUp(stream: SessionStream): Promise<void> {
+  const { sessionId } = stream;
+  queue.flush();
+  forgetOpenParts(sessionId);
+  await checkRun(stream, "seq-gap");
+  await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "seq-gap" });
 }
 
 const STATUSES = { completed: "done", errored: "error", aborted: "cancelled" } as const;

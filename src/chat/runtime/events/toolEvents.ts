@@ -81,14 +81,22 @@ export function closeToolEvents(sessionId: string): void {
   }
 }
 
+/** Calls whose end this window has missed: what came of them stands in their messages. */
+export function forgetRunningTools(sessionId: string): void {
+  const events = toolEvents(sessionId);
+  const ended = events.filter(hasEnded);
+  if (ended.length < events.length) writeEvents(sessionId, ended);
+}
+
 /** Whichever changed last comes last. */
 export function upsertToolEvent(sessionId: string, event: ToolEvent): void {
   const others = toolEvents(sessionId).filter(({ id }) => id !== event.id);
+  writeEvents(sessionId, [...others, event].slice(-KEPT_EVENTS));
+}
+
+function writeEvents(sessionId: string, events: readonly ToolEvent[]): void {
   changeRuntime(({ toolEventsBySessionId }) => ({
-    toolEventsBySessionId: {
-      ...toolEventsBySessionId,
-      [sessionId]: [...others, event].slice(-KEPT_EVENTS),
-    },
+    toolEventsBySessionId: { ...toolEventsBySessionId, [sessionId]: events },
   }));
 }
 

@@ -1,8 +1,8 @@
 import type { RunState } from "#protocol/api/chat.ts";
 import { closeOpenMessages } from "../events/openMessages.ts";
-import { closeToolEvents } from "../events/toolEvents.ts";
+import { closeToolEvents, forgetRunningTools } from "../events/toolEvents.ts";
 import { overrideRun, projectionOf } from "../runState.ts";
-import { closeSessionQuestions } from "../sessionQuestions.ts";
+import { closeSessionQuestions, forgetSessionQuestions } from "../sessionQuestions.ts";
 import { inOneWrite } from "../useChatRuntimeStore.ts";
 import { endPhases } from "./runPhase.ts";
 
@@ -22,7 +22,8 @@ export function endSessionRun(sessionId: string, { status, errorMessage }: RunEn
   const run = projectionOf(sessionId);
   inOneWrite(() => {
     closeOpenMessages(sessionId, CUT_BY[status]);
-    closeToolEvents(sessionId);
+    if (status === "done") forgetRunningTools(sessionId);
+    else closeToolEvents(sessionId);
     closeSessionQuestions(sessionId);
     // the next turn in line is on its way: the session never looks idle in between
     if (run?.busy && run.localStatus !== "queued")
@@ -35,4 +36,13 @@ export function endSessionRun(sessionId: string, { status, errorMessage }: RunEn
 export function endOf(state: RunState | null): RunEnd["status"] {
   if (state?.status === "failed") return "error";
   return state?.status === "cancelled" || state?.status === "interrupted" ? "cancelled" : "done";
+}
+
+/** Events were lost: what is still open is told anew, the rest stands in the stored messages. */
+export function forgetOpenParts(sessionId: string): void {
+  inOneWrite(() => {
+    closeOpenMessages(sessionId, "message_stop_fallback");
+    forgetRunningTools(sessionId);
+    forgetSessionQuestions(sessionId);
+  });
 }

@@ -12,6 +12,9 @@ import { useChatStore } from "../useChatStore.ts";
 import { endOf, endSessionRun } from "./endRun.ts";
 import { isActive } from "./runProjection.ts";
 
+/** What the engine said before doesn't hold any more. */
+const AFTER_LOSSES: ReadonlySet<string> = new Set(["host-back", "seq-gap"]);
+
 const log = createLogger("RunReconcile");
 const checks = singleFlight<void>();
 const lastChecks = new Map<string, number>();
@@ -22,11 +25,11 @@ const lastChecks = new Map<string, number>();
  */
 export async function requestRunStateReconcile(sessionId: string, reason = "manual"): Promise<boolean> {
   if (!sessionId || !norvane()?.agentEngine?.getState) return false;
+  const isAnew = AFTER_LOSSES.has(reason);
   const isRecent = Date.now() - (lastChecks.get(sessionId) ?? -Infinity) < RUN_CHECK_INTERVAL_MS;
-  // what a host said before its restart doesn't hold any more
-  if (reason !== "host-back" && (isRecent || checks.isRunning(sessionId))) return false;
+  if (!isAnew && (isRecent || checks.isRunning(sessionId))) return false;
   lastChecks.set(sessionId, Date.now());
-  await checks.run(sessionId, () =>
+  await checks[isAnew ? "runAnew" : "run"](sessionId, () =>
     reconcile(sessionId, reason).catch((error) =>
       log.warn("reconcile failed (non-blocking)", sessionId.slice(0, 8), reason, error),
     ),
@@ -40,7 +43,10 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   const state = await norvane()!.agentEngine!.getState!({ sessionId });
   const current = projectionOf(sessionId);
   // whatever was heard meanwhile is newer than this answer
-  if (!isSameAccount() || current?.localRunId !== asked?.localRunId) return;
+  const isUnchanged = (["localRunId", "busy", "runtimeSyncSeq"] as const).every(
+    (name) => current?.[name] === asked?.[name],
+  );
+  if (!isSameAccount() || !isUnchanged) return;
 
   const isHere = state.sessionId === sessionId;
   if (isHere && state.busy) {
