@@ -1,8 +1,11 @@
+import { moveComposer } from "#src/chat/runtime/composerState.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { resolveWorkspaceSpaceId } from "#src/spaces/activeSpace.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
+import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
 /** A new task in the workspace that the person works in. False while there is none. */
 export function openNewTask(): boolean {
@@ -23,4 +26,20 @@ export function openDraftConversation(
   useAppPageStore.getState().closeAppPage();
   startDraftSessionForSpace(spaceId, true, options);
   return true;
+}
+
+/** The person takes another workspace for the task that they are writing: words, files and choices go along. */
+export function moveNewTask(fromSpaceId: string, toSpaceId: string): void {
+  if (fromSpaceId === toSpaceId) return;
+  const [from, to] = [draftScopeKey(fromSpaceId), draftScopeKey(toSpaceId)];
+  const { draftMessages, changeDraftMessage, forgetDraftMessage } = useDraftMessageStore.getState();
+  const { agentId, mode, modelId, contextTierId, modelParamOverrides } = draftMessages[from] ?? {};
+  const chosen = { agentId, mode, modelId, contextTierId, modelParamOverrides };
+  if (!openDraftConversation(toSpaceId)) return;
+  moveComposer(from, to);
+  changeDraftMessage(
+    to,
+    Object.fromEntries(Object.entries(chosen).filter(([, value]) => value !== undefined)),
+  );
+  forgetDraftMessage(from);
 }
