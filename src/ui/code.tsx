@@ -60,18 +60,23 @@ export interface CodeBlockProps extends CodeProps {
   title?: ReactNode;
   /** Before the button that copies. */
   actions?: ReactNode;
+  /** What the button copies where only a part is shown. */
+  wholeText?: string;
+  /** Below the code: a button that shows the rest. */
+  footer?: ReactNode;
 }
 
 /** Code with a frame, a title and a button that copies it. */
-export function CodeBlock({ title, actions, className, ...rest }: CodeBlockProps) {
+export function CodeBlock({ title, actions, wholeText, footer, className, ...rest }: CodeBlockProps) {
   return (
     <div className={cx("overflow-hidden rounded-card border border-line bg-sunken", className)}>
       <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted">
         <div className="flex min-w-0 flex-1 items-center gap-2 truncate">{title ?? rest.language}</div>
         {actions}
-        <CopyButton text={rest.text} />
+        <CopyButton text={wholeText ?? rest.text} />
       </div>
       <Code {...rest} />
+      {footer}
     </div>
   );
 }

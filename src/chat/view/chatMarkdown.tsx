@@ -1,35 +1,51 @@
-import { memo, useMemo } from "react";
-import { CodeBlock } from "#src/ui/code.tsx";
+import { type ComponentProps, memo, useCallback, useMemo } from "react";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
-import { Markdown, preloadMarkdown } from "#src/ui/markdown.tsx";
-import { openChatLink } from "./markdown/openLink.ts";
+import { preloadMarkdown } from "#src/ui/markdown.tsx";
+import { CodeView } from "./markdown/codeView.tsx";
+import { LinkTarget } from "./markdown/linkTarget.ts";
+import { MarkdownPart } from "./markdown/markdownPart.tsx";
 import { splitMarkdown } from "./markdown/splitMarkdown.ts";
 
 preloadMarkdown();
 
 export interface ChatMarkdownProps {
   text: string;
+  /** Where links open. */
+  tabScopeKey?: string | null;
   /** More is to come. */
   isStreaming?: boolean;
   className?: string;
 }
 
 /** An agent's words, also while they are coming in. */
-export function ChatMarkdown({ text, className }: ChatMarkdownProps) {
+export function ChatMarkdown({
+  text,
+  tabScopeKey = null,
+  isStreaming = false,
+  className,
+}: ChatMarkdownProps) {
   const parts = useMemo(() => splitMarkdown(text), [text]);
+  const open = useCallback(
+    (address: string) => void openResourceUrlInSpace(address, tabScopeKey),
+    [tabScopeKey],
+  );
   return (
-    <div className={cx("markdown-body space-y-2", className)}>
-      {parts.map(({ text: own, code }, index) =>
-        code ? (
-          <CodeBlock key={index} text={code.text} language={code.language || undefined} />
-        ) : (
-          <Part key={index} text={own} />
-        ),
-      )}
-    </div>
+    <LinkTarget value={open}>
+      <div className={cx("markdown-body space-y-2", HEADINGS, className)}>
+        {parts.map(({ text: own, code }, place) =>
+          code ? (
+            <Code key={place} {...code} isOpen={isStreaming && place === parts.length - 1} />
+          ) : (
+            <MarkdownPart key={place} text={own} />
+          ),
+        )}
+      </div>
+    </LinkTarget>
   );
 }
 
-const Part = memo(function Part({ text }: { text: string }) {
-  return <Markdown text={text} onLink={openChatLink} />;
-});
+/** Each stands first in its own part, but has something above it. */
+const HEADINGS = "[&>*+*>:is(h1,h2)]:mt-3! [&>*+*>:is(h3,h4,h5,h6)]:mt-2!";
+
+const Code = memo((props: ComponentProps<typeof CodeView>) => <CodeView {...props} />);

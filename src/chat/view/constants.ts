@@ -10,3 +10,8 @@ export const END_PX = 24;
 export const KEPT_CHOICES = 500;
 /** Of a message that is quoted in an answer to it. */
 export const QUOTE_LENGTH = 500;
+/**
+ * Lines of code in an answer: up to so many are shown as they are, else only the first ones; a whole file scrolls in a
+ * box of its own.
+ */
+export const CODE_LINES = { whole: 40, folded: 24, scrolled: 1_000 } as const;

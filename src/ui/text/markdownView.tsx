@@ -44,9 +44,11 @@ const LinkContext = createContext<(address: string) => void>(openOutside);
 function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unknown }) {
   const onLink = use(LinkContext);
   const { href, ...rest } = attributesOf(props);
+  // its address was none that may be opened
+  if (!href) return children;
   const follow = (event: MouseEvent) => {
     event.preventDefault();
-    if (href) onLink(href);
+    onLink(href);
   };
   return (
     <a

@@ -18,12 +18,12 @@ const CUT_OFF: Record<PartialReason, TextKey> = {
   message_stop_fallback: "chat:blockTimeline.text.truncated",
 };
 
-function TextView({ entry: { block, finalized, partial, partialReason } }: EntryViewProps) {
+function TextView({ entry: { block, finalized, partial, partialReason }, tabScopeKey }: EntryViewProps) {
   const { t } = useTranslation("chat");
   if (!isBlock(block, "text") || !block.text.trim()) return null;
   return (
     <>
-      <ChatMarkdown text={block.text} isStreaming={!finalized} />
+      <ChatMarkdown text={block.text} tabScopeKey={tabScopeKey} isStreaming={!finalized} />
       {partial && partialReason && <p className="mt-1 text-sm text-muted">{t(CUT_OFF[partialReason])}</p>}
     </>
   );

@@ -1,0 +1,68 @@
+import { type ComponentProps, memo, use, useEffect, useState } from "react";
+import { createLogger } from "#src/services/log.ts";
+import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
+import { CodeView } from "./codeView.tsx";
+import type { formulaPlugins } from "./formulas.ts";
+import { LinkTarget } from "./linkTarget.ts";
+import { remarkLinks } from "./links.ts";
+import { hasFormulas, withFormulas } from "./math.ts";
+import { Picture } from "./picture.tsx";
+
+const log = createLogger("ChatMarkdown");
+
+/** A part of an answer. It is parsed once, however long the answer still grows. */
+export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string }) {
+  const open = use(LinkTarget);
+  const marked = withFormulas(text);
+  const formulas = useFormulas(hasFormulas(marked));
+  return (
+    <Markdown
+      text={marked}
+      onLink={open}
+      components={ELEMENTS}
+      remarkPlugins={formulas ? [...formulas.remarkPlugins, remarkLinks] : LINKS}
+      {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
+    />
+  );
+});
+
+const LINKS = [remarkLinks];
+
+const ELEMENTS: MarkdownProps["components"] = {
+  img: Picture,
+  pre: ({ node }) => {
+    const code = node?.children[0];
+    if (code?.type !== "element") return null;
+    const text = code.children.map((child) => ("value" in child ? child.value : "")).join("");
+    const language = /language-(\S+)/.exec(String(code.properties.className))?.[1] ?? "";
+    return <CodeView text={text.replace(/\n$/, "")} language={language} />;
+  },
+  table: ({ children }: ComponentProps<"table">) => (
+    // a column is at least as wide as its longest word
+    <div className="overflow-x-auto [overflow-wrap:normal]">
+      <table className="min-w-full border-collapse [&_[style*=right]]:whitespace-nowrap">{children}</table>
+    </div>
+  ),
+};
+
+type Formulas = typeof formulaPlugins;
+let loaded: Formulas | undefined;
+
+function useFormulas(areWanted: boolean): Formulas | undefined {
+  const [plugins, setPlugins] = useState(loaded);
+  useEffect(() => {
+    if (!areWanted || plugins) return;
+    let isShown = true;
+    import("./formulas.ts").then(
+      ({ formulaPlugins }) => {
+        loaded = formulaPlugins;
+        if (isShown) setPlugins(formulaPlugins);
+      },
+      (error) => log.warn("formulas stay as they were written:", error),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [areWanted, plugins]);
+  return areWanted ? plugins : undefined;
+}

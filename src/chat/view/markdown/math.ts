@@ -1,0 +1,24 @@
+/** Formulas as models write them, put into the one form that Markdown can tell from prices: between two "$$". */
+export function withFormulas(text: string): string {
+  if (!/[$\\]/.test(text)) return text;
+  // what stands in code is not touched
+  return text
+    .split(/(```[\s\S]*?(?:```|$)|`[^`\n]+`)/)
+    .map((part, place) => (place % 2 === 1 ? part : marked(part)))
+    .join("");
+}
+
+export const hasFormulas = (text: string) => text.includes("$$");
+
+function marked(text: string): string {
+  return text
+    .replace(/\\\[([\s\S]+?)\\\]/g, (_, formula: string) => `\n$$\n${formula.trim()}\n$$\n`)
+    .replace(/\\\((.+?)\\\)/g, (_, formula: string) => `$$${formula.trim()}$$`)
+    .replace(SINGLE, (whole, before: string, formula: string) =>
+      LOOKS_LIKE_FORMULA.test(formula) ? `${before}$$${formula}$$` : whole,
+    );
+}
+
+/** "$5 and $10" are prices: a formula touches its signs, and no digit or letter follows it. */
+const SINGLE = /(^|[^\\$\w])\$([^\s$](?:[^$\n]*[^\s$\\])?)\$(?![\w$])/g;
+const LOOKS_LIKE_FORMULA = /[\\^_={}+*/<>]|^[A-Za-z]$/;

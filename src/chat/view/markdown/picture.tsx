@@ -1,0 +1,45 @@
+import { ImageIcon } from "lucide-react";
+import { type ComponentProps, use, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { API_CONFIG } from "#src/services/apiConfig.ts";
+import { Button } from "#src/ui/button.tsx";
+import { LinkTarget } from "./linkTarget.ts";
+
+/**
+ * A picture in an answer. Loading one from elsewhere tells its server whatever the address holds, which a text that an
+ * agent has read may have chosen: the person decides.
+ */
+export function Picture({ src, alt = "" }: ComponentProps<"img">) {
+  const { t } = useTranslation("chat");
+  const open = use(LinkTarget);
+  const [isAllowed, setAllowed] = useState(false);
+  if (typeof src !== "string" || !src) return alt;
+  const url = URL.parse(src);
+  const name = alt || (src.split("/").at(-1) ?? src);
+  if (!url)
+    return (
+      <Button variant="link" icon={<ImageIcon size={14} aria-hidden />} onClick={() => open(src)}>
+        {name}
+      </Button>
+    );
+  if (!isAllowed && url.origin !== URL.parse(API_CONFIG.baseURL)?.origin)
+    return (
+      <Button
+        size="small"
+        title={src}
+        icon={<ImageIcon size={14} aria-hidden />}
+        onClick={() => setAllowed(true)}
+      >
+        <span className="truncate">{t("picture.show", "显示来自 {{host}} 的图片", { host: url.host })}</span>
+      </Button>
+    );
+  return (
+    <img
+      src={src}
+      alt={alt}
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      className="max-h-120 max-w-full rounded-card"
+    />
+  );
+}
