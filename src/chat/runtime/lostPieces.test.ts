@@ -7,8 +7,8 @@ import { isSessionBusy } from "./runState.ts";
 import { reconcileServerMessages } from "./serverMessages.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
 import { attachMainStream } from "./sessionStreams.ts";
-import { approvalTurn, userMessage } from "./testing/recordedTurns.ts";
-import { FIRST_MOMENT, Turn } from "./testing/turn.ts";
+import { RECORDED_TURNS, userMessage } from "./testing/recordedTurns.ts";
+import { FIRST_MOMENT, Turn, type TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -39,6 +39,7 @@ afterEach(async () => {
 
 test("whatever gets lost on the way, the conversation ends up as it is stored", async () => {
   const random = randomNumbers(7);
+  const scripts = Object.values(RECORDED_TURNS);
   for (let round = 0; round < 150; round++) {
     const user = userMessage(`u${round}`, "Delete it");
     const turn = new Turn({ sessionId: "s", runId: `r${round}`, user, clock: FIRST_MOMENT + round * 1_000 });
@@ -48,7 +49,7 @@ test("whatever gets lost on the way, the conversation ends up as it is stored", 
     });
     useChatStore.getState().setSessionMessages("s", []);
     const detach = attachMainStream("s");
-    await playWithLosses(turn, random);
+    await playWithLosses(turn, scripts[round % scripts.length]!(turn), random);
     await vi.advanceTimersByTimeAsync(2_000);
     detach();
 
@@ -58,15 +59,16 @@ test("whatever gets lost on the way, the conversation ends up as it is stored", 
     );
     expect(isSessionBusy("s")).toBe(false);
     expect(useChatRuntimeStore.getState().openMessagesBySessionId.s ?? {}).toEqual({});
-    expect(useChatStore.getState().pendingApprovalBySessionId).toEqual({});
+    const { pendingApprovalBySessionId, pendingAskUserBySessionId } = useChatStore.getState();
+    expect({ ...pendingApprovalBySessionId, ...pendingAskUserBySessionId }).toEqual({});
   }
 });
 
 /** As the host does when a window can't follow: a stretch is left out, then what is open is told anew. */
-async function playWithLosses(turn: Turn, random: () => number): Promise<void> {
+async function playWithLosses(turn: Turn, script: TurnScript, random: () => number): Promise<void> {
   let lost = 0;
   isAtWork = true;
-  for (const message of approvalTurn(turn)) {
+  for (const message of script) {
     isAtWork &&= !isLastSync(message);
     if (lost === 0 && random() < 0.1) lost = 1 + Math.floor(random() * 8);
     if (lost === 0) hear(message);
