@@ -21,7 +21,7 @@ export const useApprovalModeStore = create<ApprovalModeState>()(
       name: PERSIST_KEYS.approvalModes,
       version: 1,
       merge(kept, initial) {
-        const { bySessionId = {}, newTask } = kept as Partial<ApprovalModeState>;
+        const { bySessionId = {}, newTask } = (kept ?? {}) as Partial<ApprovalModeState>;
         return {
           bySessionId: keepEntries(bySessionId, (_id, mode) => isMode(mode)),
           newTask: isMode(newTask) ? newTask : initial.newTask,

@@ -130,11 +130,13 @@ export function PickList<Value extends string>({
               onPointerMove={() => index !== marked && !entry.disabled && setMarked(index)}
               className={OPTION_ROW}
             >
-              <Check
-                aria-hidden
-                className={cx("size-4 self-start text-muted", entry.value !== value && "invisible")}
-              />
-              {entry.icon}
+              <span className={SIGN}>
+                <Check
+                  aria-hidden
+                  className={cx("size-4 text-muted", entry.value !== value && "invisible")}
+                />
+              </span>
+              {entry.icon && <span className={SIGN}>{entry.icon}</span>}
               <span className="min-w-0 flex-1">
                 <span className="block truncate">{entry.label}</span>
                 {entry.description && <span className="block text-sm text-muted">{entry.description}</span>}
@@ -150,6 +152,9 @@ export function PickList<Value extends string>({
     </div>
   );
 }
+
+/** Beside the first line of an option that has two. */
+const SIGN = "flex h-5 shrink-0 items-center self-start";
 
 const PAGE = 8;
 

@@ -19,10 +19,13 @@ export function useModelSettings(): (() => void) | undefined {
 }
 
 /** The organisation has no model that the person could talk to. */
-export const useHasNoModel = (): boolean =>
-  useModelStore(
-    ({ modelsLoadedAt, availableModels }) => modelsLoadedAt !== null && availableModels.length === 0,
-  );
+export const useHasNoModel = (): boolean => useModelStore(hasNoModel);
+
+export const hasNoModel = ({
+  modelsLoadedAt,
+  availableModels,
+}: Pick<ReturnType<typeof useModelStore.getState>, "modelsLoadedAt" | "availableModels">): boolean =>
+  modelsLoadedAt !== null && availableModels.length === 0;
 
 /** What a newcomer does first. */
 export function ConnectModelCard() {

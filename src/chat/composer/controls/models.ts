@@ -6,9 +6,9 @@ export function groupByProvider(models: readonly CatalogModel[]): readonly (read
   return [...Map.groupBy(models, ({ provider_id }) => provider_id).values()];
 }
 
-/** 131072 is "128K", as its makers write it, and 200000 "200K". */
+/** As their makers write it: 131072 and 128000 are both "128K". */
 export function contextSize(tokens: number): string {
-  const thousand = tokens % 1_024 === 0 ? 1_024 : 1_000;
+  const thousand = tokens % 1_000 === 0 ? 1_000 : 1_024;
   const size = tokens / thousand;
   return size < thousand ? `${Math.round(size)}K` : `${Math.round((size / thousand) * 10) / 10}M`;
 }
