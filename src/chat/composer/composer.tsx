@@ -1,14 +1,31 @@
-import { ArrowUp, Square } from "lucide-react";
-import type { KeyboardEvent } from "react";
+import { Paperclip, Undo2, X } from "lucide-react";
+import { type ChangeEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
+import {
+  discardReturned,
+  isBlank,
+  restoreReturned,
+  useComposerContent,
+} from "#src/chat/runtime/composerState.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
-import { IconButton } from "#src/ui/button.tsx";
-import { typedKey } from "#src/ui/ime.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { NewTaskChoices } from "#src/chat/sessions/newTaskChoices.tsx";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { ComposerParts } from "./attachmentChips.tsx";
+import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
-import { takeFocus } from "./text/takeFocus.ts";
+import { PermissionMenu } from "./controls/permissionMenu.tsx";
+import { ComposerField } from "./field/composerField.tsx";
+import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
+import { sendNow } from "./queuedMessages.ts";
+import { SendButtons } from "./sendButtons.tsx";
 import { type SendTurn, submitComposer } from "./submitComposer.ts";
+import { TodoStrip } from "./todo/todoStrip.tsx";
+import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
 export interface ComposerProps {
   /** What is written belongs to it: a conversation, or the new task of a space. */
@@ -20,68 +37,141 @@ export interface ComposerProps {
   onStop: () => void;
 }
 
-/** Where people write to an agent. */
-export function Composer({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) {
+/** Where people write to an agent; above it, what the agent is at and what waits. */
+export function Composer(props: ComposerProps) {
   const { t } = useTranslation("chat");
-  const content = useComposerContent(scopeKey);
-  const isBusy = useSessionBusy(sessionId);
-  const isSending = content.attempt?.isOpen === true;
-  const hasNoModel = useHasNoModel();
-  const canSend = content.text.trim() !== "" && !hasNoModel;
-  const send = () => {
-    if (canSend) void submitComposer(scopeKey, onSend);
-  };
-  const handleKeyDown = (event: KeyboardEvent) => {
-    if (typedKey(event) !== "Enter" || event.shiftKey) return;
-    event.preventDefault();
-    send();
-  };
+  const { scopeKey, sessionId, spaceId, onSend } = props;
+  const whyNotContinue = useWhyNotContinue(scopeKey, sessionId);
   return (
     <div className="flex flex-col gap-1.5">
+      {sessionId && (
+        <>
+          <TodoStrip
+            key={sessionId}
+            sessionId={sessionId}
+            whyNotContinue={whyNotContinue}
+            onContinue={() => void onSend(t("card.todoContinuePrompt"), [], [], {})}
+          />
+          <SendQueue sessionId={sessionId} />
+        </>
+      )}
       <ConnectModelCard />
-      <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
-        <textarea
-          key={scopeKey}
-          rows={1}
-          ref={takeFocus}
-          data-chat-input-textarea="true"
-          data-session-id={sessionId ?? ""}
-          data-space-id={spaceId}
-          aria-label={t("input.placeholderDefault", { agentName: t("input.defaultAgentName", "Agent") })}
-          placeholder={
-            isBusy
-              ? t("input.placeholderStreaming", "Agent 工作中，新消息会排队发送")
-              : t("input.placeholderDefault", "给 {{agentName}} 布置任务", {
-                  agentName: t("input.defaultAgentName", "Agent"),
-                })
-          }
-          value={content.text}
-          onChange={(event) => changeComposer(scopeKey, { text: event.target.value })}
-          onKeyDown={handleKeyDown}
-          className="block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
-        />
-        <div className="flex items-center justify-end gap-1 px-1.5 pb-1.5">
-          {isBusy && (
-            <IconButton label={t("input.stopTitle", "停止 Agent")} onClick={onStop} className="bg-selected">
-              <Square size={12} fill="currentColor" />
-            </IconButton>
-          )}
-          {(!isBusy || canSend) && (
-            <IconButton
-              label={isSending ? t("input.sending", "发送中") : t("input.sendTitle", "发送（Enter）")}
-              variant={canSend ? "primary" : "ghost"}
-              loading={isSending}
-              disabled={!canSend}
-              onClick={send}
-            >
-              <ArrowUp size={16} />
-            </IconButton>
-          )}
-        </div>
-      </div>
+      <Sheet {...props} />
       <div className="ml-1 flex min-w-0 items-center gap-0.5">
+        {!sessionId && <NewTaskChoices scopeKey={scopeKey} spaceId={spaceId} />}
         <ModelBar scopeKey={scopeKey} sessionId={sessionId} />
       </div>
+    </div>
+  );
+}
+
+function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) {
+  const content = useComposerContent(scopeKey);
+  const isBusy = useSessionBusy(sessionId);
+  const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
+  const isSending = content.attempt?.isOpen === true;
+  const canSend = !useHasNoModel() && !isBlank(content);
+  const sendWaiting = waiting && !canSend && !isSending ? () => void sendNow(waiting) : undefined;
+  const send = () => void submitComposer(scopeKey, sessionId, onSend);
+  return (
+    <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+      <ReturnedNotice scopeKey={scopeKey} />
+      {sessionId && <ReplyPreview sessionId={sessionId} />}
+      <ComposerParts scopeKey={scopeKey} />
+      <ComposerField
+        scopeKey={scopeKey}
+        sessionId={sessionId}
+        spaceId={spaceId}
+        onEnter={sendWaiting ?? send}
+      />
+      <div className="flex items-center gap-1 px-1.5 pb-1.5">
+        <div className="flex min-w-0 flex-1 items-center gap-0.5">
+          <AttachButton scopeKey={scopeKey} />
+          <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
+        </div>
+        <TextLength length={content.text.length} />
+        <SendButtons
+          canSend={canSend}
+          isSending={isSending}
+          isBusy={isBusy}
+          onSend={send}
+          onStop={onStop}
+          onSendWaiting={sendWaiting}
+        />
+      </div>
+    </div>
+  );
+}
+
+function AttachButton({ scopeKey }: { scopeKey: string }) {
+  const { t } = useTranslation("chat");
+  const picker = useRef<HTMLInputElement>(null);
+  const take = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    addFiles(scopeKey, [...(target.files ?? [])]);
+    // the same file may be chosen again
+    target.value = "";
+  };
+  return (
+    <>
+      <input ref={picker} type="file" multiple hidden onChange={take} />
+      <IconButton label={t("input.attach", "添加文件")} onClick={() => picker.current?.click()}>
+        <Paperclip size={16} />
+      </IconButton>
+    </>
+  );
+}
+
+function TextLength({ length }: { length: number }) {
+  if (length <= COUNTED_LENGTH) return null;
+  const isTooLong = length > MAX_MESSAGE_LENGTH;
+  const format = (value: number) => value.toLocaleString(getCurrentLanguage());
+  return (
+    <span className={cx("px-1 text-xs tabular-nums", isTooLong ? "text-danger" : "text-faint")}>
+      {isTooLong ? `${format(length)} / ${format(MAX_MESSAGE_LENGTH)}` : format(length)}
+    </span>
+  );
+}
+
+/** A message came back while something else was being written. */
+function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
+  const { t } = useTranslation("chat");
+  const { returned } = useComposerContent(scopeKey);
+  const message = returned.at(-1);
+  if (!message) return null;
+  return (
+    <div className="flex items-center gap-1 border-b border-line py-1 pr-1 pl-3 text-sm text-muted">
+      <span className="min-w-0 flex-1 truncate" title={message.text}>
+        {t("input.interruptedMessageSaved", "未发送的消息已为你保留")}
+      </span>
+      <Button
+        size="small"
+        variant="ghost"
+        icon={<Undo2 size={14} />}
+        onClick={() => restoreReturned(scopeKey)}
+      >
+        {t("input.restoreInterruptedMessage", "恢复")}
+      </Button>
+      <Button size="small" variant="quiet" onClick={() => discardReturned(scopeKey)}>
+        {t("input.discardInterruptedMessage", "丢弃")}
+      </Button>
+    </div>
+  );
+}
+
+function ReplyPreview({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const target = useChatStore((state) => state.replyTargetBySessionId[sessionId]);
+  if (!target) return null;
+  return (
+    <div className="mx-3 mt-2.5 flex items-center gap-1 border-l-2 border-line-strong pl-2 text-sm text-muted">
+      <span className="min-w-0 flex-1 truncate">{target.preview}</span>
+      <IconButton
+        size="small"
+        label={t("reply.cancel", "取消引用")}
+        onClick={() => useChatStore.getState().clearReplyTarget(sessionId)}
+      >
+        <X size={14} />
+      </IconButton>
     </div>
   );
 }

@@ -1,6 +1,47 @@
+import { isBlock } from "#protocol/agent/messages.ts";
+import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
+import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { toast } from "#src/ui/toast.tsx";
 
-/** What the composer's stop button does. */
+const log = createLogger("StopAgent");
+
+/** Stops the agent. Before it has said or done anything, the person gets their message back, to write it anew. */
 export async function stopFromComposer(sessionId: string): Promise<void> {
-  await getSessionController(sessionId).cancelActiveRun();
+  const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
+  const coming = useChatRuntimeStore.getState().openMessagesBySessionId[sessionId];
+  const message = findUnanswered(messages, (answer) => coming?.[answer.id]?.blocks ?? blocksOf(answer));
+  try {
+    const { localHit } = await getSessionController(sessionId).cancelActiveRun({
+      withdraw: Boolean(message),
+    });
+    if (message && localHit) returnToComposer(conversationScopeKey(sessionId), contentOfMessage(message));
+  } catch (error) {
+    log.error("the agent was not stopped", sessionId.slice(0, 8), error);
+    toast.error(i18n.t("chat:input.stopFailed", "停止失败，请重试"));
+  }
 }
+
+/** The person's last message, as long as no word and no action has followed it. Thoughts alone don't count. */
+export function findUnanswered(
+  messages: readonly ChatMessage[],
+  blocksOf: (answer: ChatMessage) => readonly ContentBlockEntry[],
+): ChatMessage | undefined {
+  const place = messages.findLastIndex(({ role }) => role === "user");
+  const message = messages[place];
+  if (!message || isSentForPerson(message)) return undefined;
+  const isAnswered = messages
+    .slice(place + 1)
+    .some((answer) => answer.content?.trim() || blocksOf(answer).some(({ block }) => saysSomething(block)));
+  return isAnswered ? undefined : message;
+}
+
+const saysSomething = (block: ContentBlockEntry["block"]) =>
+  isBlock(block, "text") ? block.text.trim() !== "" : !isBlock(block, "thinking");

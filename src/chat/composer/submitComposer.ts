@@ -1,8 +1,14 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { closeAttempt, composerContent, isBlank, openAttempt } from "#src/chat/runtime/composerState.ts";
+import { blockFromContextRef } from "#src/chat/runtime/contextReferences.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { hasNoModel } from "./controls/connectModel.tsx";
+import { obstacleTo, tellObstacle } from "./send/obstacle.ts";
 
-/** Brings a message to its session, which a new task gets first. */
+/** Brings a message to its session, which a new task gets first. What stops it is told in words. */
 export type SendTurn = (
   message: string,
   attachments: readonly ChatAttachment[],
@@ -11,16 +17,30 @@ export type SendTurn = (
 ) => Promise<SendResult>;
 
 /** Sends what stands in a composer. It stays there until an agent has it. */
-export async function submitComposer(scopeKey: string, send: SendTurn): Promise<void> {
-  const { text, attachments } = composerContent(scopeKey);
-  if (isBlank(composerContent(scopeKey))) return;
+export async function submitComposer(
+  scopeKey: string,
+  sessionId: string | null,
+  send: SendTurn,
+): Promise<void> {
+  const content = composerContent(scopeKey);
+  if (isBlank(content)) return;
+  const obstacle = obstacleTo(content, {
+    connection: useConnectionStateStore.getState().phase,
+    hasNoModel: hasNoModel(useModelStore.getState()),
+  });
+  if (obstacle) return tellObstacle(obstacle);
   const attempt = openAttempt(scopeKey);
   if (!attempt) return;
+
+  const replyTo = sessionId ? useChatStore.getState().replyTargetBySessionId[sessionId] : undefined;
+  const blocks = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
+  const options = { existingClientMessageId: attempt.messageId, ...(replyTo && { replyTo }) };
   let isAccepted = false;
   try {
-    const options = { existingClientMessageId: attempt.messageId };
-    isAccepted = (await send(text.trim(), attachments, [], options)).accepted;
+    isAccepted = (await send(content.text.trim(), content.attachments, blocks, options)).accepted;
   } finally {
     closeAttempt(attempt.messageId, isAccepted);
   }
+  const { replyTargetBySessionId, clearReplyTarget } = useChatStore.getState();
+  if (isAccepted && sessionId && replyTargetBySessionId[sessionId] === replyTo) clearReplyTarget(sessionId);
 }

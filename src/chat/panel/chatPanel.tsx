@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Composer } from "#src/chat/composer/composer.tsx";
+import { ComposerDropZone } from "#src/chat/composer/dropZone.tsx";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -9,6 +10,7 @@ import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
 import { sendTurn } from "./sendTurn.ts";
 
 export interface ChatPanelProps {
@@ -45,18 +47,19 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
   );
   if (!sessionId)
     return (
-      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-5">
+      <ComposerDropZone scopeKey={scopeKey} className="overflow-y-auto px-5">
         <div className="m-auto flex w-full max-w-160 flex-col gap-3 py-10">
           <h1 className="mb-3 text-center text-2xl font-semibold text-balance">
             {t("panel.greeting", "有什么可以交给我？")}
           </h1>
+          <WorkingDirNotice spaceId={spaceId} />
           {composer}
           {children}
         </div>
-      </div>
+      </ComposerDropZone>
     );
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <ComposerDropZone scopeKey={scopeKey}>
       <SessionHeader key={sessionId} sessionId={sessionId} actions={headerActions} />
       <MessageView
         sessionId={sessionId}
@@ -64,7 +67,10 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
         onLoadMore={loadMore}
         empty={<MessagesPending sessionId={sessionId} />}
       />
-      <div className="mx-auto w-full max-w-190 px-5 pb-2">{composer}</div>
-    </div>
+      <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
+        <WorkingDirNotice spaceId={spaceId} />
+        {composer}
+      </div>
+    </ComposerDropZone>
   );
 }

@@ -10,12 +10,15 @@ import {
   type MessageContent,
   type SendAttempt,
   withoutSent,
+  withRestored,
   withReturned,
 } from "./composer/content.ts";
+import type { ChatAttachment } from "./types.ts";
 import { dropDrafts, keepDraft, readDraft, watchDrafts } from "./composer/keptDrafts.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
-export { isBlank, withRestored } from "./composer/content.ts";
+export { isBlank } from "./composer/content.ts";
+export { contentOfMessage } from "./composer/fromMessage.ts";
 
 /**
  * What people have written and not sent, by the scope of its conversation or new task. It is kept on this computer
@@ -75,9 +78,26 @@ export function closeAttempt(messageId: string, isAccepted: boolean): void {
       );
 }
 
+/** Wherever it stands by now. */
+export function changeAttachment(id: string, change: Partial<ChatAttachment>): void {
+  const { byScope } = useComposerStore.getState();
+  const scopeKey = Object.keys(byScope).find((key) => byScope[key]!.attachments.some((one) => one.id === id));
+  if (scopeKey)
+    changeComposer(scopeKey, (content) => ({
+      ...content,
+      attachments: content.attachments.map((one) => (one.id === id ? { ...one, ...change } : one)),
+    }));
+}
+
 /** A message comes back to be written anew. What stands in the composer stays. */
 export const returnToComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withReturned(content, message));
+
+/** The latest message that came back changes places with what stands in the composer. */
+export const restoreReturned = (scopeKey: string): void => changeComposer(scopeKey, withRestored);
+
+export const discardReturned = (scopeKey: string): void =>
+  changeComposer(scopeKey, (content) => ({ ...content, returned: content.returned.slice(0, -1) }));
 
 /** A new task has become a conversation. */
 export function moveComposer(from: string, to: string): void {

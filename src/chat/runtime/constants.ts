@@ -9,3 +9,11 @@ export const LAST_WATCH_RETRY_MS = 5_000;
 
 /** Several callers may wonder at once how a run stands. */
 export const RUN_CHECK_INTERVAL_MS = 5_000;
+
+/** Of one message. */
+export const MAX_ATTACHMENTS = 10;
+
+/** Models see no more of a larger picture, and some services refuse one of more than 5 MB. */
+export const MAX_PICTURE_SIDE = 2_048;
+export const MAX_PICTURE_BYTES = 4 * 1024 * 1024;
+export const PICTURE_QUALITY = 0.9;

@@ -1,0 +1,127 @@
+import { CircleAlert, FileText, Link2, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { removeAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { cx } from "#src/ui/className.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+
+/** What goes with the next message: files, and what the person points the agent to. */
+export function ComposerParts({ scopeKey }: { scopeKey: string }) {
+  const { attachments, contextRefs } = useComposerContent(scopeKey);
+  if (attachments.length + contextRefs.length === 0) return null;
+  const removeRef = (id: string) =>
+    changeComposer(scopeKey, (content) => ({
+      ...content,
+      contextRefs: content.contextRefs.filter((ref) => ref.id !== id),
+    }));
+  return (
+    <ul className="flex flex-wrap gap-1.5 px-3 pt-2.5">
+      {contextRefs.map(({ id, label }) => (
+        <Chip key={id} sign={<Link2 size={14} />} label={label} onRemove={() => removeRef(id)} />
+      ))}
+      {attachments.map((attachment) => (
+        <AttachmentChip
+          key={attachment.id}
+          attachment={attachment}
+          onRemove={() => removeAttachment(scopeKey, attachment.id)}
+        />
+      ))}
+    </ul>
+  );
+}
+
+function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove: () => void }) {
+  const { t } = useTranslation("chat");
+  const { filename, size, status, uploadProgress = 0, error } = attachment;
+  const isPicture = attachment.type === "image";
+  const percent = Math.round(uploadProgress * 100);
+  const isOnItsWay = status === "uploading" || status === "pending";
+  const sign = () => {
+    if (isOnItsWay) return <Spinner size={14} />;
+    if (status === "error") return <CircleAlert size={14} />;
+    return isPicture ? (
+      <Picture attachment={attachment} className="-ml-1 size-5 rounded-[4px] object-cover" />
+    ) : (
+      <FileText size={14} />
+    );
+  };
+  return (
+    <Chip
+      sign={sign()}
+      label={filename}
+      isFailed={status === "error"}
+      remark={isOnItsWay ? `${percent}%` : undefined}
+      explanation={
+        <>
+          {isPicture && (
+            <Picture attachment={attachment} className="mb-1 max-h-48 max-w-full rounded-[4px]" />
+          )}
+          {filename}
+          <br />
+          {error ??
+            (isOnItsWay
+              ? t("input.uploadingProgress", "上传中 {{percent}}%", { percent })
+              : formatFileSize(size))}
+        </>
+      }
+      onRemove={onRemove}
+    />
+  );
+}
+
+interface ChipProps {
+  sign: ReactNode;
+  label: string;
+  remark?: string | undefined;
+  explanation?: ReactNode;
+  isFailed?: boolean;
+  onRemove: () => void;
+}
+
+function Chip({ sign, label, remark, explanation = label, isFailed = false, onRemove }: ChipProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <li
+      className={cx(
+        "flex h-6 max-w-60 items-center rounded-control border text-sm",
+        isFailed ? "border-danger/45 text-danger" : "border-line text-muted",
+      )}
+    >
+      <Tooltip content={explanation}>
+        <span className="flex min-w-0 items-center gap-1.5 pl-2 [&_svg]:shrink-0">
+          {sign}
+          <span className="truncate">{label}</span>
+          {remark && <span className="tabular-nums">{remark}</span>}
+        </span>
+      </Tooltip>
+      <button
+        type="button"
+        aria-label={`${t("input.remove", "移除")} ${label}`}
+        onClick={onRemove}
+        className="flex size-6 shrink-0 items-center justify-center hover:text-foreground"
+      >
+        <X size={12} />
+      </button>
+    </li>
+  );
+}
+
+/** From this window's own copy, else from storage. */
+function Picture({ attachment: { file, remoteUrl }, ...rest }: PictureProps) {
+  const show = (image: HTMLImageElement | null) => {
+    if (!image || !file) return undefined;
+    const address = URL.createObjectURL(file);
+    image.src = address;
+    return () => URL.revokeObjectURL(address);
+  };
+  return <img ref={show} src={file ? undefined : remoteUrl} alt="" {...rest} />;
+}
+
+interface PictureProps {
+  attachment: ChatAttachment;
+  className: string;
+}

@@ -1,0 +1,4 @@
+/** Longer texts are better sent as a file, which the agent reads piece by piece. */
+export const MAX_MESSAGE_LENGTH = 100_000;
+/** From here on the composer counts along. */
+export const COUNTED_LENGTH = 500;

@@ -1,0 +1,66 @@
+import type { ClipboardEvent, KeyboardEvent } from "react";
+import { useTranslation } from "react-i18next";
+import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
+import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { typedKey } from "#src/ui/ime.ts";
+import { pastedFiles } from "./pastedFiles.ts";
+import { placeholderKey } from "./placeholder.ts";
+import { takeFocus } from "./takeFocus.ts";
+
+export interface ComposerFieldProps {
+  scopeKey: string;
+  sessionId: string | null;
+  spaceId: string;
+  /** Enter; with Shift it begins a new line. */
+  onEnter: () => void;
+}
+
+/** The text itself. The browser's own undo serves it, each conversation for itself. */
+export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: ComposerFieldProps) {
+  const { text } = useComposerContent(scopeKey);
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (typedKey(event) !== "Enter" || event.shiftKey) return;
+    event.preventDefault();
+    if (!event.repeat) onEnter();
+  };
+  const handlePaste = (event: ClipboardEvent) => {
+    const files = pastedFiles(event.clipboardData);
+    if (files.length === 0) return;
+    event.preventDefault();
+    addFiles(scopeKey, files);
+  };
+  const placeholder = usePlaceholder(sessionId);
+  return (
+    <textarea
+      key={scopeKey}
+      ref={takeFocus}
+      rows={1}
+      data-chat-input-textarea="true"
+      data-session-id={sessionId ?? ""}
+      data-space-id={spaceId}
+      aria-label={placeholder}
+      placeholder={placeholder}
+      value={text}
+      onChange={(event) => changeComposer(scopeKey, { text: event.target.value })}
+      onKeyDown={handleKeyDown}
+      onPaste={handlePaste}
+      className="block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
+    />
+  );
+}
+
+function usePlaceholder(sessionId: string | null): string {
+  const { t } = useTranslation("chat");
+  const id = sessionId ?? "";
+  const isApprovalPending = useChatStore((state) => Boolean(state.pendingApprovalBySessionId[id]));
+  const isQuestionPending = useChatStore((state) => Boolean(state.pendingAskUserBySessionId[id]));
+  const isBusy = useSessionBusy(sessionId);
+  const agentMode = useChatStore((state) => state.getSessionById(id)?.agent_mode ?? state.agentMode);
+  const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
+  const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));
+  const agentName = agent?.name?.trim() || t("input.defaultAgentName", "Agent");
+  return t(placeholderKey({ isApprovalPending, isQuestionPending, isBusy, agentMode }), { agentName });
+}

@@ -1,0 +1,82 @@
+import { ChevronDown, CornerRightUp, Pencil, X } from "lucide-react";
+import { useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { HostPendingSend } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { editQueued, removeQueued, sendNow } from "../queuedMessages.ts";
+
+const NONE: readonly HostPendingSend[] = [];
+
+/** The messages that wait until the agent has finished with the running one, next first. */
+export function SendQueue({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const listId = useId();
+  const waiting = useWaitingMessages(sessionId);
+  // a list that was folded opens again with the next change
+  const [foldedCount, setFoldedCount] = useState<number | null>(null);
+  if (waiting.length === 0) return null;
+  const isOpen = foldedCount !== waiting.length;
+  return (
+    <section className="rounded-sheet border border-line">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        aria-controls={listId}
+        onClick={() => setFoldedCount(isOpen ? waiting.length : null)}
+        className="flex h-8 w-full items-center gap-2 rounded-sheet px-3 text-left text-muted"
+      >
+        <span className="flex-1">
+          {t("queue.count", "{{count}} 条消息排队中", { count: waiting.length })}
+        </span>
+        <ChevronDown
+          size={14}
+          aria-hidden
+          className={cx("transition-transform duration-(--motion-fast)", isOpen && "rotate-180")}
+        />
+      </button>
+      {isOpen && (
+        <ol id={listId} className="max-h-40 overflow-y-auto px-1 pb-1">
+          {waiting.map((send) => (
+            <QueuedRow key={send.runId} send={send} />
+          ))}
+        </ol>
+      )}
+    </section>
+  );
+}
+
+export const useWaitingMessages = (sessionId: string | null): readonly HostPendingSend[] =>
+  useChatStore((state) => state.hostPendingSendsBySessionId[sessionId ?? ""] ?? NONE);
+
+function QueuedRow({ send }: { send: HostPendingSend }) {
+  const { t } = useTranslation("chat");
+  const text = send.userMessage.content?.trim() || send.titleText.trim();
+  return (
+    <li className="group flex h-7 items-center gap-1 rounded-control pl-2 focus-within:bg-hover hover:bg-hover">
+      <span className="min-w-0 flex-1 truncate" title={text}>
+        {text || t("queue.pendingUntitled", "（无正文）")}
+      </span>
+      <span className="flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+        <IconButton
+          size="small"
+          label={t("queue.edit", "撤回重新编辑")}
+          onClick={() => void editQueued(send)}
+        >
+          <Pencil size={14} />
+        </IconButton>
+        <IconButton
+          size="small"
+          label={t("queue.sendNow", "立即发送（插队）")}
+          onClick={() => void sendNow(send)}
+        >
+          <CornerRightUp size={14} />
+        </IconButton>
+        <IconButton size="small" label={t("queue.remove", "移除")} onClick={() => void removeQueued(send)}>
+          <X size={14} />
+        </IconButton>
+      </span>
+    </li>
+  );
+}

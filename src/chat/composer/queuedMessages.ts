@@ -1,0 +1,49 @@
+import { norvane } from "#src/bridge/host.ts";
+import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import type { HostPendingSend } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+
+/** What people do with messages that wait behind a running turn. The engine tells every window what comes of it. */
+
+const log = createLogger("QueuedMessages");
+const promotions = singleFlight<void>();
+
+/** Goes now; the running turn is stopped for it. */
+export function sendNow({ sessionId, runId }: HostPendingSend): Promise<void> {
+  return promotions.run(sessionId, async () => {
+    try {
+      const answer = await norvane()?.agentEngine?.promoteRun?.({ sessionId, runId });
+      if (!answer?.promoted) log.warn("a waiting message did not go first", runId.slice(0, 8), answer?.error);
+      if (answer) keepWaiting(sessionId, answer.queuedRunIds);
+    } catch (error) {
+      log.warn("a waiting message could not be sent first", runId.slice(0, 8), error);
+    }
+  });
+}
+
+/** False when the agent has begun with it already, or can't be reached: then the message isn't touched. */
+export async function removeQueued({ sessionId, runId }: HostPendingSend): Promise<boolean> {
+  try {
+    const answer = await norvane()?.agentEngine?.cancelQueuedRun?.({ sessionId, runId });
+    if (answer) keepWaiting(sessionId, answer.queuedRunIds);
+    return answer?.cancelled === true;
+  } catch (error) {
+    log.warn("a waiting message could not be removed", runId.slice(0, 8), error);
+    return false;
+  }
+}
+
+/** Back into the composer. */
+export async function editQueued(send: HostPendingSend): Promise<void> {
+  if (await removeQueued(send))
+    returnToComposer(conversationScopeKey(send.sessionId), contentOfMessage(send.userMessage));
+}
+
+function keepWaiting(sessionId: string, runIds: readonly string[]): void {
+  const { hostPendingSendsBySessionId, removeHostPendingSend } = useChatStore.getState();
+  for (const { runId } of hostPendingSendsBySessionId[sessionId] ?? [])
+    if (!runIds.includes(runId)) removeHostPendingSend(sessionId, runId);
+}

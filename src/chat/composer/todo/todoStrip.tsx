@@ -1,0 +1,152 @@
+import { ChevronUp, CircleCheck, CirclePause, CircleDashed } from "lucide-react";
+import { type KeyboardEvent, useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { TodoItem } from "#protocol/agent/todo.ts";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { typedKey } from "#src/ui/ime.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import { summarizeTodos, type TodoSummary } from "./summarizeTodos.ts";
+import { useSessionTodos } from "./useSessionTodos.ts";
+
+export interface TodoStripProps {
+  sessionId: string;
+  /** Why the agent can't simply go on; null when it can. */
+  whyNotContinue: string | null;
+  onContinue: () => void;
+}
+
+/** How far the agent is with its list, in one line; the whole list on demand. */
+export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripProps) {
+  const { t } = useTranslation("chat");
+  const todos = useSessionTodos(sessionId);
+  const isRunning = useSessionBusy(sessionId);
+  const [isOpen, setOpen] = useState(false);
+  const listId = useId();
+  if (todos.length === 0) return null;
+
+  const summary = summarizeTodos(todos, isRunning);
+  const { done, total, state } = summary;
+  const closeByEscape = (event: KeyboardEvent) => {
+    if (typedKey(event) === "Escape") setOpen(false);
+  };
+  const canContinue = !isRunning && done < total;
+  return (
+    <section className="overflow-hidden rounded-sheet border border-line">
+      {isOpen && (
+        <ul
+          id={listId}
+          aria-label={t("card.todo", "待办事项")}
+          className="max-h-60 overflow-y-auto border-b border-line px-3 py-2"
+        >
+          {todos.map((todo) => (
+            <TodoRow key={todo.id} todo={todo} isRunning={isRunning} />
+          ))}
+        </ul>
+      )}
+      <div className="relative flex h-8 items-center gap-2 pr-1 pl-3">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-controls={listId}
+          aria-label={t("card.todoOpenDetails", "查看全部待办，已完成 {{done}} / {{total}}", { done, total })}
+          onClick={() => setOpen(!isOpen)}
+          onKeyDown={closeByEscape}
+          className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
+        >
+          <StateSign state={state} />
+          <Label summary={summary} />
+          <span className="text-muted tabular-nums">
+            {t("card.todoProgressText", "{{done}}/{{total}}", { done, total })}
+          </span>
+          <ChevronUp
+            size={14}
+            aria-hidden
+            className={cx(
+              "mr-2 text-faint transition-transform duration-(--motion-fast)",
+              isOpen && "rotate-180",
+            )}
+          />
+        </button>
+        {canContinue && (
+          <Tooltip content={whyNotContinue}>
+            <Button
+              size="small"
+              aria-disabled={whyNotContinue !== null || undefined}
+              className="aria-disabled:opacity-50"
+              onClick={() => {
+                if (whyNotContinue !== null) return;
+                setOpen(false);
+                onContinue();
+              }}
+            >
+              {t("card.todoContinue", "继续任务")}
+            </Button>
+          </Tooltip>
+        )}
+        {total > 0 && (
+          <span
+            className={cx(
+              "pointer-events-none absolute inset-x-0 bottom-0 h-0.5 origin-left transition-transform duration-500",
+              state === "done" ? "bg-success" : "bg-mark",
+            )}
+            style={{ transform: `scaleX(${done / total})` }}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+function Label({ summary: { state, current } }: { summary: TodoSummary }) {
+  const { t } = useTranslation("chat");
+  const content = current?.content ?? "";
+  const text = () => {
+    if (state === "done") return t("card.todoAllDone", "待办已完成");
+    if (state === "paused") return t("card.todoPausedCurrent", "已暂停：{{content}}", { content });
+    return content && t("card.todoCurrent", "当前：{{content}}", { content });
+  };
+  return <span className="min-w-0 flex-1 truncate">{text()}</span>;
+}
+
+function TodoRow({ todo: { content, status }, isRunning }: { todo: TodoItem; isRunning: boolean }) {
+  const isOver = status === "completed" || status === "cancelled";
+  return (
+    <li className="flex gap-2 py-1">
+      <span className="flex h-5 items-center">
+        <StateSign state={ROW_STATES[status === "in_progress" && !isRunning ? "paused" : status]} />
+      </span>
+      <span
+        className={cx(
+          "min-w-0 break-words",
+          isOver && "text-muted",
+          status === "cancelled" && "line-through",
+        )}
+      >
+        {content}
+      </span>
+    </li>
+  );
+}
+
+const ROW_STATES = {
+  completed: "done",
+  cancelled: "waiting",
+  pending: "waiting",
+  in_progress: "working",
+  paused: "paused",
+} as const;
+
+function StateSign({ state }: { state: TodoSummary["state"] }) {
+  if (state === "working") return <Spinner size={14} />;
+  const [Icon, color] = SIGNS[state];
+  return <Icon size={14} aria-hidden className={cx("shrink-0", color)} />;
+}
+
+const SIGNS = {
+  done: [CircleCheck, "text-success"],
+  paused: [CirclePause, "text-muted"],
+  waiting: [CircleDashed, "text-muted"],
+} as const;

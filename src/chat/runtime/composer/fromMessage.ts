@@ -1,0 +1,37 @@
+import { isBlock, type MessageAttachment, type StoredMessage } from "#protocol/agent/messages.ts";
+import { contextRefFromBlock } from "../contextReferences.ts";
+import type { ChatAttachment } from "../types.ts";
+import type { MessageContent } from "./content.ts";
+
+/** A message that was sent once, to be written anew: its words, files and references. */
+export function contentOfMessage({
+  content = "",
+  content_blocks_json: blocks = [],
+  attachments_json: attachments = [],
+}: StoredMessage): MessageContent {
+  return {
+    text: content,
+    attachments: attachments.filter(({ file_id }) => file_id).map(asAttachment),
+    contextRefs: blocks.flatMap((block) =>
+      isBlock(block, "text") ? [] : (contextRefFromBlock(block) ?? []),
+    ),
+  };
+}
+
+const asAttachment = ({
+  type,
+  filename,
+  mime_type,
+  size,
+  file_id,
+  url,
+}: MessageAttachment): ChatAttachment => ({
+  id: file_id!,
+  fileId: file_id!,
+  filename,
+  mimeType: mime_type,
+  size,
+  type,
+  status: "ready",
+  ...(url && { remoteUrl: url }),
+});
