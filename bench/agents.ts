@@ -1,6 +1,6 @@
 import { startTestEngine } from "../tests/startEngine.ts";
 import type { ToolRunner } from "../host/agents/contracts.ts";
-import { noTools } from "../host/agents/noTools.ts";
+import { noTools } from "../tests/models/noTools.ts";
 
 const STEPS = 50;
 const CALLS_A_STEP = 4;

@@ -17,7 +17,7 @@ import { createHttpClient } from "../host/requests/client.ts";
 import { createOwnRequests } from "../host/requests/ownRequests.ts";
 import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
 import { createEngine, type Engine } from "../host/agents/engine.ts";
-import { noTools } from "../host/agents/noTools.ts";
+import { noTools } from "./models/noTools.ts";
 import { createAgentOperations } from "../host/agents/operations.ts";
 import { createTranscripts } from "../host/agents/transcripts/transcripts.ts";
 

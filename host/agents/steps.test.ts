@@ -4,7 +4,7 @@ import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { RunRef, ToolCall, ToolRunner, ToolSurroundings } from "./contracts.ts";
-import { noTools } from "./noTools.ts";
+import { noTools } from "../../tests/models/noTools.ts";
 
 let test: TestEngine;
 afterEach(() => test.close());

@@ -1,4 +1,4 @@
-import type { ToolRunner } from "./contracts.ts";
+import type { ToolRunner } from "../../host/agents/contracts.ts";
 
 /** An agent that can only talk. */
 export const noTools: ToolRunner = {
