@@ -30,7 +30,10 @@ export async function sendMessage(
     isKnown: session !== undefined,
     approval: state.pendingApprovalBySessionId[sessionId],
     question: state.pendingAskUserBySessionId[sessionId],
-    route: controller.resolveSendRoute({ targetDeviceId: session?.target_device_id }),
+    route: controller.resolveSendRoute({
+      targetDeviceId: session?.target_device_id,
+      spaceId: session?.workspace_id ?? session?.space_id,
+    }),
   });
   if (refusal || !session) {
     tellRefusal(refusal ?? "no_session");

@@ -6,10 +6,9 @@ import type {
   RunOptions,
   StartRunAnswer,
 } from "#protocol/agent/operations.ts";
-import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
-import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { addStreamingSession } from "./runState.ts";
 import { tellHostHowToThink } from "./sessionModel.ts";
 import { attachMainStream, whenWatched } from "./sessionStreams.ts";
@@ -21,7 +20,7 @@ import type { SendRoute } from "./types.ts";
  */
 export interface SessionController {
   /** Where the next turn runs. */
-  resolveSendRoute(where: { targetDeviceId?: string | null }): SendRoute;
+  resolveSendRoute(where: Parameters<typeof resolveRunLocation>[0]): SendRoute;
   /** Hears the session first, so that nothing of the answer is missed. */
   startRun(request: RuntimeDispatchRequest): Promise<StartRunAnswer>;
   /** Where the person is: known to the next turn. */
@@ -46,11 +45,10 @@ export interface RuntimeDispatchRequest {
 const log = createLogger("SessionController");
 
 export const getSessionController = (sessionId: string): SessionController => ({
-  resolveSendRoute({ targetDeviceId }) {
+  resolveSendRoute(where) {
     if (!norvane()?.agentEngine?.startRun) return "unavailable";
-    const { currentDevice, devices } = useDeviceStore.getState();
-    const isHere = !targetDeviceId || isLocalControlDevice(targetDeviceId, currentDevice, devices);
-    return isHere ? "runtime" : "gateway";
+    // while nobody knows which device this is, the host sees to it that agents reach only folders chosen here
+    return resolveRunLocation(where) === "remote" ? "gateway" : "runtime";
   },
 
   async startRun({ message, options }) {
