@@ -12,6 +12,9 @@ let backend: TestBackend;
 /** Each request of the window waits for what this answers. */
 let beforeAnswer: (request: ApiProxyRequest) => unknown = () => undefined;
 
+/** Its operations for the pages. */
+const host: Record<string, unknown> = { apiRequest: carry };
+
 const pages = async () => ({
   ...(await import("#src/chat/sessions/sessionCore.ts")),
   ...(await import("#src/chat/sessions/sessionLists.ts")),
@@ -39,7 +42,7 @@ beforeAll(async () => {
       BUILD_API_BASE_URL: `${backend.url}/api`,
       BUILD_WS_BASE_URL: backend.url.replace("http", "ws"),
     },
-    Norvane: { apiRequest: carry },
+    Norvane: host,
   });
   for (const name of ["document", "localStorage", "matchMedia", "addEventListener"] as const)
     vi.stubGlobal(name, dom[name]);
@@ -234,4 +237,46 @@ test("a message far up comes into view without a hole below it", async () => {
   state().clearScrollTarget();
   await window.scrollToMessage(session.id, randomUUID());
   expect(state().scrollTargetMessageId).toBeNull();
+});
+
+test("an answer is read once its session is on screen before somebody, and every window knows", async () => {
+  const { person, workspace } = await signIn();
+  const [shown, other] = [await createElsewhere(person, workspace), await createElsewhere(person, workspace)];
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toHaveLength(2));
+  await window.selectSession(workspace.id, shown.id);
+  const isSeen = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  const run = { run_id: "r", sequence: 1, revision: 3, status: "completed", queue_depth: 0 };
+  for (const { id } of [shown, other])
+    await backend.request("PUT", CHAT.RUN_STATE(id), {
+      token: person.token,
+      body: { ...run, state_changed_at: new Date().toISOString() },
+    });
+  const unread = () => state().sessions.filter((session) => session.has_unread_reply);
+  await vi.waitFor(() => expect(unread()).toHaveLength(2));
+
+  isSeen.mockReturnValue(true);
+  await window.selectSession(workspace.id, other.id);
+  await window.selectSession(workspace.id, shown.id);
+  await vi.waitFor(() => expect(unread()).toHaveLength(0));
+  const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(shown.id), { token: person.token });
+  expect(data).toMatchObject({ has_unread_reply: false, read_state: { last_read_run_sequence: 1 } });
+});
+
+test("without the backend a session shows what this computer keeps of it, and the rest once it is back", async () => {
+  const { person, workspace } = await signIn();
+  const session = await createElsewhere(person, workspace);
+  const id = await say(person, session.id, "kept");
+  await say(person, session.id, "from another device");
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toEqual([session.id]));
+  const kept = { id, role: "user", created_at: new Date(0).toISOString(), content: "kept" };
+  host.agentEngine = { readTranscript: async () => ({ exists: true, messages: [kept] }) };
+  const texts = () => state().messagesBySessionId[session.id]?.map(({ content }) => content);
+
+  beforeAnswer = () => Promise.reject(new Error("cut"));
+  await window.selectSession(workspace.id, session.id);
+  expect(texts()).toEqual(["kept"]);
+  beforeAnswer = () => undefined;
+  await window.selectSession(workspace.id, session.id);
+  expect(texts()).toEqual(["kept", "from another device"]);
+  delete host.agentEngine;
 });

@@ -119,11 +119,12 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       context.change(sessionId, { place });
       return { success: true };
     },
-    async readTranscript({ sessionId, organizationId }) {
+    async readTranscript({ sessionId, organizationId, limit = Infinity }) {
       const userId = await accountId();
       const session = { userId, organizationId, sessionId };
       const messages = userId ? await engine.transcripts.readLocal(session) : null;
-      return { exists: messages !== null, messages: messages ?? [] };
+      const first = Math.max(0, (messages?.length ?? 0) - limit);
+      return { exists: messages !== null, messages: messages?.slice(first) ?? [], hasEarlier: first > 0 };
     },
     async retryTool({ sessionId, toolName, input }) {
       const session = engine.find(sessionId);

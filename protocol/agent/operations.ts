@@ -64,7 +64,9 @@ export interface AgentRunOperations {
   readTranscript(request: {
     sessionId: string;
     organizationId: string;
-  }): Promise<{ exists: boolean; messages: StoredMessage[] }>;
+    /** Of the newest ones only this many. */
+    limit?: number;
+  }): Promise<{ exists: boolean; messages: StoredMessage[]; hasEarlier?: boolean }>;
   retryTool(request: {
     sessionId: string;
     toolName: string;

@@ -106,10 +106,10 @@ async function showKeptMessages(sessionId: string): Promise<void> {
   const isSameAccount = watchAccount();
   const epoch = getMessagesEpoch(sessionId);
   try {
-    const { exists, messages } = await readTranscript({ sessionId, organizationId });
-    if (!exists || messages.length === 0 || !isSameAccount()) return;
-    const page = { messages: messages.slice(-FIRST_PAGE), total: messages.length };
-    reconcileServerMessages(sessionId, epoch, { ...page, has_more: messages.length > FIRST_PAGE });
+    const kept = await readTranscript({ sessionId, organizationId, limit: FIRST_PAGE });
+    const { messages, hasEarlier = false } = kept;
+    if (messages.length === 0 || !isSameAccount()) return;
+    reconcileServerMessages(sessionId, epoch, { messages, has_more: hasEarlier, total: messages.length });
   } catch (error) {
     log.warn("the host's copy of a session could not be read", sessionId.slice(0, 8), error);
   }
