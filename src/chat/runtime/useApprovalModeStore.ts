@@ -38,7 +38,10 @@ window.addEventListener("storage", ({ key, newValue }) => {
   if (key === PERSIST_KEYS.approvalModes && newValue) void useApprovalModeStore.persist.rehydrate();
 });
 
-const isMode = (mode: unknown): mode is ApprovalMode => APPROVAL_MODES.includes(mode as ApprovalMode);
+/** Needed while the store above comes back from storage. */
+function isMode(mode: unknown): mode is ApprovalMode {
+  return APPROVAL_MODES.includes(mode as ApprovalMode);
+}
 
 /** Of two modes the one that asks more. */
 export const stricter = (one: ApprovalMode, other: ApprovalMode): ApprovalMode =>
