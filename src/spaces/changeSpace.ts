@@ -3,6 +3,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { handleUnsavedResources, listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
+import { chooseWorkFolder } from "./creation/chooseFolder.ts";
 import { reloadSpaces, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
@@ -12,6 +13,13 @@ const log = createLogger("Space");
 export async function updateSpace(spaceId: string, patch: UpdateWorkspaceRequest): Promise<void> {
   const whatFailed = () => i18n.t("space:errors.updateFailed", "更新失败");
   await changeList(spaceId, () => WorkspaceApiService.update(spaceId, patch), whatFailed);
+}
+
+/** Lets the person choose where the workspace works from now on; false when they don't. */
+export async function relocateSpace(spaceId: string): Promise<boolean> {
+  const folder = await chooseWorkFolder();
+  if (folder) await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
+  return Boolean(folder);
 }
 
 /** Deletes a workspace with its conversations; its folder stays. Fails with a sentence for the person. */

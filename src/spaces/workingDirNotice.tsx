@@ -8,8 +8,7 @@ import { shortenPath } from "#src/services/paths.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { updateSpace } from "./changeSpace.ts";
-import { chooseWorkFolder } from "./creation/chooseFolder.ts";
+import { relocateSpace } from "./changeSpace.ts";
 import { reloadSpaces, type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "./workingDirHealth.ts";
 
@@ -38,10 +37,7 @@ function Notice({ space }: { space: SpaceRecord }) {
     }
   };
   const relocate = async () => {
-    const folder = await chooseWorkFolder();
-    if (!folder) return;
-    await updateSpace(space.id, { working_dir: folder.path, working_dir_type: folder.type });
-    toast.success(t("workingDir.saved", "工作目录已保存"));
+    if (await relocateSpace(space.id)) toast.success(t("workingDir.saved", "工作目录已保存"));
   };
 
   if (status === "unreachable")

@@ -1,6 +1,5 @@
 import {
   ChevronRight,
-  Folder,
   type LucideIcon,
   MonitorSmartphone,
   Palette,
@@ -12,6 +11,7 @@ import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts"
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { SpacePicker } from "#src/spaces/spacePicker.tsx";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -28,13 +28,15 @@ export function Home() {
           organizationId={workspace.organization_id}
           headerActions={<NewTaskButton spaceId={workspace.id} />}
         >
-          <Workspace />
+          <div className="-mt-1 px-1">
+            <SpacePicker space={workspace} />
+          </div>
           <SettingsLinks />
         </ChatPanel>
       )}
       {!workspace && (
         <div className="m-auto flex w-full max-w-160 flex-col gap-3 px-5">
-          <Workspace />
+          <Skeleton width={160} />
           <SettingsLinks />
         </div>
       )}
@@ -81,30 +83,6 @@ function SettingsLinks() {
         {t("sections.language", "外观与语言")}
       </SettingsLink>
     </nav>
-  );
-}
-
-/** The folder in which the organisation's work lies on this machine. */
-function Workspace() {
-  const workspace = useSpaceStore((state) => state.selectedSpace);
-  return (
-    <section className="flex items-center gap-3 rounded-sheet border border-line p-4">
-      <Folder size={20} strokeWidth={1.5} aria-hidden className="shrink-0 text-muted" />
-      {workspace ? (
-        <div className="min-w-0">
-          <h2 className="truncate font-semibold">{workspace.name}</h2>
-          {/* a long path loses its beginning: the folder's own name comes last */}
-          <p dir="rtl" className="truncate text-left text-sm text-muted" title={workspace.working_dir}>
-            <bdi dir="ltr">{workspace.working_dir}</bdi>
-          </p>
-        </div>
-      ) : (
-        <div className="flex flex-col gap-2">
-          <Skeleton width={120} />
-          <Skeleton width={240} />
-        </div>
-      )}
-    </section>
   );
 }
 

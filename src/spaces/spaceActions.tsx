@@ -1,0 +1,112 @@
+import { FolderOpen, FolderSync, Pencil, Trash2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { Field, Input } from "#src/ui/input.tsx";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { deleteSpace, relocateSpace, updateSpace } from "./changeSpace.ts";
+import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
+
+const NAME_LENGTH = 100;
+
+/**
+ * What people do with a workspace, as entries for its menus. `dialogs` stands beside the menu, whose entries open
+ * them.
+ */
+export function useSpaceActions(): { entriesOf(space: SpaceRecord): MenuEntry[]; dialogs: ReactNode } {
+  const { t } = useTranslation("space");
+  const [renamed, setRenamed] = useState<SpaceRecord>();
+  const [deleted, setDeleted] = useState<SpaceRecord>();
+
+  const entriesOf = (space: SpaceRecord): MenuEntry[] => {
+    const folder = resolveSpaceWorkingDir(space.id);
+    const neighbours = workspacesOf(useSpaceStore.getState().spaces, space.organization_id).filter(
+      ({ id, device_id }) => id !== space.id && device_id === space.device_id,
+    );
+    return [
+      { label: t("actions.rename", "重命名…"), icon: <Pencil />, onSelect: () => setRenamed(space) },
+      folder !== undefined && {
+        label: t("actions.openFolder", "打开文件夹"),
+        icon: <FolderOpen />,
+        onSelect: () => void attempt(() => openFolder(folder)),
+      },
+      folder !== undefined && {
+        label: t("actions.changeFolder", "更换文件夹…"),
+        icon: <FolderSync />,
+        onSelect: () => void attempt(() => relocateSpace(space.id)),
+      },
+      "separator",
+      {
+        label: t("actions.delete", "删除工作空间"),
+        icon: <Trash2 />,
+        danger: true,
+        // each device on which somebody works keeps one
+        disabled: neighbours.length === 0,
+        onSelect: () => setDeleted(space),
+      },
+    ];
+  };
+
+  const openFolder = async (folder: string) => {
+    const opened = await norvane()?.openPath?.(folder);
+    if (!opened?.success) throw new Error(t("context:openFile.missing", "文件已删除或不可用"));
+  };
+
+  return {
+    entriesOf,
+    dialogs: (
+      <>
+        {renamed && <RenameDialog key={renamed.id} space={renamed} onClose={() => setRenamed(undefined)} />}
+        <ConfirmDialog
+          open={deleted !== undefined}
+          onOpenChange={() => setDeleted(undefined)}
+          variant="destructive"
+          title={t("confirm.deleteTitle", { name: deleted?.name, defaultValue: "删除「{{name}}」？" })}
+          description={t("confirm.deleteHint", "其中的任务会一并删除，本机上的文件会保留。")}
+          confirmText={t("actions.delete", "删除工作空间")}
+          onConfirm={() => attempt(() => deleteSpace(deleted!.id), true)}
+        />
+      </>
+    ),
+  };
+}
+
+function RenameDialog({ space, onClose }: { space: SpaceRecord; onClose(): void }) {
+  const { t } = useTranslation("space");
+  const [name, setName] = useState(space.name);
+  const rename = async () => {
+    const next = name.trim();
+    if (next && next !== space.name) await attempt(() => updateSpace(space.id, { name: next }), true);
+  };
+  return (
+    <ConfirmDialog
+      open
+      onOpenChange={onClose}
+      title={t("actions.renameTitle", "重命名工作空间")}
+      confirmText={t("actions.save", "保存")}
+      onConfirm={rename}
+    >
+      <Field label={t("create.name", "名称")}>
+        <Input
+          value={name}
+          maxLength={NAME_LENGTH}
+          onChange={({ target }) => setName(target.value)}
+          onFocus={({ target }) => target.select()}
+          onEnter={() => void rename().then(onClose)}
+        />
+      </Field>
+    </ConfirmDialog>
+  );
+}
+
+/** Says in a toast what went wrong; a dialog that waits for it hears of it, too. */
+async function attempt(work: () => Promise<unknown>, raises = false): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    toast.error((error as Error).message);
+    if (raises) throw error;
+  }
+}
