@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import type { CatalogModel } from "#protocol/api/llm.ts";
+import { overridesFor, thinkingControlOf, thinkingValue, withThinking } from "./thinking.ts";
+
+const model = (thinking: object) => ({ id: "m", runtime_profile: { thinking } }) as unknown as CatalogModel;
+
+test.each([
+  [
+    "levels once each, off first",
+    { effort_levels: ["low", "low", " ", "high"], off_supported: true },
+    "off low high",
+    "low",
+  ],
+  ["the model's default", { effort_levels: ["low", "high"], default_effort: "high" }, "low high", "high"],
+  ["levels before modes", { effort_levels: ["low"], modes: ["off", "standard"] }, "low", "low"],
+  ["a switch", { modes: ["off", "standard"] }, "off standard", "standard"],
+  ["modes without a common default", { modes: ["off", "deep"], default_mode: "standard" }, "off deep", "off"],
+  ["nothing to choose", { effort_levels: [] }, undefined, undefined],
+  ["no thinking", { supported: false, effort_levels: ["low"] }, undefined, undefined],
+])("how long a model can think: %s", (_case, thinking, values, defaultValue) => {
+  const control = thinkingControlOf(model({ supported: true, ...thinking }));
+  expect([control?.values.join(" "), control?.defaultValue]).toEqual([values, defaultValue]);
+});
+
+test("each model of a conversation keeps how long it was told to think", () => {
+  const effort = (value: string) => ({ key: "reasoning_effort", value }) as const;
+  const onA = withThinking(null, "a", effort("high"));
+  const onB = withThinking(overridesFor(onA, "b"), "b", { key: "thinking_mode", value: "off" });
+  expect(onB).toMatchObject({ thinking_mode: "off" });
+  expect(onB).not.toHaveProperty("reasoning_effort");
+  expect(overridesFor(onB, "a")).toMatchObject({ reasoning_effort: "high" });
+  expect(withThinking(onB, "b", effort("low"))).not.toHaveProperty("thinking_mode");
+
+  const control = thinkingControlOf(model({ supported: true, effort_levels: ["low", "medium"] }))!;
+  // a level that only another model has
+  expect(thinkingValue(control, { reasoning_effort: "max" })).toBe("low");
+});
