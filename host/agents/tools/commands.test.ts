@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -121,6 +122,23 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
     expect(refused.failed).toBe("The person did not allow this: Not now");
     test.state.answer = decideAll("approve");
     expect(await run(`cat ${home}/diary.txt`, { outside: true })).toMatchObject({ stdout: "secret" });
+  });
+
+  it("leads the agent's own writing nowhere by swapping a folder for a link", async () => {
+    const outside = join(test.base, "outside");
+    mkdirSync(outside);
+    test.write(
+      "swap.sh",
+      `mkdir real; while :; do mv real sub; mv sub real; ln -s ${outside} sub; rm sub; done 2> /dev/null`,
+    );
+    const { session_id } = await run("bash swap.sh", { run_in_background: true });
+    const results = new Array<ToolResult>();
+    const writing = test.run();
+    for (let number = 0; number < 40; number++)
+      results.push(await test.call("write_file", { path: `sub/${number}.txt`, contents: "x" }, writing));
+    await test.call("stop_terminal", { session_id });
+    expect(results.some(({ success }) => success)).toBe(true);
+    expect(readdirSync(outside)).toEqual([]);
   });
 
   it("is kept from the files when the person only asks", async () => {
