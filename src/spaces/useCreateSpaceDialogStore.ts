@@ -10,8 +10,10 @@ interface CreateSpaceDialogState {
   isOpen: boolean;
   /** Where the new workspace works; this installation when empty. */
   remote: RemoteInstallation | null;
+  /** What happens with the new workspace; by default the window enters it. */
+  onCreated: ((spaceId: string) => void) | null;
   /** On this device. */
-  openCreate(): void;
+  openCreate(onCreated?: (spaceId: string) => void): void;
   openCreateForDaemon(installationId: string, deviceName: string): void;
   close(): void;
 }
@@ -20,10 +22,11 @@ interface CreateSpaceDialogState {
 export const useCreateSpaceDialogStore = create<CreateSpaceDialogState>()((set) => ({
   isOpen: false,
   remote: null,
-  openCreate: () => set({ isOpen: true, remote: null }),
+  onCreated: null,
+  openCreate: (onCreated) => set({ isOpen: true, remote: null, onCreated: onCreated ?? null }),
   openCreateForDaemon: (installationId, deviceName) =>
     set({ isOpen: true, remote: { installationId, deviceName } }),
-  close: () => set({ isOpen: false, remote: null }),
+  close: () => set({ isOpen: false, remote: null, onCreated: null }),
 }));
 
 registerStoreReset("create-space-dialog", useCreateSpaceDialogStore);

@@ -48,11 +48,11 @@ function statusOf(isKnown: boolean, isHere: boolean, isOk: boolean | undefined):
   return isOk ? "ok" : "unreachable";
 }
 
-/** The host only calls it a folder when it may and can open it. */
+/** Also false for a folder that the person hasn't opened to Norvane on this device. */
 async function isOpenFolder(folder: string): Promise<boolean> {
   try {
-    const found = await norvane()?.fileSystem?.readFilePreview?.(folder, { maxBytes: 0 });
-    return !found || found.code === "EISDIR";
+    const found = await norvane()?.fileSystem?.pathExists?.(folder);
+    return !found || (found.success && found.isDirectory);
   } catch (error) {
     log.warn("the folder could not be checked:", error);
     return true;

@@ -1,7 +1,8 @@
-import { Bot, ChevronDown, Folder } from "lucide-react";
+import { Bot, ChevronDown, Folder, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
@@ -57,7 +58,7 @@ function AgentChoice({ organizationId, scopeKey }: { organizationId: string; sco
 }
 
 function WorkspaceChoice({ organizationId, spaceId }: { organizationId: string; spaceId: string }) {
-  const { t } = useTranslation("chat");
+  const { t } = useTranslation(["chat", "space"]);
   const workspaces = workspacesOf(
     useSpaceStore((state) => state.spaces),
     organizationId,
@@ -67,12 +68,20 @@ function WorkspaceChoice({ organizationId, spaceId }: { organizationId: string; 
       label={t("newTask.workspace", "在哪个工作空间")}
       icon={<Folder size={14} />}
       current={workspaces.find(({ id }) => id === spaceId)?.name}
-      entries={workspaces.map(({ id, name }) => ({
-        label: name,
-        checked: id === spaceId,
-        exclusive: true,
-        onSelect: () => moveNewTask(spaceId, id),
-      }))}
+      entries={[
+        ...workspaces.map(({ id, name }) => ({
+          label: name,
+          checked: id === spaceId,
+          exclusive: true,
+          onSelect: () => moveNewTask(spaceId, id),
+        })),
+        "separator",
+        {
+          label: t("space:create.title", "创建工作空间"),
+          icon: <Plus />,
+          onSelect: () => useCreateSpaceDialogStore.getState().openCreate((id) => moveNewTask(spaceId, id)),
+        },
+      ]}
     />
   );
 }

@@ -46,7 +46,7 @@ interface CreateSpaceFormProps {
 /** Lives as long as the dialog is open, so that each opening starts empty. */
 function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
   const { t } = useTranslation("space");
-  const { remote, close } = useCreateSpaceDialogStore();
+  const { remote, onCreated, close } = useCreateSpaceDialogStore();
   const currentDevice = useDeviceStore((state) => state.currentDevice);
   const [name, setName] = useState("");
   const [folder, setFolder] = useState<WorkFolder>();
@@ -68,7 +68,8 @@ function CreateSpaceForm({ isBusy, onBusyChange }: CreateSpaceFormProps) {
     try {
       const id = await createWorkspace({ organizationId, installationId, name: name.trim(), folder });
       toast.success(t("create.created", { name: name.trim(), defaultValue: "工作空间「{{name}}」已创建" }));
-      if (isHere) useSpaceListStore.getState().selectSpaceBySpaceId(id);
+      if (onCreated) onCreated(id);
+      else if (isHere) useSpaceListStore.getState().selectSpaceBySpaceId(id);
       close();
     } catch (failure) {
       setError((failure as Error).message);

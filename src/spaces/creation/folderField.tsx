@@ -56,7 +56,7 @@ export function FolderField({ folder, isDisabled, onChange, onError }: FolderFie
                   disabled={isDisabled}
                   onClick={() => onChange(undefined, true)}
                 >
-                  <X />
+                  <X size={14} />
                 </IconButton>
               )}
               <Button variant="ghost" size="small" disabled={isDisabled} onClick={() => void choose()}>

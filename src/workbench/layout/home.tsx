@@ -11,7 +11,6 @@ import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts"
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
-import { SpacePicker } from "#src/spaces/spacePicker.tsx";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -28,9 +27,6 @@ export function Home() {
           organizationId={workspace.organization_id}
           headerActions={<NewTaskButton spaceId={workspace.id} />}
         >
-          <div className="-mt-1 px-1">
-            <SpacePicker space={workspace} />
-          </div>
           <SettingsLinks />
         </ChatPanel>
       )}
