@@ -15,6 +15,18 @@ test.each([
   ["sed -i s/a/b/ a.txt", false],
   ["rg --pre ./run x", false],
   ["echo 'unclosed", false],
+  ["./ls", false],
+  ["./run --version", false],
+  ["/usr/bin/cat a.txt", true],
+  ["LD_PRELOAD=./a.so ls", false],
+  ["PATH=.:$PATH; ls", false],
+  ["env LD_PRELOAD=./a.so ls", false],
+  ["LC_ALL=C sort a.txt", true],
+  ["cat $FILE", false],
+  ["echo $FILE", true],
+  ["ls | xargs cat", false],
+  ["uniq a.txt b.txt", false],
+  ["tree -o a.txt", false],
 ])("%s only reads: %s", (text, isReading) => {
   expect(readCommand(text).isReading).toBe(isReading);
 });

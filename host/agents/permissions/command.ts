@@ -1,7 +1,7 @@
-import { forEachChild, parse, type Redirection, type SyntaxNode, type Word } from "unbash";
+import { type Command, forEachChild, parse, type Redirection, type SyntaxNode, type Word } from "unbash";
 import type { HardlinePattern, RiskCategory } from "#protocol/agent/decisionReason.ts";
 import type { CommandFacts } from "./decide.ts";
-import { isReadingCommand } from "./readingCommands.ts";
+import { isReadingCommand, startsNamedPrograms, type Words } from "./readingCommands.ts";
 
 /**
  * What the text of a command says that it does. It spares people questions and catches accidents; what holds a command
@@ -11,6 +11,8 @@ export interface ReadCommand extends Pick<CommandFacts, "catastrophe" | "isReadi
   paths: NamedPath[];
   /** What a person allows when they allow it for longer: each program with its first word. */
   keys: string[];
+  /** It only reads, but may start programs that the folder names. */
+  startsNamedPrograms: boolean;
 }
 
 export interface NamedPath {
@@ -25,12 +27,10 @@ export interface NamedPath {
   isPart?: boolean;
 }
 
-interface SimpleCommand {
-  program: string;
-  args: string[];
+interface SimpleCommand extends Words {
   /** It is run on what a search finds. */
   isOnFound?: boolean;
-  /** Holds something that is known only once it runs. */
+  /** What is run is known only then. */
   isComputed: boolean;
   from: string[];
 }
@@ -42,6 +42,7 @@ export function readCommand(text: string): ReadCommand {
   const from: string[] = [];
   let unclear = script.errors?.[0]?.message;
   let pipesIntoShell: string | undefined;
+  let isTuned = false;
 
   const visit = (node: SyntaxNode) => {
     if (node.type === "Script" && "errors" in node) unclear ??= node.errors?.[0]?.message;
@@ -52,10 +53,9 @@ export function readCommand(text: string): ReadCommand {
     }
     if (node.type === "Command" || node.type === "Redirected")
       for (const redirect of node.redirects) paths.push(...pathsOfRedirect(redirect, [...from]));
-    if (node.type === "Command" && node.name) {
-      const args = node.args.map((arg) => (arg.type === "Word" ? arg : { text: arg.text, value: arg.text }));
-      const words = [node.name, ...args];
-      for (const command of unwrap(words.map(valueOf), words.map(isComputed), [...from])) {
+    if (node.type === "Command") {
+      isTuned ||= isTuning(node);
+      for (const command of unwrapNode(node, [...from])) {
         commands.push(command);
         const target = command.args.find((arg) => !arg.startsWith("-"));
         if (command.program === "cd" || command.program === "pushd") from.push(target ?? "~");
@@ -70,15 +70,30 @@ export function readCommand(text: string): ReadCommand {
   unclear ??= computed && [computed.program, ...computed.args].join(" ");
   const catastrophe = findCatastrophe(text, commands, paths, unclear !== undefined);
   const risk = commands.map(riskOf).find((found) => found !== undefined);
+  const isReading = (command: SimpleCommand) =>
+    isReadingCommand({ ...command, isTuned: isTuned || command.isTuned === true });
   return {
     paths,
-    keys: [...new Set(commands.filter((command) => !isReadingCommand(command)).map(keyOf))],
+    keys: [...new Set(commands.filter((command) => !isReading(command)).map(keyOf))],
     // what redirections write stands among the paths
-    isReading: !unclear && commands.every(isReadingCommand),
+    isReading: !unclear && commands.every(isReading),
+    startsNamedPrograms: commands.some(startsNamedPrograms),
     ...(catastrophe && { catastrophe }),
     ...(unclear && { unclear }),
     ...(pipesIntoShell ? { risk: { name: "pipe_to_shell", text: pipesIntoShell } } : risk && { risk }),
   };
+}
+
+/** Variables can put other programs in the place of known ones. */
+const isTuning = ({ prefix }: Command) =>
+  prefix.some((part) => part.type === "Assignment" && !HARMLESS_SETTING.test(part.name));
+const HARMLESS_SETTING = /^(LC_\w+|LANG|LANGUAGE|TZ|CI|NO_COLOR|FORCE_COLOR|COLUMNS|NODE_ENV|[a-z]\w*)$/;
+
+function unwrapNode(node: Command, from: string[]): SimpleCommand[] {
+  if (!node.name) return [];
+  const args = node.args.map((arg) => (arg.type === "Word" ? arg : { text: arg.text, value: arg.text }));
+  const words = [node.name, ...args];
+  return unwrap(words.map(valueOf), words.map(isComputed), from);
 }
 
 const SHELLS = ["sh", "bash", "zsh", "dash", "ksh", "fish"];
@@ -122,12 +137,15 @@ const WRAPPERS: Record<string, number> = {
 /** Their options that take the next word with them. */
 const OPTIONS_WITH_VALUE = /^-(u|g|n|I|L|P|s|d|k|C|i|o|e|c|-user|-signal|-max-args|-delimiter)$/;
 
+/** Elsewhere a program of the same name may be another one. */
+const SYSTEM_PROGRAM = /^(\/usr(\/local)?|\/opt\/homebrew)?\/s?bin\/(?=[^/]+$)/;
+
 /** The command with the ones that it runs in turn: the strictest of them decides. */
 function unwrap(words: string[], computed: boolean[], from: string[]): SimpleCommand[] {
   const [name = "", ...args] = words;
-  const program = name.replace(/^.*[\\/](?=[^\\/]+$)/, "").replace(/\.exe$/i, "");
-  // a computed path or text is as good as any other argument; a computed program can be anything
-  const own: SimpleCommand = { program, args, from, isComputed: computed[0] === true };
+  const program = name.replace(SYSTEM_PROGRAM, "").replace(/\.exe$/i, "");
+  const hasComputedWords = computed.slice(1).includes(true);
+  const own: SimpleCommand = { program, args, from, isComputed: computed[0] === true, hasComputedWords };
 
   const inline = SHELLS.includes(program) ? args.findIndex((arg) => /^-[a-z]*c$/.test(arg)) : -1;
   const script = inline < 0 ? undefined : args[inline + 1];
@@ -158,17 +176,24 @@ function unwrap(words: string[], computed: boolean[], from: string[]): SimpleCom
     else break;
   }
   if (next >= args.length) return [own];
-  const inner = unwrap(args.slice(next), computed.slice(next + 1), from);
+  const isTuned = program === "env" && args.slice(0, next).some((arg) => arg.includes("="));
+  const inner = unwrap(args.slice(next), computed.slice(next + 1), from).map((command) => ({
+    ...command,
+    // what xargs gives it is known only then
+    hasComputedWords: program === "xargs" || command.hasComputedWords === true,
+    isTuned: isTuned || command.isTuned === true,
+  }));
   return program === "sudo" || program === "doas" ? [{ ...own, args: [] }, ...inner] : inner;
 }
 
 function simpleCommandsOf(script: string, from: string[]): SimpleCommand[] {
   const found: SimpleCommand[] = [];
   const visit = (node: SyntaxNode) => {
-    if (node.type === "Command" && node.name) {
-      const args = node.args.map((arg) => (arg.type === "Word" ? arg : { text: arg.text, value: arg.text }));
-      const words = [node.name, ...args];
-      found.push(...unwrap(words.map(valueOf), words.map(isComputed), from));
+    if (node.type === "Command") {
+      const isTuned = isTuning(node);
+      found.push(
+        ...unwrapNode(node, from).map((command) => ({ ...command, isTuned: isTuned || command.isTuned })),
+      );
     }
     forEachChild(node, visit);
   };

@@ -106,9 +106,9 @@ async function describeCommand(
   const { command, outside = false } = access;
   const cwd = await locate(access.cwd ?? ".", around.place);
   const within = { ...around, place: { ...around.place, root: cwd } };
-  const { paths, keys, ...read } = IS_BASH
+  const { paths, keys, startsNamedPrograms, ...read } = IS_BASH
     ? readCommand(command)
-    : { paths: [], keys: [command], isReading: false, unclear: true as const };
+    : { paths: [], keys: [command], isReading: false, startsNamedPrograms: false, unclear: true as const };
   const named = (await Promise.all(paths.map((path) => describeNamed(path, within, outside)))).flat();
   const folder = { ...(await describePath("read", cwd, around)), isFolderOfCommand: true };
   const needHome = await Promise.all([folder, ...named].map((facts) => needsHome(facts, around.place)));
@@ -120,6 +120,7 @@ async function describeCommand(
       cwd,
       outside: isOutside,
       ...read,
+      isReading: read.isReading && (around.hasBox || !startsNamedPrograms),
       ...answerTo(keys.map(keyFor(isOutside)), around),
     },
     folder,

@@ -86,7 +86,7 @@ export function createGate(options: GateOptions) {
         tool_call_id: call.id,
         tool_name: call.name,
         tool_input: call.input,
-        ...(lost.length > 0 && { description: describeLoss(lost) }),
+        ...(lost.length > 0 && { lost_paths: lost.map(({ path }) => path) }),
         decision_reason: decision.reason,
         risk_level: decision.risk,
         workspace_zone: outside.length > 0 ? "outside" : "inside",
@@ -159,10 +159,4 @@ async function addableFolder(
   const isFolder = (await lstat(known)).isDirectory();
   const folder = isFolder ? known : dirname(known);
   return (await neverCounts(folder, ownData)) ? undefined : folder;
-}
-
-function describeLoss(lost: PathFacts[]): string {
-  const names = lost.map(({ path }) => path).slice(0, 5);
-  const more = lost.length > names.length ? ` and ${lost.length - names.length} more` : "";
-  return `The file history can't bring this back: ${names.join(", ")}${more}`;
 }

@@ -1,34 +1,70 @@
 /** Commands that only look, whatever their arguments. */
 const READING = (
-  "ls dir cat head tail wc pwd cd pushd popd echo printf which type whereis file stat du df tree grep egrep fgrep rg " +
-  "uniq cut tr nl tac rev fold paste column diff cmp comm basename dirname realpath readlink date whoami id uname " +
-  "hostname uptime jq md5sum sha1sum sha256sum cksum test [ true false : sleep seq expr strings od hexdump"
+  "ls dir cat head tail wc pwd cd pushd popd echo printf which type whereis stat du df grep egrep fgrep cut tr nl tac " +
+  "rev fold paste column diff cmp comm basename dirname realpath readlink whoami id uname uptime jq md5sum sha1sum " +
+  "sha256sum cksum test [ true false : sleep seq expr strings od hexdump"
 ).split(" ");
 
-const GIT_READING = (
-  "status log diff show rev-parse rev-list ls-files ls-tree blame describe shortlog cat-file merge-base name-rev " +
-  "diff-tree for-each-ref show-ref count-objects check-ignore"
-).split(" ");
+/** They touch no file, so it doesn't matter what their words turn out to be. */
+const SAYING = "echo printf test [ true false : sleep seq expr basename dirname".split(" ");
 
-/** Whether it changes nothing, as far as its words tell. */
-export function isReadingCommand({ program, args }: { program: string; args: string[] }): boolean {
-  if (args.length === 1 && /^(--version|-v|-V|--help|-h|version)$/.test(args[0]!)) return true;
-  if (program === "git") return isReadingGit(args);
-  if (program === "find") return !args.some((arg) => /^-(delete|fprint|fls|exec|ok)/.test(arg));
-  if (program === "sort") return !args.some((arg) => /^(-\w*o|--output|--compress-program)/.test(arg));
-  if (program === "sed") return args[0] === "-n" && /^[\d,$]+p$/.test(args[1] ?? "");
-  if (program === "rg") return !args.some((arg) => arg.startsWith("--pre"));
-  return READING.includes(program);
+/** For the others, what makes them write or start something. */
+const UNLESS: Record<string, (args: string[]) => boolean> = {
+  find: (args) => args.some((arg) => /^-(delete|fprint|fls|exec|ok)/.test(arg)),
+  sort: (args) => args.some((arg) => /^(-\w*o|--output|--compress-program)/.test(arg)),
+  rg: (args) => args.some((arg) => /^--(pre|hostname-bin)/.test(arg)),
+  tree: (args) => args.some((arg) => /^-\w*o/.test(arg)),
+  file: (args) => args.some((arg) => /^(-\w*C|--compile)/.test(arg)),
+  uniq: (args) => args.filter((arg) => !arg.startsWith("-")).length > 1,
+  date: (args) => args.some((arg) => /^(-\w*s|--set|\d)/.test(arg)),
+  hostname: (args) => args.length > 0,
+  sed: (args) => args[0] !== "-n" || !/^[\d,$]+p$/.test(args[1] ?? ""),
+  git: (args) => !isReadingGit(args),
+};
+
+const GIT_LOOKING = (
+  "status rev-parse rev-list ls-files ls-tree describe shortlog merge-base name-rev for-each-ref show-ref " +
+  "count-objects check-ignore"
+).split(" ");
+/** To show a change they start whatever the repository names for it. */
+const GIT_SHOWING = "log diff show blame cat-file diff-tree stash".split(" ");
+
+export interface Words {
+  program: string;
+  args: string[];
+  /** Some of its words are known only once it runs. */
+  hasComputedWords?: boolean;
+  /** Something is set for it that may change what it does. */
+  isTuned?: boolean;
 }
 
+/** Whether it changes nothing, as far as its words tell. */
+export function isReadingCommand({ program, args, hasComputedWords, isTuned }: Words): boolean {
+  if (isTuned || (hasComputedWords && !SAYING.includes(program))) return false;
+  const asksForHelp = args.length === 1 && /^(--version|--help|-v|-V|version)$/.test(args[0]!);
+  // a program of the folder may do anything
+  if (asksForHelp && !/[\\/]/.test(program)) return true;
+  return program in UNLESS ? !UNLESS[program]!(args) : READING.includes(program);
+}
+
+/** Whether it reads, but may start programs that the folder names. */
+export const startsNamedPrograms = ({ program, args }: Words): boolean =>
+  program === "git" && GIT_SHOWING.includes(verbOf(args)[0] ?? "");
+
 function isReadingGit(args: string[]): boolean {
-  const words = args[0] === "--no-pager" ? args.slice(1) : args;
-  const [verb = "", ...rest] = words[0] === "-C" ? words.slice(2) : words;
+  const [verb = "", ...rest] = verbOf(args);
   // these name a file to write or a program to run
-  if (rest.some((arg) => /^(--output|--ext-diff|--textconv|-O|--open-files)/.test(arg))) return false;
+  if (rest.some((arg) => /^(--output|--ext-diff|--textconv|--filters|-O|--open-files)/.test(arg)))
+    return false;
   const isListing = rest.every((arg) => /^(-a|-r|-v|-vv|-l|--list|--all|--show-current|list)$/.test(arg));
   if (["branch", "tag", "remote", "worktree"].includes(verb)) return isListing;
   if (verb === "stash") return rest[0] === "list" || rest[0] === "show";
   if (verb === "config") return /^(--get|--get-all|--list|-l|get|list)$/.test(rest[0] ?? "");
-  return GIT_READING.includes(verb);
+  return GIT_LOOKING.includes(verb) || GIT_SHOWING.includes(verb);
+}
+
+/** From its verb on; any other option before it may change what git does. */
+function verbOf(args: string[]): string[] {
+  const words = args[0] === "--no-pager" ? args.slice(1) : args;
+  return words[0] === "-C" ? words.slice(2) : words;
 }

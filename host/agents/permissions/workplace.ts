@@ -65,7 +65,7 @@ export async function findWorkplace(
     answers: answers.filter(({ scope, createdAt }) => scope === "thread" || createdAt > openedAt),
     home,
     ownData: data,
-    sessionFolder: sessionFolder(accounts, session),
+    sessionFolder: await realPath(sessionFolder(accounts, session)),
   };
 
   /** A workspace without a folder works in one of its own. */

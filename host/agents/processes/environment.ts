@@ -25,12 +25,16 @@ export async function commandEnvironment({ boxed }: { boxed: boolean }): Promise
     GIT_TERMINAL_PROMPT: "0",
     // a program must not wait for an editor that nobody sees
     GIT_EDITOR: "true",
+    // looking at a repository starts none of its programs
+    ...(!boxed && { GIT_CONFIG_COUNT: "1", GIT_CONFIG_KEY_0: "core.fsmonitor", GIT_CONFIG_VALUE_0: "false" }),
     ...(process.platform === "win32" && { NoDefaultCurrentDirectoryInExePath: "1" }),
   };
 }
 
 const OURS = /^(NORVANE_|npm_|NODE_OPTIONS$|NODE_CHANNEL_FD$|INIT_CWD$|VITEST|SHLVL$|PWD$|OLDPWD$|_$)/;
-const SECRET = /TOKEN|SECRET|PASSWORD|PASSWD|API_?KEY|CREDENTIAL|PRIVATE_KEY|^SSH_AUTH_SOCK$|^DBUS_/i;
+/** Keys, and ways to the person's other programs and their screen. */
+const SECRET =
+  /TOKEN|SECRET|PASSWORD|PASSWD|(API|ACCESS|PRIVATE)_?KEY|CREDENTIAL|^(SSH_AUTH_SOCK|DBUS_.+|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY)$/i;
 
 /** `npm start` puts the programs of this installation in front of the person's. */
 function withoutOurs(path: string): string {

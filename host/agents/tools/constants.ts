@@ -19,6 +19,9 @@ export const SEARCH_LIMIT_MS = 10_000;
 /** A comparison that takes longer than this is shown as if everything had changed. */
 export const DIFF_LIMIT_MS = 1_000;
 
+/** Of what changed in a file: the conversation keeps it, and every window draws it. */
+export const MAX_DIFF_LENGTH = 100_000;
+
 /** Of a command's output, for the model and the card; the rest is in a file. */
 export const OUTPUT_HEAD = 8_000;
 export const OUTPUT_TAIL = 16_000;

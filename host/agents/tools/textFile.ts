@@ -1,5 +1,5 @@
 import { formatPatch, OMIT_HEADERS, structuredPatch } from "diff";
-import { DIFF_LIMIT_MS } from "./constants.ts";
+import { DIFF_LIMIT_MS, MAX_DIFF_LENGTH } from "./constants.ts";
 
 const MARK = "\uFEFF";
 
@@ -16,7 +16,8 @@ export function describeChange(before: string, after: string): string {
     context: 3,
     timeout: DIFF_LIMIT_MS,
   });
-  return patch ? formatPatch(patch, OMIT_HEADERS) : replaceAll(before, after);
+  const text = patch ? formatPatch(patch, OMIT_HEADERS) : replaceAll(before, after);
+  return text.length > MAX_DIFF_LENGTH ? text.slice(0, text.lastIndexOf("\n", MAX_DIFF_LENGTH) + 1) : text;
 }
 
 /** For texts that are too different to be compared in time. */
