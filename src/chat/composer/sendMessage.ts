@@ -1,5 +1,8 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { noteListed } from "#src/chat/runtime/composerState.ts";
+import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
+import { isSessionBusy } from "#src/chat/runtime/runState.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
 import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/types.ts";
@@ -42,6 +45,9 @@ export async function sendMessage(
 
   const messageId = options.existingClientMessageId ?? crypto.randomUUID();
   const outgoing: Outgoing = { messageId, message, attachments, contextBlocks, options };
+  // behind a running turn it waits, and stands elsewhere
+  const isListedAtOnce = !isSessionBusy(sessionId);
+  if (isListedAtOnce) listMessage(sessionId, outgoing);
   state.setSendInFlight(sessionId, true);
   try {
     const answer = await controller.startRun({
@@ -54,12 +60,17 @@ export async function sendMessage(
       }),
     });
     if (!answer.success) throw new Error(answer.error);
-    // one that waits is told of by the engine, to every window
     if (answer.runDisposition === "started") listMessage(sessionId, outgoing);
+    else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");
+    if (session.title_is_default) triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
     noteInList(sessionId, shownText(outgoing));
     return { accepted: true, persisted: false, route: "runtime" };
   } catch (error) {
     log.error("a message did not go", sessionId.slice(0, 8), error);
+    // the answer alone was lost
+    if (hasArrived(sessionId, messageId) === true)
+      return { accepted: true, persisted: false, route: "runtime" };
+    if (isListedAtOnce) removeMessages(sessionId, [messageId], "not-sent");
     tellSendFailed(messageOf(error));
     return refused(messageOf(error));
   } finally {
@@ -69,14 +80,20 @@ export async function sendMessage(
 
 const refused = (reason: string): SendResult => ({ accepted: false, persisted: false, reason });
 
-/** The engine may have told of it first. */
+/** Unless the engine has told of it first. */
 function listMessage(sessionId: string, outgoing: Outgoing): void {
-  const { messagesBySessionId, upsertObservedUserMessage, getSessionById } = useChatStore.getState();
+  const { messagesBySessionId, upsertObservedUserMessage } = useChatStore.getState();
   const isListed = messagesBySessionId[sessionId]?.some(({ id }) => id === outgoing.messageId);
   if (!isListed) upsertObservedUserMessage(sessionId, userMessage(outgoing));
-  if (getSessionById(sessionId)?.title_is_default)
-    triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
+  noteListed(outgoing.messageId);
 }
+
+const hasArrived = (sessionId: string, messageId: string) =>
+  useChatStore
+    .getState()
+    .messagesBySessionId[sessionId]?.some(
+      ({ id, sendStatus }) => id === messageId && sendStatus !== "sending",
+    );
 
 const PREVIEW_LENGTH = 200;
 

@@ -1,9 +1,12 @@
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
+import { settleArrived } from "#src/chat/runtime/composerState.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { stopFromComposer } from "./stopFromComposer.ts";
 
 /** Once a window. */
 export function start(): void {
+  followArrivals();
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
 }
 
@@ -11,3 +14,16 @@ function focusComposer(sessionId: string | null): void {
   const selector = `[data-chat-input-textarea="true"][data-session-id="${CSS.escape(sessionId ?? "")}"]`;
   document.querySelector<HTMLTextAreaElement>(selector)?.focus();
 }
+
+/** A message whose answer was lost may have arrived: its conversation then shows it. */
+function followArrivals(): void {
+  useChatStore.subscribe(({ messagesBySessionId, hostPendingSendsBySessionId }, before) => {
+    for (const [sessionId, messages] of Object.entries(messagesBySessionId))
+      if (messages !== before.messagesBySessionId[sessionId]) settleArrived(sessionId, idsOf(messages));
+    for (const [sessionId, waiting] of Object.entries(hostPendingSendsBySessionId))
+      if (waiting !== before.hostPendingSendsBySessionId[sessionId])
+        settleArrived(sessionId, idsOf(waiting.map(({ userMessage }) => userMessage)));
+  });
+}
+
+const idsOf = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);

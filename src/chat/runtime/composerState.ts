@@ -1,15 +1,17 @@
 import { create } from "zustand";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import {
-  beginAttempt,
   type ComposerContent,
   EMPTY_COMPOSER,
   joined,
   type MessageContent,
   type SendAttempt,
-  withoutSent,
+  withAttempt,
+  withAttemptAccepted,
+  withAttemptOut,
+  withAttemptReturned,
   withRestored,
   withReturned,
 } from "./composer/content.ts";
@@ -64,18 +66,29 @@ export function changeComposer(
 export function openAttempt(scopeKey: string): SendAttempt | null {
   const content = composerContent(scopeKey);
   if (content.attempt?.isOpen) return null;
-  const attempt = beginAttempt(content);
-  changeComposer(scopeKey, { attempt });
-  return attempt;
+  const sending = withAttempt(content);
+  changeComposer(scopeKey, sending);
+  return sending.attempt;
 }
 
+/** The message that a composer has sent stands on the timeline now. */
+export const noteListed = (messageId: string): void => changeAttempt(messageId, withAttemptOut);
+
 /** An agent has the message, or the answer is that none has. Its composer may have moved on meanwhile. */
-export function closeAttempt(messageId: string, isAccepted: boolean): void {
+export const closeAttempt = (messageId: string, isAccepted: boolean): void =>
+  changeAttempt(messageId, isAccepted ? withAttemptAccepted : withAttemptReturned);
+
+function changeAttempt(messageId: string, change: (content: ComposerContent) => ComposerContent): void {
   for (const [scopeKey, { attempt }] of Object.entries(useComposerStore.getState().byScope))
-    if (attempt?.messageId === messageId)
-      changeComposer(scopeKey, (content) =>
-        isAccepted ? withoutSent(content, attempt) : { ...content, attempt: { ...attempt, isOpen: false } },
-      );
+    if (attempt?.messageId === messageId) changeComposer(scopeKey, change);
+}
+
+/** What came back may have reached the agent after all: then it isn't offered again. */
+export function settleArrived(sessionId: string, messageIds: readonly string[]): void {
+  const scopeKey = conversationScopeKey(sessionId);
+  const { attempt } = composerContent(scopeKey);
+  if (attempt && !attempt.isOpen && messageIds.includes(attempt.messageId))
+    changeComposer(scopeKey, withAttemptAccepted);
 }
 
 /** Wherever it stands by now. */

@@ -1,26 +1,27 @@
 import type { ChatAttachment, ComposerContextRef } from "../types.ts";
 
-/** What stands in a composer. */
-export interface ComposerContent extends MessageContent {
-  /** Messages that came back while something else stood here, the latest last. */
-  returned: readonly MessageContent[];
-  /** What was sent last and may have arrived: sent again it has the same id, and no agent gets it twice. */
-  attempt: SendAttempt | null;
-}
-
 export interface MessageContent {
   text: string;
   attachments: readonly ChatAttachment[];
   contextRefs: readonly ComposerContextRef[];
 }
 
+/** What stands in a composer. */
+export interface ComposerContent extends MessageContent {
+  /** Messages that came back while something else stood here, the latest last. */
+  returned: readonly MessageContent[];
+  /** What was sent last, until it is known to have arrived. */
+  attempt: SendAttempt | null;
+}
+
 export interface SendAttempt {
+  /** The same message sent again has the same id, so that no agent gets it twice. */
   messageId: string;
-  text: string;
-  /** Of its attachments and references. */
-  partIds: readonly string[];
+  message: MessageContent;
   /** The answer is still to come. */
   isOpen: boolean;
+  /** It stands on the timeline already, and no more in the composer. */
+  isOut: boolean;
 }
 
 export const EMPTY_COMPOSER: ComposerContent = {
@@ -34,36 +35,39 @@ export const EMPTY_COMPOSER: ComposerContent = {
 export const isBlank = ({ text, attachments, contextRefs }: MessageContent): boolean =>
   !text.trim() && attachments.length === 0 && contextRefs.length === 0;
 
-const partIdsOf = ({ attachments, contextRefs }: MessageContent): string[] =>
-  [...attachments, ...contextRefs].map(({ id }) => id);
-
-/** The same message once more keeps its id. */
-export function beginAttempt(content: ComposerContent): SendAttempt {
-  const { attempt, text } = content;
-  const partIds = partIdsOf(content);
-  const isSame = attempt?.text === text && attempt.partIds.join() === partIds.join();
-  return { messageId: isSame ? attempt.messageId : crypto.randomUUID(), text, partIds, isOpen: true };
+export function withAttempt(content: ComposerContent): ComposerContent & { attempt: SendAttempt } {
+  const { text, attachments, contextRefs, attempt } = content;
+  const message = { text, attachments, contextRefs };
+  const messageId = attempt && isSame(attempt.message, message) ? attempt.messageId : crypto.randomUUID();
+  return { ...content, attempt: { messageId, message, isOpen: true, isOut: false } };
 }
 
-/** Takes out what was sent, and leaves what was written since. */
-export function withoutSent(content: ComposerContent, attempt: SendAttempt): ComposerContent {
-  const isLeft = ({ id }: { id: string }) => !attempt.partIds.includes(id);
-  return {
-    ...content,
-    text: content.text.startsWith(attempt.text)
-      ? content.text.slice(attempt.text.length).trimStart()
-      : content.text,
-    attachments: content.attachments.filter(isLeft),
-    contextRefs: content.contextRefs.filter(isLeft),
-    attempt: null,
-  };
+/** The person sees the message on the timeline. What they have written since stays. */
+export function withAttemptOut(content: ComposerContent): ComposerContent {
+  const { attempt } = content;
+  if (!attempt || attempt.isOut) return content;
+  return { ...withoutMessage(content, attempt.message), attempt: { ...attempt, isOut: true } };
+}
+
+/** The agent has it. */
+export const withAttemptAccepted = (content: ComposerContent): ComposerContent => ({
+  ...withAttemptOut(content),
+  attempt: null,
+});
+
+/** It did not go, or nobody knows: it comes back, and is recognised should it have arrived after all. */
+export function withAttemptReturned(content: ComposerContent): ComposerContent {
+  const { attempt } = content;
+  if (!attempt) return content;
+  const closed = { ...attempt, isOpen: false, isOut: false };
+  return { ...(attempt.isOut ? withReturned(content, attempt.message) : content), attempt: closed };
 }
 
 /** A message comes back: into an empty composer at once, else beside what stands there. */
 export function withReturned(content: ComposerContent, message: MessageContent): ComposerContent {
   if (isBlank(message) || isSame(content, message)) return content;
   return isBlank(content)
-    ? { ...content, ...message, attempt: null }
+    ? { ...content, ...message }
     : { ...content, returned: [...content.returned, message] };
 }
 
@@ -74,11 +78,8 @@ export function withRestored(content: ComposerContent): ComposerContent {
   const { text, attachments, contextRefs } = content;
   const others = content.returned.slice(0, -1);
   const before = { text, attachments, contextRefs };
-  return { ...message, returned: isBlank(before) ? others : [before, ...others], attempt: null };
+  return { ...content, ...message, returned: isBlank(before) ? others : [before, ...others] };
 }
-
-const isSame = (one: MessageContent, other: MessageContent) =>
-  one.text === other.text && partIdsOf(one).join() === partIdsOf(other).join();
 
 /** Two drafts become one; what was written first stands first. */
 export function joined(one: ComposerContent, other: ComposerContent): ComposerContent {
@@ -90,3 +91,23 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
     attempt: one.attempt ?? other.attempt,
   };
 }
+
+function withoutMessage(content: ComposerContent, message: MessageContent): ComposerContent {
+  const partIds = partIdsOf(message);
+  const isLeft = ({ id }: { id: string }) => !partIds.includes(id);
+  return {
+    ...content,
+    text: content.text.startsWith(message.text)
+      ? content.text.slice(message.text.length).trimStart()
+      : content.text,
+    attachments: content.attachments.filter(isLeft),
+    contextRefs: content.contextRefs.filter(isLeft),
+    returned: content.returned.filter((one) => !isSame(one, message)),
+  };
+}
+
+const isSame = (one: MessageContent, other: MessageContent) =>
+  one.text === other.text && partIdsOf(one).join() === partIdsOf(other).join();
+
+const partIdsOf = ({ attachments, contextRefs }: MessageContent): string[] =>
+  [...attachments, ...contextRefs].map(({ id }) => id);

@@ -1,6 +1,12 @@
 import { accounts } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
-import { type ComposerContent, EMPTY_COMPOSER } from "./content.ts";
+import {
+  type ComposerContent,
+  EMPTY_COMPOSER,
+  isBlank,
+  type MessageContent,
+  withAttemptReturned,
+} from "./content.ts";
 
 /**
  * Drafts on this computer, each under a key of its own: windows that write in different conversations don't get in
@@ -12,7 +18,13 @@ const PREFIX = "norvane:drafts:composer:";
 const log = createLogger("ComposerDrafts");
 const lastRead = new Map<string, { record: string; content: ComposerContent }>();
 
-const keyOf = (scopeKey: string) => `${PREFIX}${accounts().userId() ?? ""}:${scopeKey}`;
+/** Stays known while the account is being left, when its drafts are still to be removed. */
+let owner = "";
+
+function keyOf(scopeKey: string): string {
+  owner = accounts().userId() ?? owner;
+  return `${PREFIX}${owner}:${scopeKey}`;
+}
 
 export function keepDraft(scopeKey: string, content: ComposerContent): void {
   const kept = keptPartOf(content);
@@ -24,14 +36,14 @@ export function keepDraft(scopeKey: string, content: ComposerContent): void {
   }
 }
 
-/** The same object as long as the draft is the same. */
+/** The same object as long as the draft is the same. What was under way when the window ended has come back. */
 export function readDraft(scopeKey: string): ComposerContent {
   const key = keyOf(scopeKey);
   const record = localStorage.getItem(key);
   if (!record) return EMPTY_COMPOSER;
   const known = lastRead.get(key);
   if (known?.record === record) return known.content;
-  const content = parse(record);
+  const content = withAttemptReturned(parse(record));
   lastRead.set(key, { record, content });
   return content;
 }
@@ -60,26 +72,20 @@ function parse(record: string | null): ComposerContent {
   }
 }
 
-/** Files that are still on their way stay with their window. */
-function keptPartOf(content: ComposerContent): Partial<ComposerContent> | null {
-  const { text, contextRefs, attempt, returned } = content;
-  const attachments = content.attachments.filter(({ fileId }) => fileId).map(withoutFile);
-  const isEmpty = !text && [attachments, contextRefs, returned].every(({ length }) => length === 0);
-  if (isEmpty) return null;
-  return {
-    text,
-    attachments,
-    contextRefs,
-    returned: returned.map((message) => ({
-      ...message,
-      attachments: message.attachments.map(withoutFile),
-    })),
-    attempt: attempt && { ...attempt, isOpen: false },
+/** Nothing for a composer in which nobody has left anything. */
+function keptPartOf(content: ComposerContent): ComposerContent | null {
+  const { attempt, returned } = content;
+  const kept = {
+    ...keptMessage(content),
+    returned: returned.map(keptMessage),
+    attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
   };
+  return isBlank(kept) && returned.length === 0 && !attempt?.isOut ? null : kept;
 }
 
-type Attachment = ComposerContent["attachments"][number];
-
-/** A picture's preview lives in one window only. */
-const withoutFile = ({ file: _file, previewUrl: _previewUrl, ...attachment }: Attachment): Attachment =>
-  attachment;
+/** Files that are still on their way stay with their window. */
+const keptMessage = ({ text, attachments, contextRefs }: MessageContent): MessageContent => ({
+  text,
+  attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
+  contextRefs,
+});

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { fillAccountsPort } from "#src/services/accountsPort.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import {
+  changeComposer,
+  closeAttempt,
+  composerContent,
+  moveComposer,
+  noteListed,
+  openAttempt,
+  restoreReturned,
+  returnToComposer,
+  settleArrived,
+  useComposerStore,
+} from "./composerState.ts";
+import type { ChatAttachment } from "./types.ts";
+
+const SCOPE = "conversation:s";
+const write = (text: string, scopeKey = SCOPE) => changeComposer(scopeKey, { text });
+const text = (scopeKey = SCOPE) => composerContent(scopeKey).text;
+/** The window is gone, the computer isn't. */
+const openAgain = () => useComposerStore.setState({ byScope: {} });
+const file = (id: string, fileId?: string): ChatAttachment => ({
+  id,
+  filename: `${id}.txt`,
+  mimeType: "text/plain",
+  size: 1,
+  status: fileId ? "ready" : "uploading",
+  ...(fileId ? { fileId } : { file: new File(["a"], `${id}.txt`) }),
+});
+
+beforeEach(() => fillAccountsPort({ userId: () => "ada" }));
+afterEach(async () => {
+  await runAllResetActions("logout");
+});
+
+describe("what was written stays on this computer", () => {
+  test("over a restart, with the files that were uploaded", () => {
+    changeComposer(SCOPE, { text: "Half a sen", attachments: [file("a", "f1"), file("b")] });
+    openAgain();
+    expect(composerContent(SCOPE)).toMatchObject({ text: "Half a sen", attachments: [{ fileId: "f1" }] });
+  });
+
+  test("when the session expires, but not for others, nor after signing out", async () => {
+    write("Secret");
+    await runAllResetActions("token_refresh_failed");
+    fillAccountsPort({ userId: () => "bob" });
+    expect(text()).toBe("");
+    fillAccountsPort({ userId: () => "ada" });
+    expect(text()).toBe("Secret");
+    fillAccountsPort({ userId: () => null });
+    await runAllResetActions("logout");
+    expect(Object.keys(localStorage)).toEqual([]);
+  });
+
+  test("as another window writes it, without the files on their way here", () => {
+    changeComposer(SCOPE, { text: "One", attachments: [file("a")] });
+    const key = Object.keys(localStorage)[0]!;
+    const newValue = JSON.stringify({ text: "One and two" });
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+    expect(composerContent(SCOPE)).toMatchObject({ text: "One and two", attachments: [{ id: "a" }] });
+  });
+});
+
+describe("a message that is sent", () => {
+  test("leaves the composer when it stands on the timeline, and what follows it stays", () => {
+    write("Hello");
+    const { messageId } = openAttempt(SCOPE)!;
+    expect(openAttempt(SCOPE)).toBeNull();
+    expect(text()).toBe("Hello");
+    write("Hello, and");
+    noteListed(messageId);
+    expect(text()).toBe(", and");
+    closeAttempt(messageId, true);
+    expect(composerContent(SCOPE)).toMatchObject({ text: ", and", attempt: null });
+  });
+
+  test("comes back when it is refused, and keeps its id", () => {
+    write("Hello");
+    const { messageId } = openAttempt(SCOPE)!;
+    noteListed(messageId);
+    closeAttempt(messageId, false);
+    expect(text()).toBe("Hello");
+    expect(openAttempt(SCOPE)!.messageId).toBe(messageId);
+    closeAttempt(messageId, false);
+    write("Hello again");
+    expect(openAttempt(SCOPE)!.messageId).not.toBe(messageId);
+  });
+
+  test("comes back beside what was written meanwhile, and changes places with it", () => {
+    write("First");
+    const { messageId } = openAttempt(SCOPE)!;
+    noteListed(messageId);
+    write("Second");
+    closeAttempt(messageId, false);
+    expect(composerContent(SCOPE)).toMatchObject({ text: "Second", returned: [{ text: "First" }] });
+    restoreReturned(SCOPE);
+    expect(composerContent(SCOPE)).toMatchObject({ text: "First", returned: [{ text: "Second" }] });
+  });
+
+  test.each([
+    ["arrived", ["m", "id"], ""],
+    ["was lost", ["m"], "Hello"],
+  ])("when the window ended before the answer: it %s", (_what, ids, left) => {
+    write("Hello");
+    const { messageId } = openAttempt(SCOPE)!;
+    noteListed(messageId);
+    openAgain();
+    expect(text()).toBe("Hello");
+    settleArrived(
+      "s",
+      ids.map((id) => (id === "id" ? messageId : id)),
+    );
+    expect(text()).toBe(left);
+  });
+});
+
+test("a new task's text goes with it into its conversation, also while it is being sent", () => {
+  const draft = "conversation:draft:w";
+  write("Begin", draft);
+  const { messageId } = openAttempt(draft)!;
+  moveComposer(draft, SCOPE);
+  expect([text(draft), text()]).toEqual(["", "Begin"]);
+  closeAttempt(messageId, true);
+  expect(text()).toBe("");
+  expect(Object.keys(localStorage)).toEqual([]);
+});
+
+test("a message that is taken back costs nothing of what stands in the composer", () => {
+  const back = { text: "Queued", attachments: [], contextRefs: [] };
+  returnToComposer(SCOPE, back);
+  expect(text()).toBe("Queued");
+  write("Other words");
+  returnToComposer(SCOPE, back);
+  expect(composerContent(SCOPE)).toMatchObject({ text: "Other words", returned: [back] });
+});
