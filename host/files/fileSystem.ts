@@ -1,7 +1,7 @@
 import { lstat } from "node:fs/promises";
 import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
-import { isInside, realPath } from "../core/files.ts";
+import { isFolder, isInside, realPath } from "../core/files.ts";
 import { applyEdits } from "./edits.ts";
 import type { Grants, Owner } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
@@ -46,6 +46,7 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
       try {
         const place = await grants.find(await ownerOfPage(), path);
         if (!place) return { success: false, code: "EACCES", error: NOT_OPEN };
+        if (await isFolder(place.path)) return { success: false, code: "EISDIR", error: "This is a folder." };
         const { bytes, size } = await readStart(place.root, place.path, maxBytes);
         // a letter that was cut in two is left out
         const content = new TextDecoder().decode(bytes, { stream: true });

@@ -11,6 +11,7 @@ import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
+import { createFileOpener } from "../desktop/openFile.ts";
 import { createFileDialog } from "./fileDialog.ts";
 import { createFileSystem } from "./fileSystem.ts";
 import { createGrants, type Owner } from "./grants.ts";
@@ -42,6 +43,7 @@ function open(owner = ada) {
     grants,
     files: createFileSystem(grants, page),
     dialog: createFileDialog(grants, page, at("agents")),
+    opener: createFileOpener(grants, page),
   };
 }
 
@@ -203,4 +205,34 @@ test("the dialog lists a folder without what can't be opened", async () => {
     ["link", true, false, 0],
   ]);
   await expect(open().dialog.createFolder(at("project"), "../escaped")).rejects.toThrow();
+});
+
+test("pages read only where the user opened the way", async () => {
+  const { files, dialog, opener } = open();
+  const [project, secret] = [at("project"), at("secret", "key")];
+  expect(await files.pathExists(project)).toMatchObject({ success: false, exists: false });
+  await dialog.choose({ kind: "open", paths: [project] });
+  await files.writeBinaryFile(at("project", "说明.txt"), Buffer.from("你好").toString("base64"));
+  await files.writeBinaryFile(at("project", "run.desktop"), "YQ==");
+
+  expect(await files.pathExists(project)).toMatchObject({ success: true, exists: true, isDirectory: true });
+  expect(await files.pathExists(at("project", "none"))).toMatchObject({ success: true, exists: false });
+  const preview = (path: string, maxBytes?: number) =>
+    files.readFilePreview(path, maxBytes === undefined ? {} : { maxBytes });
+  expect(await preview(at("project", "说明.txt"), 4)).toEqual({
+    success: true,
+    content: "你",
+    truncated: true,
+  });
+  expect(await preview(project, 0)).toMatchObject({ success: false, code: "EISDIR" });
+  expect(await preview(at("project", "none"))).toMatchObject({ success: false, code: "ENOENT" });
+  expect((await files.readBinaryFile(at("project", "说明.txt"))).data).toEqual(Buffer.from("你好"));
+
+  expect(await preview(secret)).toMatchObject({ success: false, code: "EACCES" });
+  await expect(files.readBinaryFile(secret)).rejects.toThrow("not opened");
+  expect(await opener.openPath(secret)).toMatchObject({ success: false });
+  expect(await opener.openPath(at("project", "run.desktop"))).toMatchObject({
+    success: false,
+    error: expect.stringContaining("program"),
+  });
 });
