@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { AUTH, type AccountUser, type LoginResult } from "#protocol/api/auth.ts";
+import { AUTH, type AccountUser, type LoginResult, type UiSettings } from "#protocol/api/auth.ts";
 import { HOST_HEADER, LOCAL_NOTICES } from "#protocol/api/notice.ts";
 import { SYSTEM } from "#protocol/api/system.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
@@ -270,4 +270,21 @@ describe("whoever else is on this machine", () => {
     ])
       expect((await send(origin)).status).toBe(403);
   });
+});
+
+it("keep the later of two choices for the windows, even when a clock runs ahead", async () => {
+  const AHEAD = 9_000_000_000_000;
+  const { token } = await backend.signUp();
+  const save = async (value: string, updatedAt: number) => {
+    const body = { settings: { theme: { value, updatedAt } } };
+    const { data } = await backend.request<UiSettings>("PUT", AUTH.SAVE_UI_SETTINGS, { token, body });
+    return data!.settings["theme"]!.value;
+  };
+  expect(await save("dark", 20)).toBe("dark");
+  expect(await save("light", 10)).toBe("dark");
+  expect(await save("light", AHEAD)).toBe("light");
+  backend.skip(SECOND);
+  expect(await save("system", AHEAD)).toBe("system");
+  const { token: other } = await backend.signUp();
+  expect((await backend.request("GET", AUTH.UI_SETTINGS, { token: other })).data).toEqual({ settings: {} });
 });

@@ -12,6 +12,7 @@ import { email, identifier, isEmail, phone } from "./identifier.ts";
 import { createPasswords, isAcceptablePassword } from "./passwords.ts";
 import { ownProfile } from "./profile.ts";
 import { ACCOUNT_MIGRATIONS } from "./schema.ts";
+import { uiSettings } from "./uiSettings.ts";
 import { CODE_MESSAGES, CODE_PLACES, NEW_PERSON, PERSONAL_ORGANIZATION } from "./texts.ts";
 import { accountUserOf, createUsers, type UserRow } from "./users.ts";
 
@@ -56,6 +57,7 @@ export function accounts({ passwordCost }: { passwordCost?: number | undefined }
     const passwords = createPasswords(passwordCost);
     const wrongPasswords = createLimiter(MAX_WRONG_PASSWORDS, WRONG_PASSWORD_WINDOW, now, tooManyPasswords);
     ownProfile(backend, users);
+    uiSettings(backend);
 
     api.post(AUTH.LOGIN, async (c) => {
       const { username, password, remember_me } = await readBody(c, requests.login);

@@ -21,4 +21,11 @@ export const ACCOUNT_MIGRATIONS = [
     PRIMARY KEY (purpose, identifier)
   ) STRICT, WITHOUT ROWID;`,
   `ALTER TABLE verification_codes ADD COLUMN spent_at TEXT;`,
+  `CREATE TABLE ui_settings (
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    value TEXT NOT NULL,
+    updated_at INTEGER NOT NULL,
+    PRIMARY KEY (user_id, name)
+  ) STRICT, WITHOUT ROWID;`,
 ];

@@ -16,6 +16,9 @@ export const AUTH = {
   UPDATE_PROFILE: patch<AccountUser, UpdateProfileRequest>`/auth/profile`,
   LANGUAGE: get<LanguagePreference>`/auth/language`,
   SET_LANGUAGE: put<LanguagePreference, LanguagePreference>`/auth/language`,
+  UI_SETTINGS: get<UiSettings>`/auth/ui-settings`,
+  /** Answers what holds now: a setting that was changed later elsewhere stays. */
+  SAVE_UI_SETTINGS: put<UiSettings, UiSettings>`/auth/ui-settings`,
 } as const;
 
 export interface AccountUser {
@@ -100,6 +103,17 @@ export const PROFILE_UPDATED_EVENT = "im.user.profile.updated";
 /** With the name that they carry in this organisation. */
 export interface ProfileUpdatedPayload extends ProfileRecord {
   organization_id: string;
+}
+
+/** How the person wants the windows to look, on all devices. */
+export interface UiSettings {
+  settings: Record<string, UiSetting>;
+}
+
+export interface UiSetting {
+  value: unknown;
+  /** When the person chose it, in milliseconds. */
+  updatedAt: number;
 }
 
 export interface LanguagePreference {

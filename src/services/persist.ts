@@ -10,6 +10,7 @@ import { registerResetAction } from "./resets.ts";
 /** Keys of local storage that more than one module reads or must know of. */
 export const PERSIST_KEYS = {
   ui: "norvane-prefs-ui",
+  uiSettingTimes: "norvane-prefs-times",
   i18n: "norvane-prefs-language",
   organization: "norvane-organization",
   signedOut: "norvane-signed-out",
@@ -18,7 +19,6 @@ export const PERSIST_KEYS = {
   deviceFingerprint: "norvane-device-fingerprint",
   chat: "norvane-chat",
   chatDrafts: "norvane-chat-drafts",
-  tabs: "norvane-context-tabs",
   agents: "norvane-agent-store",
   approvalModes: "norvane-approval-modes",
 } as const;
@@ -27,7 +27,6 @@ export const PERSIST_KEYS = {
 const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.chat,
   PERSIST_KEYS.chatDrafts,
-  PERSIST_KEYS.tabs,
   PERSIST_KEYS.approvalModes,
 ];
 
@@ -46,6 +45,7 @@ const UNREADABLE_RECORDS = "norvane:unreadable";
  */
 export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.ui,
+  PERSIST_KEYS.uiSettingTimes,
   PERSIST_KEYS.i18n,
   PERSIST_KEYS.organization,
   PERSIST_KEYS.signedOut,
@@ -53,12 +53,13 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.bookmarks,
   PERSIST_KEYS.deviceFingerprint,
   PERSIST_KEYS.chatDrafts,
-  PERSIST_KEYS.tabs,
+  PERSIST_KEYS.approvalModes,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",
   "norvane:onboarding",
   "norvane:drafts",
+  "norvane:tabs",
 ];
 
 /** Older names of kept keys, which a store still reads when its own key is empty. */

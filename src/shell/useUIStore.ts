@@ -1,50 +1,126 @@
 import { create } from "zustand";
 import { createJSONStorage, persist } from "zustand/middleware";
 import { createMigratingStorage, PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "#src/ui/colorSchemes.ts";
 import { applyThemeToRoot } from "./applyThemeToRoot.ts";
+import { LayoutConstraints } from "./constants.ts";
+import { registerSyncedSetting, saveUiSetting } from "./uiSettingsSync.ts";
 
 export type Theme = "system" | "light" | "dark";
 
-interface UIState {
+/** What is kept between starts. */
+interface UIPreferences {
   theme: Theme;
   colorScheme: ColorSchemeId;
   sidebarCollapsed: boolean;
+  sidebarWidth: number;
+  /** The conversation, where it stands to the right of the tabs. */
   chatSidePanelCollapsed: boolean;
+  chatSidePanelWidth: number;
+  /** The tabs, where they stand to the right of the conversation. */
+  canvasSidePanelWidth: number;
+}
+
+interface UIState extends UIPreferences {
   isMemoOpen: boolean;
   setTheme(theme: Theme): void;
   setColorScheme(scheme: ColorSchemeId): void;
+  toggleSidebar(): void;
+  setSidebarWidth(width: number): void;
   setChatSidePanelCollapsed(collapsed: boolean): void;
+  setChatSidePanelWidth(width: number): void;
+  setCanvasSidePanelWidth(width: number): void;
   closeMemo(): void;
 }
+
+const DEFAULTS: UIPreferences = {
+  theme: "system",
+  colorScheme: DEFAULT_COLOR_SCHEME,
+  sidebarCollapsed: false,
+  sidebarWidth: LayoutConstraints.sidebar.defaultWidth,
+  chatSidePanelCollapsed: false,
+  chatSidePanelWidth: LayoutConstraints.chatSidePanel.defaultWidth,
+  canvasSidePanelWidth: LayoutConstraints.canvasSidePanel.defaultWidth,
+};
+
+const NAMES = Object.keys(DEFAULTS) as (keyof UIPreferences)[];
 
 /** How the user wants the windows to look. One record for all windows of the installation. */
 export const useUIStore = create<UIState>()(
   persist(
     (set) => ({
-      theme: "system",
-      colorScheme: DEFAULT_COLOR_SCHEME,
-      sidebarCollapsed: false,
-      chatSidePanelCollapsed: false,
+      ...DEFAULTS,
       isMemoOpen: false,
-      setTheme: (theme) => set({ theme }),
-      setColorScheme: (colorScheme) => set({ colorScheme }),
+      setTheme(theme) {
+        set({ theme });
+        saveUiSetting("theme");
+      },
+      setColorScheme(colorScheme) {
+        set({ colorScheme });
+        saveUiSetting("colorScheme");
+      },
+      toggleSidebar: () => set(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed })),
+      setSidebarWidth: (width) => set({ sidebarWidth: widthWithin("sidebar", width) }),
       setChatSidePanelCollapsed: (chatSidePanelCollapsed) => set({ chatSidePanelCollapsed }),
+      setChatSidePanelWidth: (width) => set({ chatSidePanelWidth: widthWithin("chatSidePanel", width) }),
+      setCanvasSidePanelWidth: (width) =>
+        set({ canvasSidePanelWidth: widthWithin("canvasSidePanel", width) }),
       closeMemo: () => set({ isMemoOpen: false }),
     }),
-    withPersistSafety<UIState, Partial<UIState>>({
+    withPersistSafety<UIState, UIPreferences>({
       name: PERSIST_KEYS.ui,
       storage: createJSONStorage(() => createMigratingStorage(localStorage, ["norvane-ui-store"])),
-      partialize: ({ theme, colorScheme, sidebarCollapsed, chatSidePanelCollapsed }) => ({
-        theme,
-        colorScheme,
-        sidebarCollapsed,
-        chatSidePanelCollapsed,
+      partialize: (state) =>
+        Object.fromEntries(NAMES.map((name) => [name, state[name]])) as unknown as UIPreferences,
+      merge: (kept, current) => ({
+        ...current,
+        ...known({ ...current, ...(kept as Partial<UIPreferences>) }),
       }),
-      merge: (persisted, current) => keepKnown({ ...current, ...(persisted as Partial<UIState>) }),
     }),
   ),
 );
+
+/** A value that this version does not know falls back to the default, and a width to the nearest one. */
+function known(kept: UIPreferences): UIPreferences {
+  return {
+    theme: isTheme(kept.theme) ? kept.theme : DEFAULTS.theme,
+    colorScheme: isColorScheme(kept.colorScheme) ? kept.colorScheme : DEFAULTS.colorScheme,
+    sidebarCollapsed: kept.sidebarCollapsed === true,
+    sidebarWidth: widthWithin("sidebar", kept.sidebarWidth),
+    chatSidePanelCollapsed: kept.chatSidePanelCollapsed === true,
+    chatSidePanelWidth: widthWithin("chatSidePanel", kept.chatSidePanelWidth),
+    canvasSidePanelWidth: widthWithin("canvasSidePanel", kept.canvasSidePanelWidth),
+  };
+}
+
+function isTheme(value: unknown): value is Theme {
+  return ["system", "light", "dark"].includes(value as string);
+}
+
+function isColorScheme(value: unknown): value is ColorSchemeId {
+  return Object.hasOwn(COLOR_SCHEMES, value as string);
+}
+
+function widthWithin(part: keyof typeof LayoutConstraints, width: number): number {
+  const limits: { minWidth: number; maxWidth?: number; defaultWidth: number } = LayoutConstraints[part];
+  if (!Number.isFinite(width)) return limits.defaultWidth;
+  return Math.round(Math.min(Math.max(width, limits.minWidth), limits.maxWidth ?? Infinity));
+}
+
+registerSyncedSetting("theme", {
+  read: () => useUIStore.getState().theme,
+  apply: (theme) => isTheme(theme) && useUIStore.setState({ theme }),
+});
+registerSyncedSetting("colorScheme", {
+  read: () => useUIStore.getState().colorScheme,
+  apply: (colorScheme) => isColorScheme(colorScheme) && useUIStore.setState({ colorScheme }),
+});
+
+// it belongs to the person, who finds it again on signing in
+registerResetAction("ui-preferences", "reset", () => {
+  useUIStore.setState({ theme: DEFAULTS.theme, colorScheme: DEFAULTS.colorScheme });
+});
 
 const prefersDark = matchMedia("(prefers-color-scheme: dark)");
 
@@ -52,15 +128,6 @@ useUIStore.subscribe(applyLook);
 prefersDark.addEventListener("change", applyLook);
 window.addEventListener("storage", followOtherWindows);
 applyLook();
-
-/** A value that this version does not know falls back to the default. */
-function keepKnown(state: UIState): UIState {
-  return {
-    ...state,
-    theme: ["system", "light", "dark"].includes(state.theme) ? state.theme : "system",
-    colorScheme: Object.hasOwn(COLOR_SCHEMES, state.colorScheme) ? state.colorScheme : DEFAULT_COLOR_SCHEME,
-  };
-}
 
 function applyLook(): void {
   const { theme, colorScheme } = useUIStore.getState();

@@ -11,10 +11,12 @@ import { start as organization } from "#src/organization/start.ts";
 // lists the drafts of all editors for the storage settings
 import "#src/services/draftsAggregatedExport.ts";
 import { createLogger } from "#src/services/log.ts";
+import { start as shell } from "#src/shell/start.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 
 /** In the order of the rooms: each registers with those before it. */
 const ROOMS = {
+  shell,
   spaces,
   notifications,
   chatRuntime,

@@ -30,7 +30,7 @@ beforeEach(() => {
       return { status: 200, headers: {}, data: { success: true, data: server } };
     },
     agentEngine: {
-      async setSessionModelParamOverrides(_sessionId, overrides) {
+      async setSessionModelParamOverrides(_sessionId: string, overrides: ModelParamOverrides | null) {
         host = overrides;
         return { success: true };
       },

@@ -1,0 +1,55 @@
+import { afterEach, expect, test } from "vitest";
+import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { effectiveMode } from "./approvalLimits.ts";
+import {
+  chosenMode,
+  handApprovalModeOver,
+  setConversationApprovalMode,
+  useApprovalModeStore,
+} from "./useApprovalModeStore.ts";
+
+const KEY = "norvane-approval-modes";
+const modeOf = (sessionId: string | null) => chosenMode(useApprovalModeStore.getState(), sessionId);
+const hostAnswers = (answer: object) => {
+  window.Norvane = { agentEngine: { notifyApprovalModeChanged: async () => answer } } as never;
+};
+
+afterEach(async () => {
+  delete window.Norvane;
+  await runAllResetActions("logout");
+});
+
+test("a mode shows only once the host has taken it", async () => {
+  hostAnswers({ success: true, applied: true });
+  expect(await setConversationApprovalMode("s", "auto")).toBe(true);
+  for (const answer of [{ success: false }, { success: true, applied: false }, { success: true }]) {
+    hostAnswers(answer);
+    expect(await setConversationApprovalMode("s", "always_ask")).toBe(false);
+  }
+  expect([modeOf("s"), modeOf("another")]).toEqual(["auto", "always_ask"]);
+});
+
+test("a new task hands its mode to its conversation; full access goes no further", () => {
+  useApprovalModeStore.setState({ newTask: "full_access" });
+  handApprovalModeOver("first");
+  handApprovalModeOver("second");
+  expect([modeOf("first"), modeOf("second"), modeOf(null)]).toEqual(["full_access", "auto", "auto"]);
+});
+
+test("a conversation that another window has bound is bound here, too", async () => {
+  hostAnswers({ success: true, applied: true });
+  await setConversationApprovalMode("s", "full_access");
+  const newValue = JSON.stringify({ state: { bySessionId: { t: "anything" }, newTask: "auto" }, version: 1 });
+  localStorage.setItem(KEY, newValue);
+  window.dispatchEvent(new StorageEvent("storage", { key: KEY, newValue }));
+  expect([modeOf("s"), modeOf("t"), modeOf(null)]).toEqual(["always_ask", "always_ask", "auto"]);
+});
+
+test("workspace and organisation bind every mode", () => {
+  const modes = (grant: ApprovalMode, isFree: boolean) =>
+    APPROVAL_MODES.map((mode) => effectiveMode(mode, { grant, isFree }));
+  expect(modes("auto", true)).toEqual(["always_ask", "auto", "auto"]);
+  expect(modes("full_access", true)).toEqual([...APPROVAL_MODES]);
+  expect(modes("full_access", false)).toEqual(["always_ask", "always_ask", "always_ask"]);
+});

@@ -1,0 +1,6 @@
+import { followUiSettings } from "./uiSettingsSync.ts";
+
+/** Once a window. */
+export function start(): void {
+  followUiSettings();
+}
