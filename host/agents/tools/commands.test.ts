@@ -207,6 +207,9 @@ describe("a command", () => {
     expect(found.stdout).toMatch(/^first\n[^]*characters left out[^]*last$/);
     const whole = await test.call("read_file", { path: String(found.output_file) });
     expect(dataOf(whole)).toMatchObject({ total_lines: 3 });
+    const path = String(found.output_file);
+    const matches = [expect.objectContaining({ line: 3, text: "last" })];
+    expect(dataOf(await test.call("grep_search", { pattern: "last", path }))).toMatchObject({ matches });
     expect(test.state.asked).toEqual([]);
   });
 

@@ -88,7 +88,7 @@ function describeCommand(data: Data): string {
       : killed_reason
         ? `Ended: ${killed_reason}.`
         : exit_code !== 0 && `Exit code ${exit_code}`;
-  const isCut = output_file && `The whole output is in ${output_file}.`;
+  const isCut = output_file && `The whole output is in ${output_file}, for read_file and grep_search.`;
   const text = [stdout, stderr, state, isCut, note].filter(Boolean).join("\n");
   return text || "Done, without any output.";
 }

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { z } from "zod";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { DecisionReason } from "#protocol/agent/decisionReason.ts";
+import type { AgentMode } from "#protocol/agent/operations.ts";
 import { type ToolErrorKind, type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import { isFolder } from "../../core/files.ts";
 import { messageOf } from "../../core/failure.ts";
@@ -18,7 +19,7 @@ import type {
   ToolRunner,
   ToolSurroundings,
 } from "../contracts.ts";
-import { locate, locateEntry } from "../permissions/describeCall.ts";
+import { locate, locateEntry, OWN_FILES } from "../permissions/describeCall.ts";
 import { type Gate, isSameMatter, type Judged } from "../permissions/gate.ts";
 import { isBelow } from "../permissions/guarded.ts";
 import type { Workplace } from "../permissions/workplace.ts";
@@ -52,8 +53,8 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   return {
     async describe({ agentMode, options: { modelContextWindow: room } }) {
       options.prepare();
-      const isReading = agentMode === "ask" || agentMode === "plan";
-      const fitting = isReading ? tools.filter(({ name }) => !CHANGING.includes(name)) : tools;
+      const refused = REFUSED[agentMode] ?? [];
+      const fitting = tools.filter(({ name }) => !refused.includes(name));
       const isSmall = room !== undefined && room < SMALL_CONTEXT_TOKENS;
       return (isSmall ? fitting.slice(0, MOST_NEEDED) : fitting).map(describeTool);
     },
@@ -263,6 +264,11 @@ interface Words {
 const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
 const STOPPED = toolFailure("internal_error", "Stopped by the user.");
 const CHANGING = ["write_file", "edit_file", "delete_file"];
+/** What the gate would refuse anyway. Commands are left: some only read. */
+const REFUSED: Partial<Record<AgentMode, string[]>> = {
+  ask: [...CHANGING, "todo", "ask_user", "ask_form", "request_approval", "read_terminal", "stop_terminal"],
+  plan: CHANGING,
+};
 const NEEDING_FOLDER = ["list_directory", "glob_search", "grep_search", "run_terminal_command"];
 
 const sayNo = (reason?: string) =>
@@ -307,7 +313,7 @@ async function findPermitted(
   place: Workplace,
 ): Promise<Place> {
   const path = await (purpose === "delete" ? locateEntry : locate)(named, place);
-  const open = purpose !== "read" ? folders : [...folders, ...readable, place.sessionFolder];
+  const open = purpose !== "read" ? folders : [...folders, ...readable, join(place.sessionFolder, OWN_FILES)];
   const around = open
     .filter((folder) => isBelow(folder, path))
     .sort((one, other) => one.length - other.length);
