@@ -155,6 +155,17 @@ export function withPersistSafety<State, Persisted = State>(
   return safe;
 }
 
+interface SharedStore {
+  persist: { getOptions(): { name?: string }; rehydrate(): unknown };
+}
+
+/** Else the next write of this window would undo what another one has written. */
+export function shareBetweenWindows({ persist }: SharedStore): void {
+  window.addEventListener("storage", ({ key, newValue }) => {
+    if (key === persist.getOptions().name && newValue) void persist.rehydrate();
+  });
+}
+
 let isFull = false;
 let tellFull: (() => void) | undefined;
 

@@ -1,32 +1,100 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { isRecord } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import { withPersistSafety } from "#src/services/persist.ts";
 
-interface SpaceViewPrefsState {
+/** What stands side by side: the conversation, its tabs, or both. */
+export type TaskViewMode = "chat-focus" | "split" | "app-focus";
+export type WorkspaceSortMode = "activity" | "name";
+
+interface Kept {
   /** By user and organisation: colleagues who share this computer each come back to their own. */
-  lastUsedWorkspaceIds: Readonly<Record<string, string>>;
+  lastUsedWorkspaceIds: ById<string>;
+  /** Groups of the sidebar's list, also by user and organisation. */
+  collapsedGroups: ById<readonly string[]>;
+  workspaceListSortMode: WorkspaceSortMode;
+  /** By tab scope, the latest at the end. A scope without one shows its tabs as soon as it has some. */
+  taskViewModes: ById<TaskViewMode>;
+}
+
+interface SpaceViewPrefsState extends Kept {
   getLastUsedWorkspaceId(organizationId: string | null | undefined): string | undefined;
   rememberWorkspace(organizationId: string, workspaceId: string): void;
+  toggleGroup(organizationId: string, group: string): void;
+  setWorkspaceListSortMode(mode: WorkspaceSortMode): void;
+  /** Null for the mode that the scope has by itself. */
+  setTaskViewMode(scopeKey: string, mode: TaskViewMode | null): void;
 }
+
+/** Conversations whose arrangement is kept; older ones open as new ones do. */
+const KEPT_MODES = 300;
 
 /** How the user arranged the workbench, kept between starts. */
 export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
   persist(
     (set, get) => ({
       lastUsedWorkspaceIds: {},
+      collapsedGroups: {},
+      workspaceListSortMode: "activity",
+      taskViewModes: {},
+
       getLastUsedWorkspaceId: (organizationId) =>
-        organizationId ? get().lastUsedWorkspaceIds[keyOf(organizationId)] : undefined,
+        organizationId ? get().lastUsedWorkspaceIds[viewKeyOf(organizationId)] : undefined,
       rememberWorkspace: (organizationId, workspaceId) =>
         set((state) => ({
-          lastUsedWorkspaceIds: { ...state.lastUsedWorkspaceIds, [keyOf(organizationId)]: workspaceId },
+          lastUsedWorkspaceIds: { ...state.lastUsedWorkspaceIds, [viewKeyOf(organizationId)]: workspaceId },
         })),
+      toggleGroup: (organizationId, group) =>
+        set(({ collapsedGroups }) => {
+          const key = viewKeyOf(organizationId);
+          const collapsed = collapsedGroups[key] ?? [];
+          const next = collapsed.includes(group)
+            ? collapsed.filter((other) => other !== group)
+            : [...collapsed, group];
+          return { collapsedGroups: { ...collapsedGroups, [key]: next } };
+        }),
+      setWorkspaceListSortMode: (workspaceListSortMode) => set({ workspaceListSortMode }),
+      setTaskViewMode: (scopeKey, mode) =>
+        set(({ taskViewModes }) => {
+          const others = without(taskViewModes, scopeKey);
+          if (!mode) return { taskViewModes: others };
+          const latest = Object.entries(others).slice(1 - KEPT_MODES);
+          return { taskViewModes: { ...Object.fromEntries(latest), [scopeKey]: mode } };
+        }),
     }),
-    withPersistSafety<SpaceViewPrefsState, Partial<SpaceViewPrefsState>>({
+    withPersistSafety<SpaceViewPrefsState, Kept>({
       name: "norvane-space-view-prefs",
-      partialize: ({ lastUsedWorkspaceIds }) => ({ lastUsedWorkspaceIds }),
+      partialize: ({ lastUsedWorkspaceIds, collapsedGroups, workspaceListSortMode, taskViewModes }) => ({
+        lastUsedWorkspaceIds,
+        collapsedGroups,
+        workspaceListSortMode,
+        taskViewModes,
+      }),
+      merge: (kept, current) => ({ ...current, ...readKept(kept) }),
     }),
   ),
 );
 
-const keyOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;
+/** The key of what a user has in an organisation. */
+export const viewKeyOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;
+
+function readKept(kept: unknown): Kept {
+  const record = isRecord(kept) ? kept : {};
+  const read = <Value>(name: keyof Kept, isValid: (value: unknown) => value is Value): ById<Value> => {
+    const entries = isRecord(record[name]) ? Object.entries(record[name]) : [];
+    return Object.fromEntries(entries.filter((entry): entry is [string, Value] => isValid(entry[1])));
+  };
+  return {
+    lastUsedWorkspaceIds: read("lastUsedWorkspaceIds", isText),
+    collapsedGroups: read("collapsedGroups", isTextList),
+    workspaceListSortMode: record["workspaceListSortMode"] === "name" ? "name" : "activity",
+    taskViewModes: read("taskViewModes", isTaskViewMode),
+  };
+}
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
+const isTaskViewMode = (value: unknown): value is TaskViewMode =>
+  value === "chat-focus" || value === "split" || value === "app-focus";

@@ -1,6 +1,11 @@
 import { create } from "zustand";
 import { createJSONStorage, persist } from "zustand/middleware";
-import { createMigratingStorage, PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import {
+  createMigratingStorage,
+  PERSIST_KEYS,
+  shareBetweenWindows,
+  withPersistSafety,
+} from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { COLOR_SCHEMES, type ColorSchemeId, DEFAULT_COLOR_SCHEME } from "#src/ui/colorSchemes.ts";
 import { applyThemeToRoot } from "./applyThemeToRoot.ts";
@@ -122,19 +127,15 @@ registerResetAction("ui-preferences", "reset", () => {
   useUIStore.setState({ theme: DEFAULTS.theme, colorScheme: DEFAULTS.colorScheme });
 });
 
+shareBetweenWindows(useUIStore);
+
 const prefersDark = matchMedia("(prefers-color-scheme: dark)");
 
 useUIStore.subscribe(applyLook);
 prefersDark.addEventListener("change", applyLook);
-window.addEventListener("storage", followOtherWindows);
 applyLook();
 
 function applyLook(): void {
   const { theme, colorScheme } = useUIStore.getState();
   applyThemeToRoot({ isDark: theme === "dark" || (theme === "system" && prefersDark.matches), colorScheme });
-}
-
-/** Otherwise the next write of this window would undo what another one chose. */
-function followOtherWindows(event: StorageEvent): void {
-  if (event.key === PERSIST_KEYS.ui && event.newValue) void useUIStore.persist.rehydrate();
 }

@@ -3,7 +3,7 @@ import { persist } from "zustand/middleware";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
 import { notifyApprovalModeChanged } from "#src/bridge/agentEngine.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
-import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { PERSIST_KEYS, shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 
 /** How much agents may do without asking, as the person has chosen. The limits around it: approvalLimits.ts. */
@@ -34,9 +34,7 @@ export const useApprovalModeStore = create<ApprovalModeState>()(
 registerStoreReset("approval-modes", useApprovalModeStore);
 
 // else a window that still knows the old mode would set free again what another one has bound
-window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === PERSIST_KEYS.approvalModes && newValue) void useApprovalModeStore.persist.rehydrate();
-});
+shareBetweenWindows(useApprovalModeStore);
 
 /** Needed while the store above comes back from storage. */
 function isMode(mode: unknown): mode is ApprovalMode {
