@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { openResourceUrlInSpace } from "./resourceRouter.ts";
 
@@ -23,7 +23,7 @@ contextRegistry.register({ type: "file", appId: "files", renderPane: () => null 
 contextRegistry.register({ type: "note", appId: "notes", backendAliases: ["memo"], renderPane: () => null });
 
 const tabs = () => useSpaceContextTabsStore.getState();
-const activeTab = () => tabs().itemsBySpace[SCOPE]?.[tabs().getActiveKey(SCOPE) ?? ""];
+const activeTab = () => tabScope(SCOPE).items[tabs().getActiveKey(SCOPE) ?? ""];
 
 beforeEach(() => {
   vi.clearAllMocks();

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { closeContextTab } from "./closeContextTab.ts";
 import { contextRegistry } from "./contextRegistry.ts";
 import { reopenClosedTab } from "./recentlyClosedTabs.ts";
-import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = { tabScopeKey: "conversation:s1", spaceId: "space1" };
 const beforeClose = vi.fn(async () => true);
@@ -19,7 +19,7 @@ contextRegistry.register({
 const tabs = () => useSpaceContextTabsStore.getState();
 const open = (id: string, silent = false) =>
   tabs().openResourceTab(SCOPE.tabScopeKey, { type: "note", id, title: `Note ${id}`, silent });
-const order = () => tabs().tabOrderBySpace[SCOPE.tabScopeKey];
+const order = () => tabScope(SCOPE.tabScopeKey).order;
 
 test("a tab closes once its type agrees, and comes back where the person asks for it", async () => {
   open("a");
@@ -35,7 +35,7 @@ test("a tab closes once its type agrees, and comes back where the person asks fo
   expect(order()).toEqual(["note:a"]);
 
   expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(true);
-  expect(tabs().itemsBySpace[SCOPE.tabScopeKey]?.["note:b"]?.title).toBe("Note b");
+  expect(tabScope(SCOPE.tabScopeKey).items["note:b"]?.title).toBe("Note b");
   expect(reopenClosedTab(SCOPE.tabScopeKey)).toBe(false);
 });
 

@@ -1,7 +1,7 @@
 import { createLogger } from "#src/services/log.ts";
 import { contextRegistry, type TabContext } from "./contextRegistry.ts";
 import { rememberClosedTab } from "./recentlyClosedTabs.ts";
-import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const log = createLogger("CloseTab");
 
@@ -12,7 +12,7 @@ const log = createLogger("CloseTab");
 export async function closeContextTab(tabKey: string, context: TabContext): Promise<boolean> {
   const { tabScopeKey } = context;
   const tabs = useSpaceContextTabsStore.getState;
-  const find = () => tabs().itemsBySpace[tabScopeKey]?.[tabKey];
+  const find = () => tabScope(tabScopeKey).items[tabKey];
   const asked = find();
   if (!asked) return true;
   if (!(await mayClose(() => contextRegistry.dispatchBeforeClose(asked, context)))) return false;

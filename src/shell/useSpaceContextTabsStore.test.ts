@@ -1,12 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { PERSIST_KEYS } from "#src/services/persist.ts";
+import { fillAccountsPort } from "#src/services/accountsPort.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
-import { useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = "conversation:s1";
 const tabs = () => useSpaceContextTabsStore.getState();
-const order = (scopeKey = SCOPE) => tabs().tabOrderBySpace[scopeKey];
-const item = (tabKey: string) => tabs().itemsBySpace[SCOPE]?.[tabKey];
+const order = (scopeKey = SCOPE) => tabScope(scopeKey).order;
+const item = (tabKey: string) => tabScope(SCOPE).items[tabKey];
 
 contextRegistry.register({
   type: "file",
@@ -20,8 +21,12 @@ function open(...names: string[]): void {
   for (const id of names) tabs().openResourceTab(SCOPE, { type: "file", id });
 }
 
+const signIn = (userId: string | null) => fillAccountsPort({ userId: () => userId });
+
 beforeEach(() => {
-  for (const scopeKey of Object.keys(tabs().tabOrderBySpace)) tabs().clearSpaceTabs(scopeKey);
+  localStorage.clear();
+  signIn(null);
+  signIn("me");
 });
 
 test("a new tab stands behind the active one and becomes active, unless it opens silently", () => {
@@ -99,13 +104,13 @@ test("the tabs of a new task follow it into its conversation", () => {
   expect(order()).toEqual(["file:b", "file:a"]);
   expect(item("file:b")?.title).toBe("its own");
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
-  expect(order(draft)).toBeUndefined();
+  expect(order(draft)).toEqual([]);
   expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(false);
 });
 
 test("tabs that show side by side stand together, close into each other and end with the second one", () => {
   open("a", "b", "c", "d", "e");
-  const splits = () => tabs().splitsBySpace[SCOPE];
+  const splits = () => tabScope(SCOPE).splits;
   expect(tabs().splitTab(SCOPE, "file:a", "file:d", "right")).toBe(true);
   expect(tabs().splitTab(SCOPE, "file:d", "file:c", "top")).toBe(true);
   expect(tabs().splitTab(SCOPE, "file:d", "file:b", "right")).toBe(false);
@@ -132,10 +137,10 @@ test("a title or a closing reaches the resource wherever it is open, and nobody 
   open("a", "b");
   tabs().openResourceTab("conversation:s2", { type: "file", id: "a" });
   tabs().openResourceTab("conversation:s3", { type: "file", id: "c" });
-  const untouched = tabs().itemsBySpace["conversation:s3"];
+  const untouched = tabScope("conversation:s3").items;
   tabs().syncOpenResourceTabTitle({ type: "file", id: "a", title: "Plan" });
   tabs().syncOpenResourceTabIcon({ type: "file", id: "a", icon: "🌿" });
-  expect(tabs().itemsBySpace["conversation:s2"]?.["file:a"]).toMatchObject({
+  expect(tabScope("conversation:s2").items["file:a"]).toMatchObject({
     title: "Plan",
     meta: { icon: "🌿" },
   });
@@ -148,52 +153,66 @@ test("a title or a closing reaches the resource wherever it is open, and nobody 
 
   tabs().closeResourceTabEverywhere("file", "a");
   expect([order(), order("conversation:s2")]).toEqual([["file:b"], []]);
-  expect(tabs().itemsBySpace["conversation:s3"]).toBe(untouched);
+  expect(tabScope("conversation:s3").items).toBe(untouched);
 });
 
-test("a restart brings back order, titles and the active tab, but not the line to which a link led", async () => {
+test("a restart brings back order, titles and the active tab, but not the line to which a link led", () => {
   open("a", "b");
   tabs().openResourceTab(SCOPE, { type: "file", id: "a", title: "A", meta: { path: "/a", line: 7 } });
-  const before = tabs();
-  await useSpaceContextTabsStore.persist.rehydrate();
+  expect(item("file:a")?.meta).toEqual({ path: "/a", line: 7 });
+  signIn(null);
+  expect(order()).toEqual([]);
+  signIn("me");
   expect(order()).toEqual(["file:a", "file:b"]);
   expect(tabs().getActiveKey(SCOPE)).toBe("file:a");
-  expect(item("file:a")?.meta).toEqual({ path: "/a" });
-  expect(before.itemsBySpace[SCOPE]?.["file:a"]?.meta).toEqual({ path: "/a", line: 7 });
+  expect(item("file:a")).toMatchObject({ title: "A", meta: { path: "/a" } });
+});
+
+test("an expired session costs nobody their tabs, and a sign-out leaves none", async () => {
+  open("a");
+  await runAllResetActions("token_refresh_failed");
+  expect(order()).toEqual([]);
+  signIn("somebody else");
+  expect(order()).toEqual([]);
+  signIn("me");
+  expect(order()).toEqual(["file:a"]);
+  await runAllResetActions("logout");
+  expect(localStorage).toHaveLength(0);
+});
+
+test("two windows show the same tabs of a conversation, each its own active one", () => {
+  open("a", "b");
+  const [key, record] = Object.entries(localStorage)[0] as [string, string];
+  const other = { ...JSON.parse(record), order: ["file:b", "file:c"], activeKey: "file:c" };
+  window.dispatchEvent(new StorageEvent("storage", { key, newValue: JSON.stringify(other) }));
+  expect(order()).toEqual(["file:b", "file:c", "file:a"]);
+  expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
+  expect(localStorage.getItem(key)).toBe(record);
 });
 
 test.each([
   [
     "an order without items",
-    { tabOrderBySpace: { [SCOPE]: ["file:a", 7, "nonsense", "file:C:/b.md", "file:a"] } },
+    { order: ["file:a", 7, "nonsense", "file:C:/b.md", "file:a"] },
     ["file:a", "file:C:/b.md"],
   ],
   [
     "items without an order",
-    { itemsBySpace: { [SCOPE]: { "file:a": { title: 4 }, broken: {}, "file:b": null } } },
+    { items: { "file:a": { title: 4 }, broken: {}, "file:b": null } },
     ["file:a", "file:b"],
   ],
   [
-    "an order that became an object",
-    { tabOrderBySpace: { [SCOPE]: { 0: "file:a", 1: "file:b" } } },
-    ["file:a", "file:b"],
+    "a split of lost tabs",
+    { order: ["file:a"], splits: [{ children: [{ tabKey: "file:x" }] }, 3] },
+    ["file:a"],
   ],
-  [
-    "the names of earlier versions",
-    {
-      tabOrderByProject: { [SCOPE]: ["browser:v1"] },
-      openTableTabsByProject: { [SCOPE]: ["t1"] },
-    },
-    ["kivweb:v1", "kivdata:t1"],
-  ],
-])("%s in the storage still gives its tabs", async (_, state, expected) => {
-  const activeKeyBySpace = { [SCOPE]: "file:gone" };
-  localStorage.setItem(
-    PERSIST_KEYS.tabs,
-    JSON.stringify({ state: { ...state, activeKeyBySpace }, version: 0 }),
-  );
-  await useSpaceContextTabsStore.persist.rehydrate();
+  ["half a record", undefined, []],
+])("%s in the storage still gives what can be read", (_, stored, expected) => {
+  signIn(null);
+  const record = stored ? JSON.stringify({ ...stored, activeKey: "file:gone" }) : '{"order":["file:a"';
+  localStorage.setItem(`norvane:tabs:me:${SCOPE}`, record);
+  signIn("me");
   expect(order()).toEqual(expected);
-  expect(Object.keys(tabs().itemsBySpace[SCOPE]!).toSorted()).toEqual([...expected].toSorted());
-  expect(tabs().getActiveKey(SCOPE)).toBe(expected[0]);
+  expect(Object.keys(tabScope(SCOPE).items)).toEqual(expected);
+  expect(tabs().getActiveKey(SCOPE)).toBe(expected[0] ?? null);
 });

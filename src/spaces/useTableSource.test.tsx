@@ -19,13 +19,7 @@ test("every open table has a title, whoever knows it", async () => {
     create: async () => table("new", ""),
   });
   useTableStore.setState({ tables: [{ id: "known", name: " Budget " }] });
-  useSpaceContextTabsStore.setState({
-    itemsBySpace: {
-      s: {
-        "kivdata:nameless": { tabKey: "kivdata:nameless", type: "kivdata", id: "nameless", title: "Tab" },
-      },
-    },
-  });
+  useSpaceContextTabsStore.getState().openTableTab("s", "nameless", true, {}, "Tab");
 
   const keys = ["listed", "nameless", "known", "listed", "strange"].map((id) => `kivdata:${id}`);
   const tabOrder = ["kivdoc:d", "broken", ...keys];

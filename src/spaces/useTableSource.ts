@@ -1,13 +1,12 @@
 import { useEffect, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { create, type StoreApi, useStore } from "zustand";
-import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { traceWorkspaceEvent } from "#src/shell/trace.ts";
-import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useAssetBrowserTables } from "./useAssetBrowserTables.ts";
 
 const TABLE_TAB = "kivdata";
-const NO_TABS: Readonly<Record<string, ContextTabItem>> = {};
 
 interface TableNames {
   tables: readonly { id: string; name: string }[];
@@ -42,7 +41,7 @@ export function useTableSource({ spaceId, tabScopeKey, tabOrder }: TableSourceOp
   const scopeKey = tabScopeKey || ownSpaceId;
   const browser = useAssetBrowserTables(ownSpaceId, null, "organization");
   const { spaceTables: tables, isLoading, error } = browser;
-  const tabs = useSpaceContextTabsStore((state) => state.itemsBySpace[scopeKey]) ?? NO_TABS;
+  const { items: tabs } = useTabScope(scopeKey);
   const known = useStore(tableNames, (state) => state.tables);
   const untitled = t("label.untitledTable", "未命名表格");
 

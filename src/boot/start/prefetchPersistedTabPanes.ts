@@ -13,8 +13,8 @@ export function prefetchPersistedTabPanes(): void {
   if (panesStarted || isDetachedIMWindow()) return;
   panesStarted = true;
 
-  const activeKeys = Object.values(useSpaceContextTabsStore.getState().activeKeyBySpace);
-  const types = new Set(activeKeys.flatMap((key) => (key && parseTabKey(key)?.type) || []));
+  const scopes = Object.values(useSpaceContextTabsStore.getState().scopes);
+  const types = new Set(scopes.flatMap(({ activeKey }) => (activeKey && parseTabKey(activeKey)?.type) || []));
   const started = [...types].filter(prefetchPane);
   if (started.length > 0) logger.debug("[prefetchTabPanes] 并行预热活动 Tab chunk", started);
 }

@@ -7,12 +7,5 @@ export function parseTabKey(tabKey: string): { type: string; id: string } | unde
   return type && id ? { type, id } : undefined;
 }
 
-/** The key as it is stored, or nothing for what names no tab. */
-export function readTabKey(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const tab = parseTabKey(value.trim());
-  return tab && buildTabKey(currentType(tab.type), tab.id);
-}
-
-/** Tabs with web pages once had another name. */
-export const currentType = (type: string) => (type === "browser" ? "kivweb" : type);
+export const isTabKey = (value: unknown): value is string =>
+  typeof value === "string" && parseTabKey(value) !== undefined;

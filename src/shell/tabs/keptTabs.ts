@@ -1,0 +1,79 @@
+import { isRecord, strings } from "#src/bridge/values.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { mapValues } from "#src/services/byId.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isEmpty, repaired, type TabScope } from "./scope.ts";
+import { readSplit } from "./splits.ts";
+import { readTabItem, withoutTransientMeta } from "./tabItem.ts";
+import { isTabKey } from "./tabKeys.ts";
+
+/**
+ * Tabs on this computer, each scope under a key of its own: windows that work in different conversations don't get
+ * in each other's way. Every key belongs to one account, so that a session that expires costs nobody their tabs.
+ */
+
+const PREFIX = "norvane:tabs:";
+
+const log = createLogger("KeptTabs");
+
+const keyOf = (scopeKey: string) => `${PREFIX}${accounts().userId() ?? ""}:${scopeKey}`;
+
+export function keepScope(scopeKey: string, scope: TabScope): void {
+  const isNothing = isEmpty(scope) && scope.closedKeys.length === 0;
+  try {
+    if (isNothing) localStorage.removeItem(keyOf(scopeKey));
+    else
+      localStorage.setItem(
+        keyOf(scopeKey),
+        JSON.stringify({ ...scope, items: mapValues(scope.items, withoutTransientMeta) }),
+      );
+  } catch (error) {
+    log.error("the tabs live only as long as this window:", error);
+  }
+}
+
+/** All scopes of the person who is here. */
+export function readScopes(): Record<string, TabScope> {
+  const own = keyOf("");
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(own));
+  return Object.fromEntries(keys.map((key) => [key.slice(own.length), readScope(localStorage.getItem(key))]));
+}
+
+/** Tells what this person does with their tabs in another window. */
+export function watchScopes(onChange: (scopeKey: string, scope: TabScope) => void): void {
+  window.addEventListener("storage", ({ key, newValue }) => {
+    const own = keyOf("");
+    if (key?.startsWith(own)) onChange(key.slice(own.length), readScope(newValue));
+  });
+}
+
+/** Of the person who signs out. */
+export function dropScopes(): void {
+  const own = keyOf("");
+  for (const key of Object.keys(localStorage)) if (key.startsWith(own)) localStorage.removeItem(key);
+}
+
+/** Reads as much as can be read: a damaged part costs no tab that another part still knows. */
+function readScope(record: string | null): TabScope {
+  const { activeKey, order, items, closedKeys, splits } = parse(record);
+  const stored = isRecord(items) ? items : {};
+  const keys = [...new Set([...strings(order), ...Object.keys(stored)])].filter(isTabKey);
+  const scope = {
+    activeKey: isTabKey(activeKey) ? activeKey : null,
+    order: keys,
+    items: Object.fromEntries(keys.map((key) => [key, readTabItem(key, stored[key])!])),
+    closedKeys: strings(closedKeys),
+    splits: Array.isArray(splits) ? splits.map(readSplit).filter((split) => split !== undefined) : [],
+  };
+  return repaired(scope, null);
+}
+
+function parse(record: string | null): Record<string, unknown> {
+  try {
+    const parsed: unknown = JSON.parse(record ?? "{}");
+    return isRecord(parsed) ? parsed : {};
+  } catch (error) {
+    log.error("the tabs of a conversation can't be read:", error);
+    return {};
+  }
+}
