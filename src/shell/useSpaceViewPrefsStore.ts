@@ -3,7 +3,7 @@ import { persist } from "zustand/middleware";
 import { isRecord } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { type ById, without } from "#src/services/byId.ts";
-import { withPersistSafety } from "#src/services/persist.ts";
+import { shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
 
 /** What stands side by side: the conversation, its tabs, or both. */
 export type TaskViewMode = "chat-focus" | "split" | "app-focus";
@@ -77,6 +77,8 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
   ),
 );
 
+shareBetweenWindows(useSpaceViewPrefsStore);
+
 /** The key of what a user has in an organisation. */
 export const viewKeyOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;
 
@@ -94,7 +96,15 @@ function readKept(kept: unknown): Kept {
   };
 }
 
-const isText = (value: unknown): value is string => typeof value === "string";
-const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);
-const isTaskViewMode = (value: unknown): value is TaskViewMode =>
-  value === "chat-focus" || value === "split" || value === "app-focus";
+// functions, as the store reads its record while this module still loads
+function isText(value: unknown): value is string {
+  return typeof value === "string";
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(isText);
+}
+
+function isTaskViewMode(value: unknown): value is TaskViewMode {
+  return value === "chat-focus" || value === "split" || value === "app-focus";
+}
