@@ -1,3 +1,4 @@
+import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
@@ -6,6 +7,7 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
@@ -38,11 +40,13 @@ Object.assign(window, { chat: useChatStore, longConversation });
 attachMainStream("s");
 
 createRoot(document.getElementById("root")!).render(
-  <TooltipProvider>
-    <div className="flex h-full flex-col bg-surface">
-      <MessageView sessionId="s" />
-    </div>
-  </TooltipProvider>,
+  <QueryClientProvider client={queryClient}>
+    <TooltipProvider>
+      <div className="flex h-full flex-col bg-surface">
+        <MessageView sessionId="s" />
+      </div>
+    </TooltipProvider>
+  </QueryClientProvider>,
 );
 
 for (const { message, blocks } of exchanges) {

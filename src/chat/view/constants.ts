@@ -15,3 +15,11 @@ export const QUOTE_LENGTH = 500;
  * box of its own.
  */
 export const CODE_LINES = { whole: 40, folded: 24, scrolled: 1_000 } as const;
+/** Beyond either, a person's message folds; more than a screen of one's own words is rarely read again. */
+export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
+/** What grows so soon after a press was opened by it. */
+export const PRESS_MS = 100;
+/** Room above a message that was searched for, so that one sees what came before. */
+export const SHOWN_BELOW_PX = 32;
+/** As long as it takes to find the message that was jumped to. */
+export const HIGHLIGHT_MS = 2_000;

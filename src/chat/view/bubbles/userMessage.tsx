@@ -1,8 +1,19 @@
 import { useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { isBlock } from "#protocol/agent/messages.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
+import { LONG_MESSAGE } from "../constants.ts";
+import { useKeptOpen } from "../kept.ts";
+import { Attachment } from "./attachments.tsx";
+import { ContextChip } from "./contextChip.tsx";
+import { ReplyButton, SHOWN_ON_HOVER } from "./turnFooter.tsx";
 
 export interface UserMessageBubbleProps {
   message: ChatMessage;
@@ -10,20 +21,64 @@ export interface UserMessageBubbleProps {
   tabScopeKey: string | null;
 }
 
-export function UserMessageBubble({ message }: UserMessageBubbleProps) {
+/** What a person asked, with everything that they gave along. */
+export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
+  const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
+  const references = blocks.filter((block) => !isBlock(block, "text"));
   return (
-    <div className="flex flex-col items-end gap-1.5 pl-12">
-      <Author message={message} />
-      {message.content?.trim() && (
-        <div className="max-w-full rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2 [overflow-wrap:anywhere] whitespace-pre-wrap">
-          {message.content}
+    <div className="group/turn flex flex-col items-end gap-1.5 pl-12">
+      <Author message={message} sessionId={sessionId} />
+      {message.reply_to_preview && (
+        <p className="max-w-80 truncate border-l-2 border-line-strong pl-2 text-sm text-muted">
+          {message.reply_to_preview}
+        </p>
+      )}
+      {references.length + attachments.length > 0 && (
+        <div className="flex max-w-full flex-wrap justify-end gap-1.5">
+          {references.map((block, place) => (
+            <ContextChip key={place} block={block} tabScopeKey={tabScopeKey} />
+          ))}
+          {attachments.map((attachment, place) => (
+            <Attachment key={attachment.file_id ?? place} attachment={attachment} tabScopeKey={tabScopeKey} />
+          ))}
         </div>
+      )}
+      {content.trim() && <Words id={message.id} text={content} />}
+    </div>
+  );
+}
+
+/** A long text shows its beginning. */
+function Words({ id, text }: { id: string; text: string }) {
+  const { t } = useTranslation("chat");
+  const [isOpen, setOpen] = useKeptOpen(`message:${id}`);
+  const lines = text.split("\n").length;
+  const isLong = lines > LONG_MESSAGE.lines || text.length > LONG_MESSAGE.characters;
+  const isFolded = isLong && !isOpen;
+  return (
+    <div className="max-w-full rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2">
+      <p className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", isFolded && "line-clamp-8")}>
+        {isFolded ? text.slice(0, LONG_MESSAGE.characters) : text}
+      </p>
+      {isLong && (
+        <Button
+          size="small"
+          variant="quiet"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="mt-1 -ml-2"
+        >
+          {isFolded
+            ? t("message.expandFull", "展开全文 ({{lines}} 行)", { lines })
+            : t("message.collapse", "收起")}
+        </Button>
       )}
     </div>
   );
 }
 
-function Author({ message }: { message: ChatMessage }) {
+function Author({ message, sessionId }: { message: ChatMessage; sessionId: string }) {
+  const { i18n } = useTranslation("chat");
   const own = useAuthStore((state) => state.user);
   const userId = message.sender_user_id ?? own?.id;
   const profile = useUserProfile(userId);
@@ -33,11 +88,22 @@ function Author({ message }: { message: ChatMessage }) {
   const account = userId === own?.id ? own : undefined;
   const name =
     profile?.nickname || message.sender_display_name || account?.nickname || account?.username || "";
-  if (!name) return null;
+  const { content = "" } = message;
   return (
     <div className="flex items-center gap-2 text-sm text-muted">
+      <span className={cx("flex items-center", SHOWN_ON_HOVER)}>
+        {content.trim() && (
+          <>
+            <ReplyButton sessionId={sessionId} messageId={message.id} text={content} />
+            <CopyButton text={content} />
+          </>
+        )}
+        <time dateTime={message.created_at} className="ml-1 text-xs text-faint tabular-nums">
+          {formatSmartTime(message.created_at, i18n.language)}
+        </time>
+      </span>
       {name}
-      <UserAvatar name={name} avatarUrl={profile?.avatar} seed={userId} size={24} decorative />
+      {name && <UserAvatar name={name} avatarUrl={profile?.avatar} seed={userId} size={24} decorative />}
     </div>
   );
 }

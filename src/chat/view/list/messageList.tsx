@@ -13,7 +13,7 @@ import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
-import { createViewport } from "./viewport.ts";
+import { createViewport, type Viewport } from "./viewport.ts";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
@@ -50,6 +50,8 @@ export function MessageList({
     if (ownNewest) viewport.followLatest();
   }, [viewport, ownNewest]);
 
+  useScrollTarget(rows, viewport);
+
   // also when the first page doesn't fill the window and can't be scrolled
   const loadMore = () => {
     if (hasMore && !isLoadingMore && box.current && box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
@@ -60,7 +62,11 @@ export function MessageList({
   return (
     <div className={cx("relative flex min-h-0 flex-1 flex-col", className)}>
       <div ref={box} onScroll={loadMore} className="min-h-0 flex-1 overflow-y-auto">
-        <div ref={content} className="mx-auto w-full max-w-190 px-5 py-4">
+        <div
+          ref={content}
+          onClickCapture={({ target }) => viewport.onPress(target as Element)}
+          className="mx-auto w-full max-w-190 px-5 py-4"
+        >
           <div style={{ height: drawn.above }} />
           {rows.slice(drawn.first, drawn.end).map((row, place) => (
             <div key={row.key} data-message-enter-key={row.key} className="pb-3">
@@ -90,6 +96,21 @@ export function MessageList({
     </div>
   );
 }
+
+/** Brings the message into view that somebody jumped to. */
+function useScrollTarget(rows: readonly MessageRow[], viewport: Pick<Viewport, "show">): void {
+  const target = useChatStore((state) => state.scrollTargetMessageId);
+  useEffect(() => {
+    const row = target && rows.find((other) => idsOf(other).includes(target));
+    if (!row) return;
+    const { scrollTargetHighlight, clearScrollTarget } = useChatStore.getState();
+    viewport.show(row.key, scrollTargetHighlight);
+    clearScrollTarget();
+  }, [target, rows, viewport]);
+}
+
+const idsOf = (row: MessageRow): string[] =>
+  row.kind === "turn" ? row.messages.map(({ id }) => id) : [row.message.id];
 
 /** Remembers its rows, so that the next ones take over what hasn't changed. */
 function rowBuilder() {

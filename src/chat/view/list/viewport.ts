@@ -1,5 +1,5 @@
 import { flushSync } from "react-dom";
-import { DRAWN_BEYOND_PX, END_PX } from "../constants.ts";
+import { DRAWN_BEYOND_PX, END_PX, HIGHLIGHT_MS, PRESS_MS, SHOWN_BELOW_PX } from "../constants.ts";
 import { type RowSpans, spansOf } from "./rowSpans.ts";
 import { measureAnchorShift, pickViewportAnchor, type ViewportAnchor } from "./viewportAnchor.ts";
 
@@ -33,6 +33,10 @@ export function createViewport<Row extends { key: string }>(
   let lastTop = 0;
   let anchor: ViewportAnchor | null = null;
   let hasOtherRows = false;
+  /** The row that shall come into sight, once it is drawn. */
+  let sought: { key: string; isMarked: boolean } | undefined;
+  /** What the person has just pressed: whatever it opens opens downwards. */
+  let pressed: ReturnType<typeof setTimeout> | undefined;
   /** The row at the upper edge, by which the place is found among other rows. */
   let place: { key: string; offset: number } | undefined;
 
@@ -91,6 +95,7 @@ export function createViewport<Row extends { key: string }>(
   function settle(): void {
     if (!scroller) return;
     measure();
+    if (isFollowing && pressed && distanceToEnd() > END_PX) follow(false);
     if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
     else if (anchor) {
       const shift = measureAnchorShift(scroller, anchor);
@@ -126,8 +131,29 @@ export function createViewport<Row extends { key: string }>(
     isFollowing: () => isFollowing,
     /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
     onDrawn(): void {
-      if (hasOtherRows) settle();
+      const row = sought && content?.querySelector(`[data-message-enter-key="${CSS.escape(sought.key)}"]`);
+      if (row) {
+        anchor = { element: row, offset: SHOWN_BELOW_PX, row, rowOffset: SHOWN_BELOW_PX };
+        if (sought?.isMarked) row.animate(MARK, HIGHLIGHT_MS);
+        sought = undefined;
+        settle();
+      } else if (hasOtherRows) settle();
       hasOtherRows = false;
+    },
+    /** Nothing moves under the pointer. */
+    onPress(element: Element): void {
+      clearTimeout(pressed);
+      pressed = setTimeout(() => {
+        pressed = undefined;
+      }, PRESS_MS);
+      if (scroller) anchor = { element, offset: topOf(element) - topOf(scroller), row: null, rowOffset: 0 };
+    },
+    show(key: string, isMarked: boolean): void {
+      sought = { key, isMarked };
+      place = { key, offset: -SHOWN_BELOW_PX };
+      anchor = null;
+      isFollowing = false;
+      onChange();
     },
     attach(newScroller: HTMLElement, newContent: HTMLElement): () => void {
       [scroller, content] = [newScroller, newContent];
@@ -140,6 +166,7 @@ export function createViewport<Row extends { key: string }>(
       settle();
       return () => {
         observer.disconnect();
+        clearTimeout(pressed);
         newScroller.removeEventListener("scroll", scrolled);
         scroller = content = undefined;
       };
@@ -150,3 +177,9 @@ export function createViewport<Row extends { key: string }>(
     },
   };
 }
+
+export type Viewport = ReturnType<typeof createViewport>;
+
+const MARK = { background: ["hsl(var(--selected))", "transparent"], borderRadius: ["8px", "8px"] };
+
+const topOf = (element: Element) => element.getBoundingClientRect().top;

@@ -1,0 +1,105 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { Code } from "#src/ui/code.tsx";
+import { fileNameOf } from "#src/services/paths.ts";
+import { ChangedLines } from "../tools/changedLines.tsx";
+import { compareTexts } from "../tools/changes.ts";
+import { withoutDisguise } from "./plainText.ts";
+
+export interface ActionPreviewProps {
+  toolName: string;
+  input: Readonly<Record<string, unknown>>;
+  showPath: (path: string) => string;
+}
+
+/** What exactly would happen: the command, the file with its change, or whatever else the agent passes along. */
+export function ActionPreview({ toolName, input, showPath }: ActionPreviewProps) {
+  const { t } = useTranslation("chat");
+  const path = text(input["path"]);
+  if (toolName === "run_terminal_command") {
+    const cwd = text(input["cwd"]);
+    return (
+      <>
+        <PlainText>{String(input["command"])}</PlainText>
+        {cwd && (
+          <p className="text-sm text-muted">
+            {t("approval.field.cwd", "运行目录")}{" "}
+            <span className="font-mono">{withoutDisguise(showPath(cwd))}</span>
+          </p>
+        )}
+      </>
+    );
+  }
+  if (!path || !FILE_TOOLS.includes(toolName)) return <Arguments input={input} />;
+  return (
+    <>
+      <PlainText>{showPath(path)}</PlainText>
+      {toolName === "edit_file" && <Replacements path={path} input={input} />}
+      {toolName === "write_file" && <NewContent path={path} content={String(input["contents"] ?? "")} />}
+    </>
+  );
+}
+
+const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list_directory"];
+
+function Replacements({ path, input }: { path: string; input: ActionPreviewProps["input"] }) {
+  const hunks = useMemo(() => {
+    const edits = [input, ...(Array.isArray(input["edits"]) ? input["edits"] : [])].filter(isRecord);
+    return edits.flatMap(({ old_string: before, new_string: after }) =>
+      typeof before === "string"
+        ? compareTexts(path, withoutDisguise(before), withoutDisguise(String(after ?? "")))
+        : [],
+    );
+  }, [path, input]);
+  return (
+    <div className={`${BOX} max-h-60`}>
+      {hunks.map((hunk, place) => (
+        <ChangedLines
+          key={place}
+          hunk={hunk}
+          hasNumbers={false}
+          className={place > 0 ? "border-t border-line" : ""}
+        />
+      ))}
+    </div>
+  );
+}
+
+function NewContent({ path, content }: { path: string; content: string }) {
+  const { t } = useTranslation("chat");
+  if (!content.trim())
+    return <p className="text-sm text-muted">{t("card.file_content_empty", "文件为空")}</p>;
+  return (
+    <div className={`${BOX} max-h-40`}>
+      <Code text={withoutDisguise(content)} language={fileNameOf(path)} />
+    </div>
+  );
+}
+
+function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
+  const { explanation: _, ...rest } = input;
+  const entries = Object.entries(rest);
+  if (entries.length === 0) return null;
+  return (
+    <dl className="grid max-h-40 grid-cols-[auto_minmax(0,1fr)] gap-x-3 overflow-y-auto text-sm">
+      {entries.map(([name, value]) => (
+        <div key={name} className="contents">
+          <dt className="text-muted">{name}</dt>
+          <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
+            {withoutDisguise(typeof value === "string" ? value : JSON.stringify(value))}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** Never cut: what somebody approves, they can read to its end. */
+const PlainText = ({ children }: { children: string }) => (
+  <pre className="max-h-40 overflow-y-auto font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
+    {withoutDisguise(children)}
+  </pre>
+);
+
+const BOX = "mt-1.5 overflow-auto rounded-control border border-line bg-sunken";

@@ -1,0 +1,245 @@
+import {
+  Check,
+  ChevronDown,
+  CornerDownRight,
+  FolderOutput,
+  FolderPlus,
+  TriangleAlert,
+  X,
+} from "lucide-react";
+import { useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import type { ApprovalScope } from "#protocol/agent/decisionReason.ts";
+import { MAX_REASON_LENGTH } from "#protocol/agent/interactions.ts";
+import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import { Badge } from "#src/ui/badge.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { isFocusLost } from "#src/ui/focus.ts";
+import { Textarea } from "#src/ui/input.tsx";
+import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import { getToolDisplayName, ToolIcon } from "../toolCards.tsx";
+import { ActionPreview } from "./actionPreview.tsx";
+import type { Choice } from "./decisions.ts";
+import { type ActionNote, notesOn } from "./notes.ts";
+import { withoutDisguise } from "./plainText.ts";
+
+export interface ActionRowProps {
+  action: ApprovalActionRequest;
+  /** Without one the row has no controls of its own. */
+  choice: Choice | undefined;
+  isDisabled: boolean;
+  showPath: (path: string) => string;
+  onChoose: (choice: Choice) => void;
+}
+
+/** One action: what it is, what it would do, why it needs a word, and the choice. */
+export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: ActionRowProps) {
+  const { t } = useTranslation("chat");
+  const {
+    tool_name: toolName,
+    arguments: input,
+    addable_folder: folder,
+    subagent_context: subagent,
+  } = action;
+  const name = getToolDisplayName(toolName);
+  const explanation = input["explanation"];
+  return (
+    <li className="px-3 pt-1.5 pb-3">
+      <div className="flex min-h-7 flex-wrap items-center gap-x-2">
+        <ToolIcon toolName={toolName} className="shrink-0 text-muted" />
+        <h3 className="font-semibold">{name}</h3>
+        {action.risk_level === "high" && <Badge tone="danger">{t("approval.highRisk", "高风险")}</Badge>}
+        {choice && (
+          <div className="ml-auto flex items-center gap-1">
+            {choice.outcome !== "reject" && (
+              <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
+            )}
+            <Outcomes name={name} choice={choice} isDisabled={isDisabled} onChoose={onChoose} />
+          </div>
+        )}
+      </div>
+      <div className="ml-6">
+        {typeof explanation === "string" && explanation && (
+          <p className="mb-1 text-muted">{withoutDisguise(explanation)}</p>
+        )}
+        <ActionPreview toolName={toolName} input={input} showPath={showPath} />
+        {notesOn(action, showPath).map((note) => (
+          <Note key={note.text} note={note} />
+        ))}
+        {folder && choice?.outcome !== "reject" && (
+          <Tooltip content={folder}>
+            <Button
+              variant="link"
+              size="small"
+              className="-ml-2"
+              disabled={isDisabled}
+              aria-pressed={choice ? choice.addFolder === true : undefined}
+              icon={choice?.addFolder ? <Check size={14} /> : <FolderPlus size={14} />}
+              onClick={() => onChoose({ outcome: "approve", addFolder: !choice?.addFolder })}
+            >
+              {t("approval.addFolderAndAllow", "添加 {{name}} 文件夹并允许", { name: nameOf(folder) })}
+            </Button>
+          </Tooltip>
+        )}
+        {subagent && (
+          <p className="mt-1 flex items-center gap-1 text-sm text-muted">
+            <CornerDownRight size={14} aria-hidden />
+            {t("approval.subagentSource", "来自子 Agent：{{label}}", {
+              label: subagent.label.trim() || t("approval.subagentSourceFallback", "子 Agent"),
+            })}
+          </p>
+        )}
+        {choice?.outcome === "reject" && (
+          <div className="mt-1.5">
+            <ReasonField
+              value={choice.reason}
+              isDisabled={isDisabled}
+              onChange={(reason) => onChoose({ reason })}
+            />
+          </div>
+        )}
+      </div>
+    </li>
+  );
+}
+
+const FOLDER_LENGTH = 28;
+
+function nameOf(folder: string): string {
+  const name = fileNameOf(folder) || folder;
+  return name.length > FOLDER_LENGTH ? `${name.slice(0, FOLDER_LENGTH - 1)}…` : name;
+}
+
+function Outcomes({
+  name,
+  choice: { outcome },
+  isDisabled,
+  onChoose,
+}: Pick<ActionRowProps, "isDisabled" | "onChoose"> & { name: string; choice: Choice }) {
+  const { t } = useTranslation("chat");
+  const isOn = (one: Choice["outcome"], color: string) => (outcome === one ? color : undefined);
+  return (
+    <SegmentedControl
+      aria-label={name}
+      // none is chosen in advance
+      value={outcome ?? ("" as "approve")}
+      disabled={isDisabled}
+      onValueChange={(next) => onChoose({ outcome: next, addFolder: false })}
+      options={[
+        {
+          value: "approve",
+          label: t("review.approved", "允许"),
+          icon: <Check size={14} aria-hidden className={isOn("approve", "text-success")} />,
+        },
+        {
+          value: "reject",
+          label: t("review.rejected", "拒绝"),
+          icon: <X size={14} aria-hidden className={isOn("reject", "text-danger")} />,
+        },
+      ]}
+    />
+  );
+}
+
+const SCOPES: Record<ApprovalScope, TextKey> = {
+  once: "chat:review.scopeOnce",
+  thread: "chat:review.scopeThread",
+  always: "chat:review.scopeAlways",
+};
+
+export interface ScopeMenuProps {
+  action: ApprovalActionRequest;
+  scope: ApprovalScope | undefined;
+  onChange: (scope: ApprovalScope) => void;
+}
+
+/** For how long a yes counts. */
+export function ScopeMenu({
+  action: { allowed_scopes: scopes = ["once"] },
+  scope = "once",
+  onChange,
+}: ScopeMenuProps) {
+  const { t } = useTranslation("chat");
+  if (scopes.length < 2) return null;
+  return (
+    <Menu>
+      <MenuTrigger>
+        <Button variant="quiet" size="small">
+          {t(SCOPES[scope])}
+          <ChevronDown size={12} aria-hidden className="text-faint" />
+        </Button>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuRadioGroup value={scope} onValueChange={(next) => onChange(next as ApprovalScope)}>
+          {scopes.map((one) => (
+            <MenuRadioItem key={one} value={one}>
+              {t(SCOPES[one])}
+            </MenuRadioItem>
+          ))}
+        </MenuRadioGroup>
+      </MenuContent>
+    </Menu>
+  );
+}
+
+export interface ReasonFieldProps {
+  value: string | undefined;
+  isDisabled: boolean;
+  onChange: (reason: string) => void;
+  onEnter?: () => void;
+  onEscape?: () => void;
+}
+
+/** What the agent is told with a no. */
+export function ReasonField({ value = "", isDisabled, onChange, onEnter, onEscape }: ReasonFieldProps) {
+  const { t } = useTranslation("chat");
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => focusAfterPress(field.current!), []);
+  const placeholder = t("review.rejectionPlaceholder", "可选：告诉 Agent 为什么拒绝（最多 500 字）");
+  return (
+    <Textarea
+      ref={field}
+      autoGrow
+      rows={1}
+      value={value}
+      disabled={isDisabled}
+      placeholder={placeholder}
+      aria-label={placeholder}
+      onChange={({ target }) => onChange(target.value.slice(0, MAX_REASON_LENGTH))}
+      onEnter={(event) => {
+        if (!onEnter || event.shiftKey) return;
+        event.preventDefault();
+        onEnter();
+      }}
+      onEscape={onEscape}
+    />
+  );
+}
+
+/** Whoever chose by keyboard goes on among the choices; the field is the next stop. */
+function focusAfterPress(field: HTMLElement): void {
+  const active = document.activeElement;
+  const wasPressedHere = field.closest("li")?.contains(active) && !active?.matches(":focus-visible");
+  if (isFocusLost() || wasPressedHere) field.focus();
+}
+
+const NOTES = {
+  reason: { Icon: null, color: "text-muted" },
+  outside: { Icon: FolderOutput, color: "text-warning" },
+  lost: { Icon: TriangleAlert, color: "text-danger" },
+};
+
+function Note({ note: { kind, text } }: { note: ActionNote }) {
+  const { Icon, color } = NOTES[kind];
+  return (
+    <p className={cx("mt-1 text-sm [overflow-wrap:anywhere]", color)}>
+      {Icon && <Icon size={14} aria-hidden className="mr-1 inline align-[-2px]" />}
+      {text}
+    </p>
+  );
+}

@@ -1,0 +1,178 @@
+import { Check, ChevronDown, CirclePause, Timer, X } from "lucide-react";
+import { useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
+import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { useRipe } from "../ripe.ts";
+import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
+import { areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
+import { formatRemaining, useCountdown } from "./useCountdown.ts";
+
+export interface ApprovalCardProps {
+  approval: PendingApproval;
+  isSubmitting: boolean;
+  showPath: (path: string) => string;
+  onSubmit: (decisions: ApprovalDecision[]) => void;
+  /** Shows the conversation again; the question stays open. */
+  onFold: () => void;
+}
+
+/** What the agent wants to do, each action with a choice of its own. */
+export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFold }: ApprovalCardProps) {
+  const { t } = useTranslation("chat");
+  const titleId = useId();
+  const isRipe = useRipe();
+  const [choices, setChoices] = useState<Choices>({});
+  const { actionRequests: actions, message, submitError } = approval;
+  const [single] = actions.length === 1 ? actions : [];
+  const remaining = useCountdown(approval.expiresAt);
+
+  const choose = ({ request_id: id }: ApprovalActionRequest, choice: Choice) =>
+    setChoices((before) => ({ ...before, [id]: { ...before[id], ...choice } }));
+  const submit = (decided: Choices) => {
+    if (isRipe() && !isSubmitting && areAllDecided(actions, decided)) onSubmit(decisionsOf(actions, decided));
+  };
+  const footer = { choices, isSubmitting, submit };
+
+  return (
+    <section
+      aria-labelledby={titleId}
+      className="flex max-h-[min(64vh,36rem)] flex-col overflow-hidden rounded-sheet border border-warning-mark/55 bg-raised"
+    >
+      <header className="flex min-h-10 shrink-0 items-center gap-2 border-b border-line pr-1.5 pl-3">
+        <CirclePause size={16} aria-hidden className="shrink-0 fill-warning-mark text-raised" />
+        <h2 id={titleId} className="truncate font-semibold">
+          {t("review.title", "需要确认执行操作")}
+        </h2>
+        {!single && (
+          <span className="shrink-0 text-muted">
+            {t("review.count", "{{count}} 个操作", { count: actions.length })}
+          </span>
+        )}
+        <span className="flex-1" />
+        {remaining !== undefined && (
+          <span className="flex items-center gap-1 text-muted tabular-nums">
+            <Timer size={14} aria-hidden />
+            {formatRemaining(remaining)}
+          </span>
+        )}
+        <IconButton
+          size="small"
+          label={t("approval.attentionDock.hideDetails", "收起详情")}
+          aria-expanded
+          onClick={onFold}
+        >
+          <ChevronDown size={14} />
+        </IconButton>
+      </header>
+      <div className="min-h-0 overflow-y-auto">
+        {message && <p className="px-3 pt-2 text-muted">{message}</p>}
+        <ul className="divide-y divide-line">
+          {actions.map((action) => (
+            <ActionRow
+              key={action.request_id}
+              action={action}
+              // one alone is decided by the card's own buttons
+              choice={single ? undefined : (choices[action.request_id] ?? {})}
+              isDisabled={isSubmitting}
+              showPath={showPath}
+              onChoose={(choice) => {
+                if (!isRipe()) return;
+                if (single) submit({ [action.request_id]: { ...choices[action.request_id], ...choice } });
+                else choose(action, choice);
+              }}
+            />
+          ))}
+        </ul>
+      </div>
+      {submitError && (
+        <StatusNotice tone="danger" size="sm" className="mx-3 mb-1" description={submitError} />
+      )}
+      {single ? (
+        <SingleFooter {...footer} action={single} onChoose={(choice) => choose(single, choice)} />
+      ) : (
+        <footer className="flex shrink-0 items-center gap-1 border-t border-line p-3">
+          <Button
+            variant="ghost"
+            className="-ml-3"
+            disabled={isSubmitting}
+            onClick={() => isRipe() && setChoices(decideAll(actions, choices, "approve"))}
+          >
+            {t("review.approveAll", "全部允许")}
+          </Button>
+          <Button
+            variant="ghost"
+            disabled={isSubmitting}
+            onClick={() => isRipe() && setChoices(decideAll(actions, choices, "reject"))}
+          >
+            {t("review.rejectAll", "全部拒绝")}
+          </Button>
+          <span className="flex-1" />
+          <Button
+            variant="primary"
+            loading={isSubmitting}
+            disabled={!areAllDecided(actions, choices)}
+            onClick={() => submit(choices)}
+          >
+            {t("review.submit", "确认")}
+          </Button>
+        </footer>
+      )}
+    </section>
+  );
+}
+
+interface SingleFooterProps {
+  action: ApprovalActionRequest;
+  choices: Choices;
+  isSubmitting: boolean;
+  onChoose: (choice: Choice) => void;
+  submit: (choices: Choices) => void;
+}
+
+/** “Allow” is one press. “Reject” asks why first, which the agent works better with than a bare no. */
+function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: SingleFooterProps) {
+  const { t } = useTranslation("chat");
+  const { request_id: id } = action;
+  const choice = choices[id] ?? {};
+  const decide = (outcome: Choice["outcome"]) => submit({ [id]: { ...choice, outcome } });
+  const goBack = () => onChoose({ outcome: undefined });
+  if (choice.outcome === "reject")
+    return (
+      <footer className="flex shrink-0 items-end gap-2 px-3 pb-3">
+        <ReasonField
+          value={choice.reason}
+          isDisabled={isSubmitting}
+          onChange={(reason) => onChoose({ reason })}
+          onEnter={() => decide("reject")}
+          onEscape={goBack}
+        />
+        <IconButton label={t("common:back", "返回")} onClick={goBack}>
+          <X size={16} />
+        </IconButton>
+        <Button variant="primary" loading={isSubmitting} onClick={() => decide("reject")}>
+          {t("review.rejected", "拒绝")}
+        </Button>
+      </footer>
+    );
+  return (
+    <footer className="flex shrink-0 items-center gap-2 px-3 pb-3">
+      <span className="flex-1" />
+      <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
+      <Button disabled={isSubmitting} onClick={() => onChoose({ outcome: "reject" })}>
+        {t("review.rejected", "拒绝")}
+      </Button>
+      <Button
+        data-first-focus
+        variant="primary"
+        icon={<Check size={14} />}
+        loading={isSubmitting}
+        onClick={() => decide("approve")}
+      >
+        {t("review.approved", "允许")}
+      </Button>
+    </footer>
+  );
+}

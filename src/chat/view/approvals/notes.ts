@@ -1,0 +1,88 @@
+import {
+  type DecisionReason,
+  type HardlinePattern,
+  RISK_CATEGORIES,
+  SENSITIVE_CATEGORIES,
+} from "#protocol/agent/decisionReason.ts";
+import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import i18n from "#src/services/i18n.ts";
+
+export interface ActionNote {
+  /** "outside": it leaves the workspace. "lost": it can't be undone. */
+  kind: "reason" | "outside" | "lost";
+  text: string;
+}
+
+type ShowPath = (path: string) => string;
+
+/** What a person should know before they decide, beyond what the action shows by itself. */
+export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): ActionNote[] {
+  const { decision_reason: reason, lost_paths: lost = [], workspace_zone: zone } = action;
+  const hasPath = typeof action.arguments["path"] === "string";
+  const notes: ActionNote[] = [];
+  if (zone === "outside" && hasPath)
+    notes.push({ kind: "outside", text: i18n.t("chat:approval.zoneOutside", "工作区外路径") });
+  const text = describeReason(reason, showPath) ?? action.user_visible_reason;
+  if (text && !(hasPath && SAID_BY_PATH.includes(reason?.type ?? "")))
+    notes.push({ kind: reason?.type === "workspace_out" ? "outside" : "reason", text });
+  if (lost.length > 0)
+    notes.push({
+      kind: "lost",
+      text: hasPath
+        ? i18n.t("chat:approval.lost", "删除后无法恢复")
+        : i18n.t("chat:approval.lostPaths", "删除后无法恢复：{{paths}}", {
+            paths: lost.map(showPath).join(", "),
+          }),
+    });
+  return notes;
+}
+
+/** These reasons tell a path and nothing else. */
+const SAID_BY_PATH = ["workspace_out", "destructive_in_workspace_ask"];
+
+/** What may be deleted only with a person's word each time. */
+const VITAL = ["delete_workspace", "delete_home", "delete_history"] as const satisfies HardlinePattern[];
+
+/** Why the action needs a person's word; nothing where that is simply the rule. */
+function describeReason(reason: DecisionReason | undefined, showPath: ShowPath): string | undefined {
+  if (!reason) return undefined;
+  const { t } = i18n;
+  switch (reason.type) {
+    case "workspace_out": {
+      const path = showPath(reason.path);
+      return reason.kind === "cwd"
+        ? t("chat:approval.reason.workspace_out_cwd", { path })
+        : t("chat:approval.reason.workspace_out", { path });
+    }
+    case "rule_high_risk_allowlist_miss":
+      return t("chat:approval.unboxed", "此命令可以访问你的所有文件");
+    case "policy_risk_ask": {
+      const category = RISK_CATEGORIES.find((known) => known === reason.category);
+      return category && t(`chat:approval.risk.${category}`);
+    }
+    case "hardline_confirm": {
+      const pattern = VITAL.find((known) => known === reason.pattern_name);
+      return pattern ? t(`chat:approval.danger.${pattern}`) : t("chat:approval.reason.hardline_confirm");
+    }
+    case "sensitive_in_ask": {
+      const category = SENSITIVE_CATEGORIES.find((known) => known === reason.category);
+      return category && t(`chat:approval.sensitive.${category}`);
+    }
+    case "mcp_default_ask":
+      return reason.server
+        ? t("chat:approval.reason.mcp_default_ask", { server: reason.server })
+        : t("chat:approval.reason.mcp_default_ask_no_server");
+    case "destructive_in_workspace_ask":
+      return t("chat:approval.reason.destructive_in_workspace_ask", { path: showPath(reason.path) });
+    case "device_default_ask":
+      return t("chat:approval.reason.device_default_ask", { device_action: reason.device_action });
+    case "object_write_ask":
+    case "operation_switch":
+    case "bash_too_complex":
+    case "bash_parse_unavailable":
+      return t(`chat:approval.reason.${reason.type}`);
+    default:
+      // “in the workspace” goes without saying, and the others ask nobody
+      return undefined;
+  }
+}

@@ -1,0 +1,96 @@
+import { structuredPatch } from "diff";
+import { isRecord, text } from "#src/bridge/values.ts";
+
+/** One place in a file where lines went and came, with those around them. */
+export interface Hunk {
+  file: string;
+  /** Its first line, before and now. */
+  oldStart: number;
+  newStart: number;
+  lines: readonly ChangedLine[];
+}
+
+export interface ChangedLine {
+  text: string;
+  mark?: "added" | "removed";
+}
+
+/** What an edit's answer says of each file, as `{ path: { unified_diff } }`. Foreign forms give nothing. */
+export function readChanges(changes: unknown): Hunk[] {
+  if (!isRecord(changes)) return [];
+  return Object.entries(changes).flatMap(([file, change]) =>
+    readUnifiedDiff(file, (isRecord(change) && text(change.unified_diff)) || ""),
+  );
+}
+
+/** The change from one text to another, with a few of the lines around it. */
+export function compareTexts(file: string, before: string, after: string, context = 2): Hunk[] {
+  const { hunks } = structuredPatch(file, file, before, after, "", "", { context });
+  return hunks.map(({ oldStart, newStart, lines }) => ({
+    file,
+    oldStart,
+    newStart,
+    lines: lines.filter((line) => !line.startsWith("\\")).map(readLine),
+  }));
+}
+
+export function countChanges(hunks: readonly Hunk[]): { added: number; removed: number } {
+  const marks = hunks.flatMap(({ lines }) => lines.map(({ mark }) => mark));
+  return {
+    added: marks.filter((mark) => mark === "added").length,
+    removed: marks.filter((mark) => mark === "removed").length,
+  };
+}
+
+/** The number that each line has in the file as it is now; of a removed one, where it stood. */
+export function numberLines({ oldStart, newStart, lines }: Hunk): number[] {
+  let [old, now] = [oldStart, newStart];
+  return lines.map(({ mark }) => {
+    if (mark === "removed") return old++;
+    if (!mark) old++;
+    return now++;
+  });
+}
+
+/** For the clipboard, as other tools read it. */
+export function writeUnifiedDiff(hunks: readonly Hunk[]): string {
+  return hunks
+    .flatMap(({ file, oldStart, newStart, lines }, place) => [
+      ...(file === hunks[place - 1]?.file ? [] : [`--- a/${file}`, `+++ b/${file}`]),
+      `@@ -${oldStart},${lengthOf(lines, "added")} +${newStart},${lengthOf(lines, "removed")} @@`,
+      ...lines.map(({ text: content, mark }) => SIGNS[mark ?? "none"] + content),
+    ])
+    .join("\n");
+}
+
+const SIGNS = { added: "+", removed: "-", none: " " };
+
+const lengthOf = (lines: readonly ChangedLine[], without: ChangedLine["mark"]) =>
+  lines.filter(({ mark }) => mark !== without).length;
+
+/** Long ones arrive cut off, so that the header's counts say where a hunk ends, and not whether it is whole. */
+function readUnifiedDiff(file: string, diff: string): Hunk[] {
+  const hunks: (Hunk & { lines: ChangedLine[] })[] = [];
+  let [old, now] = [0, 0];
+  for (const line of diff.split("\n")) {
+    const header = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/.exec(line);
+    if (old <= 0 && now <= 0) {
+      if (!header) continue;
+      const [, oldStart, oldCount = 1, newStart, newCount = 1] = header;
+      [old, now] = [Number(oldCount), Number(newCount)];
+      hunks.push({ file, oldStart: Number(oldStart), newStart: Number(newStart), lines: [] });
+    } else if (!line.startsWith("\\")) {
+      const read = readLine(line);
+      if (read.mark !== "added") old--;
+      if (read.mark !== "removed") now--;
+      hunks.at(-1)!.lines.push(read);
+    }
+  }
+  return hunks;
+}
+
+function readLine(line: string): ChangedLine {
+  const content = line.slice(1);
+  if (line.startsWith("+")) return { text: content, mark: "added" };
+  return line.startsWith("-") ? { text: content, mark: "removed" } : { text: content };
+}

@@ -1,0 +1,63 @@
+import { useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { tabStopsIn } from "#src/ui/focus.ts";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { ApprovalDock } from "./approvals/approvalDock.tsx";
+
+/**
+ * What the agent can't go on without: actions to allow, questions to answer. It stands above the composer and never
+ * takes the focus by itself, because somebody may be writing there.
+ */
+export function WaitingForPerson({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const box = useRef<HTMLDivElement>(null);
+  const approval = useChatStore((state) => state.pendingApprovalBySessionId[sessionId]);
+  const key = approval?.batchId;
+  useFocusBack(box, key, sessionId);
+  useShortcut({
+    id: "chat.answerAgent",
+    keys: "Mod+J",
+    ...(key && { label: () => t("approval.attentionDock.reviewAndDecide", "审阅并决定") }),
+    isEnabled: () => key !== undefined,
+    run: () => focusFirst(box.current!),
+  });
+  return (
+    <div ref={box} className="empty:hidden">
+      {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
+    </div>
+  );
+}
+
+/** The card says which control a person most likely wants. */
+function focusFirst(box: HTMLElement): void {
+  const first = box.querySelector<HTMLElement>("[data-first-focus]") ?? tabStopsIn(box)[0];
+  first?.focus();
+}
+
+/** Who has answered goes on writing: the focus would else be lost with the card. */
+function useFocusBack(
+  box: { current: HTMLElement | null },
+  key: string | undefined,
+  sessionId: string,
+): void {
+  const hadFocus = useRef(false);
+  useEffect(() => {
+    const node = box.current;
+    if (!key || !node) return;
+    const note = () => (hadFocus.current = true);
+    const forget = ({ relatedTarget }: FocusEvent) => {
+      // nothing gets the focus when its holder is removed
+      if (relatedTarget && !node.contains(relatedTarget as Node)) hadFocus.current = false;
+    };
+    node.addEventListener("focusin", note);
+    node.addEventListener("focusout", forget);
+    return () => {
+      node.removeEventListener("focusin", note);
+      node.removeEventListener("focusout", forget);
+      if (hadFocus.current) chatActions().focusComposer(sessionId);
+      hadFocus.current = false;
+    };
+  }, [box, key, sessionId]);
+}
