@@ -9,9 +9,11 @@ import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
+import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
 import { sendTurn } from "./sendTurn.ts";
+import { useContextSync } from "./useContextSync.ts";
 
 export interface ChatPanelProps {
   /** The space whose conversation, or new task, it shows. */
@@ -30,6 +32,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
   const draftKey = useChatStore((state) => state.draftSessionBySpaceId[spaceId]?.draftScopeKey);
   const scopeKey = sessionId ? conversationScopeKey(sessionId) : (draftKey ?? draftScopeKey(spaceId));
   useEffect(() => (sessionId ? attachMainStream(sessionId) : undefined), [sessionId]);
+  useContextSync(sessionId, spaceId, scopeKey);
   const loadMore = useCallback(() => {
     if (sessionId) void loadMoreMessages(sessionId);
   }, [sessionId]);
@@ -69,6 +72,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
       />
       <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
+        <WaitingForPerson key={sessionId} sessionId={sessionId} />
         {composer}
       </div>
     </ComposerDropZone>

@@ -1,4 +1,5 @@
 import { sendMessage } from "#src/chat/composer/sendMessage.ts";
+import { syncContext } from "#src/chat/composer/syncContext.ts";
 import type { SendTurn } from "#src/chat/composer/submitComposer.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -7,6 +8,7 @@ import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { carryDraftScope } from "./carryDraftScope.ts";
 
@@ -25,19 +27,21 @@ export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Pro
   const [message, attachments, contextBlocks, options] = turn;
   const sessionId = place.sessionId ?? (await beginConversation(place));
   if (!sessionId) return { accepted: false, persisted: false, reason: "no_session" };
+  void syncContext(sessionId, place.spaceId, tabScope(conversationScopeKey(sessionId)));
   return sendMessage(message, attachments, contextBlocks, sessionId, options);
 }
 
 async function beginConversation({ spaceId, organizationId, scopeKey }: Place): Promise<string | null> {
+  let sessionId: string;
   try {
-    const { sessionId } = await ensureSessionForSpace(spaceId, organizationId);
-    carryDraftScope(scopeKey, conversationScopeKey(sessionId));
-    // somebody who has opened another conversation meanwhile stays there
-    if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
-    return sessionId;
+    ({ sessionId } = await ensureSessionForSpace(spaceId, organizationId));
   } catch (error) {
     log.error("a conversation could not begin", error);
     toast.error(failureText(error, i18n.t("chat:errors.draftMessageCommitFailed", "发送前准备失败，请重试")));
     return null;
   }
+  carryDraftScope(scopeKey, conversationScopeKey(sessionId));
+  // somebody who has opened another conversation meanwhile stays there
+  if (!useChatStore.getState().currentSessionIdBySpaceId[spaceId]) showSession(spaceId, sessionId);
+  return sessionId;
 }
