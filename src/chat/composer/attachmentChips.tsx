@@ -1,4 +1,4 @@
-import { CircleAlert, FileText, Link2, X } from "lucide-react";
+import { CircleAlert, FileText, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { removeAttachment } from "#src/chat/runtime/chatAttachments.ts";
@@ -8,6 +8,7 @@ import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { ContextRefIcon } from "./controls/contextRefIcon.tsx";
 
 /** What goes with the next message: files, and what the person points the agent to. */
 export function ComposerParts({ scopeKey }: { scopeKey: string }) {
@@ -20,8 +21,14 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
     }));
   return (
     <ul className="flex flex-wrap gap-1.5 px-3 pt-2.5">
-      {contextRefs.map(({ id, label }) => (
-        <Chip key={id} sign={<Link2 size={14} />} label={label} onRemove={() => removeRef(id)} />
+      {contextRefs.map(({ id, type, label, preview }) => (
+        <Chip
+          key={id}
+          sign={<ContextRefIcon type={type} />}
+          label={label}
+          explanation={preview ?? label}
+          onRemove={() => removeRef(id)}
+        />
       ))}
       {attachments.map((attachment) => (
         <AttachmentChip

@@ -17,6 +17,7 @@ import { cx } from "#src/ui/className.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
+import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
 import { PermissionMenu } from "./controls/permissionMenu.tsx";
 import { ComposerField } from "./field/composerField.tsx";
@@ -87,6 +88,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
       <div className="flex items-center gap-1 px-1.5 pb-1.5">
         <div className="flex min-w-0 flex-1 items-center gap-0.5">
           <AttachButton scopeKey={scopeKey} />
+          <MentionButton scopeKey={scopeKey} spaceId={spaceId} />
           <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
         </div>
         <TextLength length={content.text.length} />

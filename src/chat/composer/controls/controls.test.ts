@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import type { CatalogModel } from "#protocol/api/llm.ts";
+import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
+import { contextSize, groupByProvider } from "./models.ts";
+import { openTabRefs } from "./openTabRefs.ts";
+
+test.each([
+  [131_072, "128K"],
+  [128_000, "128K"],
+  [8_192, "8K"],
+  [200_000, "200K"],
+  [1_048_576, "1M"],
+  [1_500_000, "1.5M"],
+])("a context window of %i reads as %s", (tokens, size) => {
+  expect(contextSize(tokens)).toBe(size);
+});
+
+test("models of one service stand together, in the catalogue's order", () => {
+  const models = ["b1", "a1", "b2"].map((id) => ({ id, provider_id: id[0] }) as CatalogModel);
+  expect(groupByProvider(models).map((group) => group.map(({ id }) => id))).toEqual([["b1", "b2"], ["a1"]]);
+});
+
+test("an agent can be pointed to open tabs that allow it, once each, the one in sight first", () => {
+  const register = (type: string, refType?: string) =>
+    contextRegistry.register({
+      type,
+      appId: type,
+      renderPane: () => null,
+      ...(refType && {
+        attachToChat: { refType, buildRef: ({ id }) => ({ resourceId: id, label: id }) },
+      }),
+    });
+  register("text", "file");
+  register("picture", "file");
+  register("terminal");
+  const tabs = ["text:a", "terminal:t", "picture:a", "text:b"].map((tabKey): ContextTabItem => {
+    const [type = "", id = ""] = tabKey.split(":");
+    return { tabKey, type, id };
+  });
+  const items = Object.fromEntries(tabs.map((tab) => [tab.tabKey, tab]));
+  const refs = openTabRefs(
+    { activeKey: "text:b", order: Object.keys(items), items },
+    { id: "s", name: "Shop" },
+  );
+  expect(refs.map(({ id, spaceName }) => [id, spaceName])).toEqual([
+    ["file:b", "Shop"],
+    ["file:a", "Shop"],
+  ]);
+});
