@@ -3,6 +3,9 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useAgentStore } from "./useAgentStore.ts";
+import { useAppPageStore } from "#src/shell/navigation.ts";
+import { useCreateSpaceDialogStore } from "./useCreateSpaceDialogStore.ts";
+import { useProjectStore } from "./useProjectStore.ts";
 import { useSpaceListStore } from "./useSpaceListStore.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 
@@ -26,6 +29,7 @@ export function initAppShellStores(): void {
   const follow = () => {
     const organizationId = accounts().organizationId();
     if (organizationId === followed) return;
+    if (followed) leaveOrganization();
     followed = organizationId;
     void useSpaceListStore.getState().followOrganization(organizationId);
     if (organizationId)
@@ -43,4 +47,11 @@ export function initAppShellStores(): void {
     if (state.loadedOrganizationIds.includes(organizationId))
       useSpaceListStore.getState().enterOrganization(organizationId);
   });
+}
+
+/** What stood open belonged to it. Tabs, drafts and conversations wait for the person to come back. */
+function leaveOrganization(): void {
+  useCreateSpaceDialogStore.getState().close();
+  useAppPageStore.getState().closeAppPage();
+  useProjectStore.setState(useProjectStore.getInitialState());
 }
