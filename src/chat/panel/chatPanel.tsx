@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { Composer } from "#src/chat/composer/composer.tsx";
+import { StarterIdeas } from "#src/chat/composer/starterIdeas.tsx";
 import { ComposerDropZone } from "#src/chat/composer/dropZone.tsx";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
@@ -57,6 +58,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
           </h1>
           <WorkingDirNotice spaceId={spaceId} />
           {composer}
+          <StarterIdeas scopeKey={scopeKey} />
           {children}
         </div>
       </ComposerDropZone>
