@@ -4,7 +4,9 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
+import { userMessage } from "#src/chat/runtime/testing/recordedTurns.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
+import { Turn, type TurnScript } from "#src/chat/runtime/testing/turn.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
@@ -35,20 +37,62 @@ const engine = createStandInEngine({
   paceMs: Number(query.get("pace") ?? 0),
 });
 window.Norvane = { ...window.Norvane, agentEngine: engine.operations };
-useChatStore.getState().setSessionMessages("s", longConversation(Number(query.get("messages") ?? 0)));
-Object.assign(window, { chat: useChatStore, longConversation });
-attachMainStream("s");
 
-createRoot(document.getElementById("root")!).render(
-  <QueryClientProvider client={queryClient}>
-    <TooltipProvider>
-      <div className="flex h-full flex-col bg-surface">
-        <MessageView sessionId="s" />
-      </div>
-    </TooltipProvider>
-  </QueryClientProvider>,
-);
+const root = createRoot(document.getElementById("root")!);
 
+/** Shows a conversation of this many messages; answers when it is on the screen. */
+async function open(sessionId: string, messageCount = 0): Promise<void> {
+  useChatStore.getState().setSessionMessages(sessionId, longConversation(messageCount));
+  attachMainStream(sessionId);
+  root.render(
+    <QueryClientProvider client={queryClient}>
+      <TooltipProvider>
+        <div className="flex h-full flex-col bg-surface">
+          <MessageView sessionId={sessionId} />
+        </div>
+      </TooltipProvider>
+    </QueryClientProvider>,
+  );
+  await nextFrame();
+  await nextFrame();
+}
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** An answer in small pieces, so many a second. */
+async function stream(sessionId: string, text: string, piecesPerSecond: number): Promise<void> {
+  const pieces = text.match(/[\s\S]{1,6}/g) ?? [];
+  const turn = new Turn({
+    sessionId,
+    runId: "r",
+    user: userMessage("u", "Tell me everything"),
+    clock: Date.now(),
+  });
+  function* script(): TurnScript {
+    yield* turn.begin();
+    yield* turn.startMessage();
+    yield* turn.say(...pieces);
+    yield* turn.endMessage();
+    yield* turn.end();
+  }
+  const started = performance.now();
+  let told = 0;
+  for (const message of script()) {
+    engine.emit(message);
+    const due = started + (++told / piecesPerSecond) * 1_000;
+    if (due > performance.now()) await new Promise((resolve) => setTimeout(resolve, due - performance.now()));
+  }
+}
+
+const probe = { open, stream, longConversation, chat: useChatStore };
+declare global {
+  interface Window {
+    conversation: typeof probe;
+  }
+}
+window.conversation = probe;
+
+await open("s", Number(query.get("messages") ?? 0));
 for (const { message, blocks } of exchanges) {
   await getSessionController("s").startRun({
     message,

@@ -84,7 +84,10 @@ export function createStandInEngine({ scriptFor = byWords, paceMs = 0 }: StandIn
       const known = started.get(options.clientMessageId);
       if (known) return known;
       const runId = `r${++runs}`;
-      const user = userMessage(options.clientMessageId, options.displayMessage ?? message);
+      const user = {
+        ...userMessage(options.clientMessageId, options.displayMessage ?? message),
+        ...(options.userMessageBlocks && { content_blocks_json: options.userMessageBlocks }),
+      };
       const turn = new Turn({ sessionId, runId, user, queuedRunIds: () => waitingIds(sessionId) });
       const run = {
         runId,

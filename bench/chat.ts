@@ -1,0 +1,117 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { build, mergeConfig, preview } from "vite";
+import type { Bench } from "../scripts/bench.ts";
+import config from "../vite.config.ts";
+
+const MESSAGES = 5_000;
+const PIECES_PER_SECOND = 200;
+const STREAM_MS = 10_000;
+
+/** The conversation as people see it, fed by a stand-in for the agent's engine. */
+export default async function measureChat({ browser }: Pick<Bench, "browser">) {
+  const pages = await servePages();
+  const page = await browser.newPage({ viewport: { width: 900, height: 900 } });
+  try {
+    await page.goto(`${pages.url}bench/pages/conversation.html?scene=none`);
+    await page.waitForFunction(() => "conversation" in window);
+    return {
+      ...(await measureOpening(page)),
+      ...(await measureScrolling(page)),
+      ...(await measureStreaming(page)),
+    };
+  } finally {
+    await page.close();
+    await pages.close();
+  }
+}
+
+async function measureOpening(page: Page) {
+  const times = await page.evaluate(async (messages) => {
+    const taken: number[] = [];
+    for (let round = 0; round < 5; round++) {
+      const started = performance.now();
+      await window.conversation.open(`long-${round}`, messages);
+      taken.push(performance.now() - started);
+    }
+    return taken;
+  }, MESSAGES);
+  const [middle] = times.toSorted((a, b) => a - b).slice(2);
+  return { [`chat: ${MESSAGES.toLocaleString("en")} messages open in`]: `${Math.round(middle!)} ms` };
+}
+
+async function measureScrolling(page: Page) {
+  const frames = countFrames(page);
+  await page.mouse.move(400, 400);
+  for (let step = 0; step < 150; step++) {
+    await page.mouse.wheel(0, step < 100 ? -400 : 250);
+    await page.waitForTimeout(16);
+  }
+  return { "chat: frames while scrolling through them": await frames() };
+}
+
+async function measureStreaming(page: Page) {
+  await page.evaluate(() => window.conversation.open("stream"));
+  const frames = countFrames(page);
+  await page.evaluate(
+    async ({ perSecond, duration }) => {
+      const paragraph =
+        "The totals are rounded **once**, at the end, by `roundToCents`, as [the notes](https://example.com) say.\n\n- one thing\n- another *thing*\n\n```ts\nconst total = roundToCents(net + tax);\n```\n\n";
+      const length = (duration / 1_000) * perSecond * 6;
+      await window.conversation.stream("stream", paragraph.repeat(length / paragraph.length), perSecond);
+    },
+    { perSecond: PIECES_PER_SECOND, duration: STREAM_MS },
+  );
+  return { [`chat: frames while ${PIECES_PER_SECOND} pieces a second come in`]: await frames() };
+}
+
+/** Ends with the second call. */
+function countFrames(page: Page): () => Promise<string> {
+  const counting = page.evaluate(
+    () =>
+      new Promise<number[]>((resolve) => {
+        const frames: number[] = [];
+        let last = performance.now();
+        window.addEventListener("frames-counted", () => resolve(frames), { once: true });
+        requestAnimationFrame(function count(now) {
+          frames.push(now - last);
+          last = now;
+          requestAnimationFrame(count);
+        });
+      }),
+  );
+  return async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event("frames-counted")));
+    const frames = (await counting).slice(1);
+    const total = frames.reduce((sum, frame) => sum + frame, 0);
+    const late = frames.filter((frame) => frame > 25).length;
+    return `${Math.round((frames.length * 1_000) / total)} a second, ${late} of ${frames.length} late, the longest ${Math.round(Math.max(...frames))} ms`;
+  };
+}
+
+/** Built as for a release, so that the measured code is what people run. */
+async function servePages() {
+  const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
+  await build(
+    mergeConfig(config, {
+      configFile: false,
+      logLevel: "error",
+      build: { outDir, emptyOutDir: true, rolldownOptions: { input: ["bench/pages/conversation.html"] } },
+    }),
+  );
+  const server = await preview({
+    configFile: false,
+    build: { outDir },
+    preview: { port: 0 },
+    logLevel: "warn",
+  });
+  return {
+    url: server.resolvedUrls!.local[0]!,
+    async close() {
+      await server.close();
+      rmSync(outDir, { recursive: true, force: true });
+    },
+  };
+}
