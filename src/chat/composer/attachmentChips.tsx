@@ -1,5 +1,5 @@
 import { CircleAlert, FileText, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useCallback } from "react";
 import { useTranslation } from "react-i18next";
 import { removeAttachment } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
@@ -119,12 +119,15 @@ function Chip({ sign, label, remark, explanation = label, isFailed = false, onRe
 
 /** From this window's own copy, else from storage. */
 function Picture({ attachment: { file, remoteUrl }, ...rest }: PictureProps) {
-  const show = (image: HTMLImageElement | null) => {
-    if (!image || !file) return undefined;
-    const address = URL.createObjectURL(file);
-    image.src = address;
-    return () => URL.revokeObjectURL(address);
-  };
+  const show = useCallback(
+    (image: HTMLImageElement | null) => {
+      if (!image || !file) return undefined;
+      const address = URL.createObjectURL(file);
+      image.src = address;
+      return () => URL.revokeObjectURL(address);
+    },
+    [file],
+  );
   return <img ref={show} src={file ? undefined : remoteUrl} alt="" {...rest} />;
 }
 

@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { skipAskUserForSession, submitAskUserAnswerForSession } from "./answerQuestion.ts";
+import { getSessionController } from "./sessionController.ts";
+import { setSessionMessageSource } from "./sessionMessages.ts";
+import { createStandInEngine } from "./testing/standInEngine.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+const BLUE = [{ question_id: "colour", selected_options: ["blue"] }];
+const question = () => useChatStore.getState().pendingAskUserBySessionId.s;
+
+beforeEach(() => setSessionMessageSource(async () => ({ newCount: 0, changed: false })));
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
+
+async function openQuestion() {
+  const engine = createStandInEngine();
+  window.Norvane = { agentEngine: engine.operations };
+  useChatStore.getState().setSessionMessages("s", []);
+  await getSessionController("s").startRun({
+    message: "Ask me",
+    options: { clientMessageId: "m", organizationId: "o" },
+  });
+  await vi.waitUntil(question);
+  return engine;
+}
+
+test("an answer goes to the agent once, and the question closes", async () => {
+  const engine = await openQuestion();
+  const answers = vi.spyOn(engine.operations, "answerInteraction");
+  await Promise.all([submitAskUserAnswerForSession("s", BLUE), skipAskUserForSession("s")]);
+  expect(answers).toHaveBeenCalledOnce();
+  expect(answers.mock.calls[0]![0].payload).toEqual({ answers: BLUE });
+  expect(question()).toBeUndefined();
+});
+
+test("an answer that fails leaves the question open, and says why until the next try", async () => {
+  const engine = await openQuestion();
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(engine.operations, "answerInteraction").mockRejectedValueOnce(new Error("Nobody there"));
+  await submitAskUserAnswerForSession("s", BLUE);
+  expect(question()!.submitError).toContain("Nobody there");
+  await submitAskUserAnswerForSession("s", BLUE);
+  expect(question()).toBeUndefined();
+});

@@ -1,0 +1,74 @@
+import { messageOf } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { getSessionController } from "./sessionController.ts";
+import { closeQuestion } from "./sessionQuestions.ts";
+import type { PendingAskUser } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/** The person's answers to what an agent asks. What went wrong stands in the question's `submitError`. */
+
+export interface ChoiceAnswer {
+  question_id: string;
+  /** Ids of options; an answer of one's own stands in `free_text`. */
+  selected_options: string[];
+  free_text?: string;
+}
+
+export const submitAskUserAnswerForSession = (sessionId: string, answers: ChoiceAnswer[]) =>
+  answer(sessionId, { answers });
+export const submitAskUserFieldValuesForSession = (sessionId: string, values: Record<string, unknown>) =>
+  answer(sessionId, { field_values: values });
+export const submitAskUserTextForSession = (sessionId: string, text: string) => answer(sessionId, { text });
+export const submitAskUserApprovalForSession = (sessionId: string, approved: boolean) =>
+  answer(sessionId, { approved });
+/** The agent goes on without an answer. */
+export const skipAskUserForSession = (sessionId: string) => answer(sessionId, { skipped: true });
+
+const log = createLogger("Questions");
+
+/** One answer at a time. */
+async function answer(sessionId: string, payload: Record<string, unknown>): Promise<void> {
+  const { pendingAskUserBySessionId, askUserSubmittingBySessionId } = useChatStore.getState();
+  const question = pendingAskUserBySessionId[sessionId];
+  if (!question || question.canResolve === false || askUserSubmittingBySessionId[sessionId]) return;
+
+  const { interruptId } = question;
+  note(sessionId, interruptId, true);
+  try {
+    const { status } = await getSessionController(sessionId).answerAskUser(interruptId, payload);
+    if (status === "not_found") {
+      const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
+      return note(sessionId, interruptId, false, elsewhere);
+    }
+    if (status === "already_handled")
+      toast.info(i18n.t("chat:askUser.alreadyHandled", "这条请求已由其它设备处理"));
+    closeQuestion(sessionId, interruptId);
+  } catch (error) {
+    log.error("an answer was not sent", sessionId.slice(0, 8), error);
+    const message = messageOf(error);
+    note(
+      sessionId,
+      interruptId,
+      false,
+      i18n.t("chat:messages.submitFailed", "提交失败：{{message}}", { message }),
+    );
+  }
+}
+
+/** The next question, which may have come meanwhile, is another matter. */
+function note(sessionId: string, interruptId: string, isSubmitting: boolean, submitError?: string): void {
+  useChatStore.getState().changeQuestions((maps) => {
+    const question = maps.pendingAskUserBySessionId[sessionId];
+    if (question?.interruptId !== interruptId) return maps;
+    const { submitError: _before, ...open } = question;
+    return {
+      pendingAskUserBySessionId: {
+        ...maps.pendingAskUserBySessionId,
+        [sessionId]: { ...open, ...(submitError && { submitError }) } as PendingAskUser,
+      },
+      askUserSubmittingBySessionId: { ...maps.askUserSubmittingBySessionId, [sessionId]: isSubmitting },
+    };
+  });
+}
