@@ -26,7 +26,7 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
   const shownInstead = shownSessionId();
   const undo = async () => {
     clearTimeout(timer);
-    const isBack = await restore(space_id, id);
+    const isBack = await restoreWithNotice(space_id, id);
     if (isBack && wasOnScreen && shownSessionId() === shownInstead) await enterChatSession(space_id, id);
   };
   toast.success(
@@ -49,7 +49,8 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
 
 const shownSessionId = () => useChatStore.getState().currentSessionId;
 
-async function restore(spaceId: string, sessionId: string): Promise<boolean> {
+/** Says whether it is back. */
+export async function restoreWithNotice(spaceId: string, sessionId: string): Promise<boolean> {
   try {
     await restoreSession(spaceId, sessionId);
     toast.success(i18n.t("chat:session.restoreSuccess", "已恢复对话"));

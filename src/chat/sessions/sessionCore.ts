@@ -60,16 +60,23 @@ export function startDraftSessionForSpace(
   const { draftScopeKey: scopeKey = draftScopeKey(spaceId), ...context } = options;
   if (isForeground) selections.cancel();
   useDraftMessageStore.getState().ensureDraftMessage(scopeKey, context);
-  const { setDraftForSpace, setCurrentSessionForSpace } = useChatStore.getState();
-  setDraftForSpace(spaceId, scopeKey);
-  setCurrentSessionForSpace(spaceId, null, isForeground);
+  useChatStore.getState().setDraftForSpace(spaceId, scopeKey);
+  setCurrentSession(spaceId, null, isForeground);
 }
 
 /** Puts a session that the window knows on screen, in place of a draft or another one. */
 export function showSession(spaceId: string, sessionId: string): void {
-  const { setDraftForSpace, setCurrentSessionForSpace } = useChatStore.getState();
-  setDraftForSpace(spaceId, null);
-  setCurrentSessionForSpace(spaceId, sessionId, true);
+  useChatStore.getState().setDraftForSpace(spaceId, null);
+  setCurrentSession(spaceId, sessionId, true);
+}
+
+/** An archived session stands in its list only as long as it is on screen. */
+function setCurrentSession(spaceId: string, sessionId: string | null, isForeground: boolean): void {
+  const store = useChatStore.getState();
+  const left = store.currentSessionIdBySpaceId[spaceId];
+  store.setCurrentSessionForSpace(spaceId, sessionId, isForeground);
+  if (left && left !== sessionId && store.getSessionById(left)?.status === "archived")
+    store.removeSessionFromSpace(spaceId, left);
 }
 
 export interface EnsuredSession {

@@ -1,3 +1,4 @@
+import { Archive } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
@@ -9,6 +10,8 @@ import { fetchLatestMessages } from "./messageLoading.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
 import { loadAllSessions, loadSessions } from "./sessionLists.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { useSessionReadStore } from "./useSessionReadStore.ts";
 
@@ -18,6 +21,14 @@ const log = createLogger("Chat");
 export function start(): void {
   registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
   setSessionMessageSource(fetchLatestMessages);
+  registerSettingsSections({
+    group: "account",
+    category: "profile",
+    section: "archivedSessions",
+    titleKey: "space:tabs.archived",
+    icon: Archive,
+    Panel: preloadable(() => import("./archivedSessions.tsx")),
+  });
   registerNotificationTarget(
     "chat-session",
     ({ id, organizationId }) =>
