@@ -15,13 +15,14 @@ test("a workspace works in the folder that its person chose, and in another one 
   mkdirSync(folder);
   await openAs(await norvane.backend.signUp(), norvane, page);
 
-  await page.getByRole("button", { name: /Default Workspace/ }).click();
+  const workspace = page.getByRole("button", { name: "In which workspace" });
+  await workspace.click();
   await page.getByRole("menuitem", { name: "Create Workspace" }).click();
   await press(page, "Choose…");
   await choose(page, folder);
   await expect(page.getByRole("textbox", { name: "Name" })).toHaveValue("website");
   await press(page, "Create");
-  await expect(page.getByRole("button", { name: /website/ })).toBeVisible();
+  await expect(workspace).toHaveText("website");
   const notice = page.getByText("The Agent’s working directory can’t be accessed");
   await expect(notice).toBeHidden();
 
