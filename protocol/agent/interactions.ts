@@ -24,8 +24,10 @@ export interface ApprovalAction {
   tool_call_id: string;
   tool_name: string;
   tool_input: Record<string, unknown>;
-  /** What it will do, where the input alone doesn't say it; also what can't be undone. */
+  /** What it will do, where the input alone doesn't say it. */
   description?: string;
+  /** What it deletes for good: the file history can't bring it back. */
+  lost_paths?: string[];
   decision_reason: DecisionReason;
   user_visible_reason?: string;
   risk_level: RiskLevel;

@@ -142,6 +142,7 @@ export interface ApprovalActionRequest {
   tool_name: string;
   arguments: Record<string, unknown>;
   description?: string;
+  lost_paths?: string[];
   cli_spec?: unknown;
   decision_reason?: DecisionReason;
   user_visible_reason?: string;

@@ -1,11 +1,10 @@
-import { useRef } from "react";
+import { useState } from "react";
 
 /** So soon, a press was meant for what stood there before. */
 const UNSEEN_MS = 500;
 
 /** Whether what a component shows has been there long enough to be seen, and to be answered. */
 export function useRipe(): () => boolean {
-  const shownAt = useRef(0);
-  shownAt.current ||= performance.now();
-  return () => performance.now() - shownAt.current >= UNSEEN_MS;
+  const [shownAt] = useState(() => performance.now());
+  return () => performance.now() - shownAt >= UNSEEN_MS;
 }

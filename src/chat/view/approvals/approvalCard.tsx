@@ -141,7 +141,7 @@ function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: Singl
   const goBack = () => onChoose({ outcome: undefined });
   if (choice.outcome === "reject")
     return (
-      <footer className="flex shrink-0 items-end gap-2 px-3 pb-3">
+      <footer key="why" className="flex shrink-0 items-end gap-2 px-3 pb-3">
         <ReasonField
           value={choice.reason}
           isDisabled={isSubmitting}
@@ -158,7 +158,7 @@ function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: Singl
       </footer>
     );
   return (
-    <footer className="flex shrink-0 items-center gap-2 px-3 pb-3">
+    <footer key="choice" className="flex shrink-0 items-center gap-2 px-3 pb-3">
       <span className="flex-1" />
       <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
       <Button disabled={isSubmitting} onClick={() => onChoose({ outcome: "reject" })}>
