@@ -13,8 +13,7 @@ export function expandSidebar(): void {
 
 export function openAgentChat(): void {
   useMainNavStore.getState().setCurrentTab("agent");
-  const { chatSidePanelCollapsed, setChatSidePanelCollapsed } = useUIStore.getState();
-  if (chatSidePanelCollapsed) setChatSidePanelCollapsed(false);
+  expandSidebar();
 }
 
 /** The menu keeps to itself whether it is open, but listens to its keys. */

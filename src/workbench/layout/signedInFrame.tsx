@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { Activity, lazy, Suspense, useEffect } from "react";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
@@ -9,8 +9,9 @@ import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationRemi
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
+import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
-import { Home } from "./home.tsx";
+import { TaskView } from "../tasks/taskView.tsx";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
@@ -22,7 +23,7 @@ startRoomsOnceSignedIn();
 
 /** What a signed-in person works in. */
 export default function SignedInFrame() {
-  const tab = useMainNavStore((state) => state.currentTab);
+  const isInSettings = useMainNavStore((state) => state.currentTab === "me");
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
@@ -30,11 +31,25 @@ export default function SignedInFrame() {
   return (
     <div className="flex h-full flex-col">
       <TopBar />
-      <main className="min-h-0 flex-1">
-        <ErrorBoundary variant="region" resetKeys={[tab]}>
-          <Suspense>{tab === "me" ? <SettingsPage /> : <Home />}</Suspense>
-        </ErrorBoundary>
-      </main>
+      <div className="flex min-h-0 flex-1">
+        <ActivityRail />
+        <Activity mode={isInSettings ? "hidden" : "visible"}>
+          <ErrorBoundary variant="region">
+            <Suspense>
+              <TaskView />
+            </Suspense>
+          </ErrorBoundary>
+        </Activity>
+        {isInSettings && (
+          <main className="min-w-0 flex-1">
+            <ErrorBoundary variant="region">
+              <Suspense>
+                <SettingsPage />
+              </Suspense>
+            </ErrorBoundary>
+          </main>
+        )}
+      </div>
       <UploadFloatPanel />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />

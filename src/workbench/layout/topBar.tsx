@@ -1,50 +1,47 @@
+import { PanelLeft } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { useAuthStore } from "#src/accounts/authStore.ts";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
-import { UserAvatar } from "#src/ui/avatar.tsx";
-import { Tooltip } from "#src/ui/tooltip.tsx";
-import { InvitationsButton } from "./invitationsButton.tsx";
-import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
+import { useUIStore } from "#src/shell/useUIStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 
+/** Across the whole window. Its first button stands in the middle of the rail below it. */
 export function TopBar() {
   return (
-    <header className="flex h-(--bar-height) shrink-0 items-center gap-1 px-2 select-none">
-      <AccountButton />
-      <OrganizationSwitcher />
+    <header className="flex h-(--bar-height) shrink-0 items-center gap-1 pr-3 pl-[18px] select-none">
+      <SidebarToggle />
       <div className="ml-auto flex min-w-0 items-center gap-1">
-        <InvitationsButton />
         <ConnectionStatusIndicator />
       </div>
     </header>
   );
 }
 
-/** Leads to everything of the person's own, and back. */
-function AccountButton() {
+const SIDEBAR_KEYS = "Mod+B";
+
+function SidebarToggle() {
   const { t } = useTranslation("sidebar");
-  const user = useAuthStore((state) => state.user);
-  const { currentTab, setCurrentTab } = useMainNavStore();
-  const label = t("rail.profileSettings", "个人资料");
-  const isOpen = currentTab === "me";
+  const { sidebarCollapsed, toggleSidebar } = useUIStore();
+  // the settings can't be read without their list
+  const isInTasks = useMainNavStore((state) => state.currentTab === "agent");
+  const label = sidebarCollapsed ? t("toggle.expand", "展开侧边栏") : t("toggle.collapse", "折叠侧边栏");
+  useShortcut({
+    id: "sidebar.toggle",
+    keys: SIDEBAR_KEYS,
+    label: () => label,
+    run: toggleSidebar,
+    isEnabled: () => isInTasks,
+  });
   return (
-    <Tooltip content={label}>
-      <button
-        type="button"
-        aria-label={label}
-        aria-pressed={isOpen}
-        data-onboarding-target="new-user-organization-me-entry"
-        onClick={() => setCurrentTab(isOpen ? "agent" : "me")}
-        className="flex size-8 items-center justify-center rounded-control hover:bg-hover aria-pressed:bg-selected"
-      >
-        <UserAvatar
-          name={user?.nickname || user?.username || ""}
-          avatarUrl={user?.avatar}
-          seed={user?.id}
-          size={24}
-          decorative
-        />
-      </button>
-    </Tooltip>
+    <IconButton
+      label={label}
+      shortcut={SIDEBAR_KEYS}
+      onClick={toggleSidebar}
+      className={cx(!isInTasks && "invisible")}
+    >
+      <PanelLeft size={16} />
+    </IconButton>
   );
 }

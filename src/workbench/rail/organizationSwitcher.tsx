@@ -1,11 +1,10 @@
-import { ChevronsUpDown, Link, Plus } from "lucide-react";
+import { Building2, Link, Plus } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { Button } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import {
   Menu,
@@ -18,8 +17,7 @@ import {
   MenuTrigger,
 } from "#src/ui/menu.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { Skeleton } from "#src/ui/skeleton.tsx";
-import { OrganizationBadge, OrganizationLogo } from "./organizationBadge.tsx";
+import { OrganizationLogo } from "./organizationLogo.tsx";
 
 const CreateOrganizationDialogHost = lazy(async () => ({
   default: (await import("#src/organization/createOrganizationDialogHost.tsx")).CreateOrganizationDialogHost,
@@ -35,28 +33,31 @@ export function OrganizationSwitcher() {
   const isSelecting = useOrganizationStore((state) => state.isSelecting);
   const askForLink = useInvitationLinkStore((state) => state.askForLink);
   const [isCreating, setIsCreating] = useState(false);
+  const name = current ? shownNameOf(t, current) : t("teamSwitcher.empty", "暂无组织");
   return (
     <>
       {/* not modal: the tour of a new user stands beside the open menu */}
       <Menu modal={false}>
         <MenuTrigger>
-          <Button
-            variant="ghost"
-            title={t("teamSwitcher.label", "切换组织")}
+          <button
+            type="button"
+            title={name}
             data-onboarding-target="new-user-organization-team-switcher"
-            className="max-w-60 min-w-0 px-2"
+            className="flex size-10 items-center justify-center rounded-card outline-none hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring data-[state=open]:bg-hover"
           >
-            {current ? (
-              <OrganizationBadge organization={current} />
-            ) : isLoadingList ? (
-              <Skeleton width={96} />
+            <span className="sr-only">
+              {t("teamSwitcher.label", "切换组织")} {name}
+            </span>
+            {isSelecting || (!current && isLoadingList) ? (
+              <Spinner size={20} />
+            ) : current ? (
+              <OrganizationLogo organization={current} size={32} />
             ) : (
-              t("teamSwitcher.empty", "暂无组织")
+              <Building2 size={20} aria-hidden className="text-muted" />
             )}
-            {isSelecting ? <Spinner size={12} /> : <ChevronsUpDown size={12} className="text-faint" />}
-          </Button>
+          </button>
         </MenuTrigger>
-        <MenuContent className="min-w-56">
+        <MenuContent side="right" className="min-w-56">
           <MenuLabel>{t("teamSwitcher.label", "切换组织")}</MenuLabel>
           <MenuRadioGroup value={current?.id} onValueChange={(id) => void openOrganization(id)}>
             {organizations.map((organization) => (

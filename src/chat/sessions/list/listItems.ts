@@ -1,0 +1,94 @@
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
+import type { ById } from "#src/services/byId.ts";
+import type { WorkspaceSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
+
+/** The rows of the sidebar's list, from top to bottom. */
+export type SessionListItem =
+  | { type: "pinned_header"; isCollapsed: boolean }
+  | { type: "workspaces_header"; isCollapsed: boolean }
+  | { type: "space_header"; space: ListedSpace; isCollapsed: boolean; count: number; hasMore: boolean }
+  | { type: "session"; session: ChatSession }
+  /** A workspace without sessions. */
+  | { type: "no_sessions"; spaceId: string }
+  /** Leads to the sessions before the last one that is listed. */
+  | { type: "load_more"; spaceId: string };
+
+export interface ListedSpace {
+  id: string;
+  name: string;
+}
+
+export interface SessionListInput {
+  spaces: readonly ListedSpace[];
+  sessionsBySpaceId: ById<readonly ChatSession[]>;
+  hasMoreBySpaceId: ById<boolean>;
+  /** "pinned", "workspaces", or the id of a workspace. */
+  collapsed: readonly string[];
+  sortMode: WorkspaceSortMode;
+}
+
+export const PINNED_GROUP = "pinned";
+export const WORKSPACES_GROUP = "workspaces";
+
+/** Each session stands in the list once: a pinned one above, any other in its workspace. */
+export function buildSessionListItems({
+  spaces,
+  sessionsBySpaceId,
+  hasMoreBySpaceId,
+  collapsed,
+  sortMode,
+}: SessionListInput): SessionListItem[] {
+  const items: SessionListItem[] = [];
+  const isCollapsed = (group: string) => collapsed.includes(group);
+  const listSessions = (sessions: readonly ChatSession[]) => {
+    for (const session of sessions) items.push({ type: "session", session });
+  };
+
+  const all = spaces.flatMap(({ id }) => sessionsBySpaceId[id] ?? []);
+  const pinned = inSessionOrder(all.filter(({ is_pinned }) => is_pinned));
+  if (pinned.length > 0) {
+    items.push({ type: "pinned_header", isCollapsed: isCollapsed(PINNED_GROUP) });
+    if (!isCollapsed(PINNED_GROUP)) listSessions(pinned);
+  }
+
+  items.push({ type: "workspaces_header", isCollapsed: isCollapsed(WORKSPACES_GROUP) });
+  if (isCollapsed(WORKSPACES_GROUP)) return items;
+  for (const space of sortSpaces(spaces, sessionsBySpaceId, sortMode)) {
+    const known = sessionsBySpaceId[space.id];
+    const sessions = (known ?? []).filter(({ is_pinned }) => !is_pinned);
+    const hasMore = hasMoreBySpaceId[space.id] === true;
+    const group = { isCollapsed: isCollapsed(space.id), count: sessions.length, hasMore };
+    items.push({ type: "space_header", space, ...group });
+    if (group.isCollapsed) continue;
+    listSessions(sessions);
+    if (hasMore) items.push({ type: "load_more", spaceId: space.id });
+    else if (known?.length === 0) items.push({ type: "no_sessions", spaceId: space.id });
+  }
+  return items;
+}
+
+/** Workspaces in which nobody has said anything yet stand last, in the order of their names. */
+function sortSpaces(
+  spaces: readonly ListedSpace[],
+  sessionsBySpaceId: ById<readonly ChatSession[]>,
+  sortMode: WorkspaceSortMode,
+): ListedSpace[] {
+  const byName = new Intl.Collator(undefined, { numeric: true });
+  const activity = new Map(
+    spaces.map(({ id }) => [id, Math.max(0, ...(sessionsBySpaceId[id] ?? []).slice(0, 1).map(lastActive))]),
+  );
+  return spaces.toSorted((one, other) => {
+    const difference = sortMode === "activity" ? activity.get(other.id)! - activity.get(one.id)! : 0;
+    return difference || byName.compare(one.name, other.name);
+  });
+}
+
+const lastActive = ({ last_message_at, created_at }: ChatSession) =>
+  Date.parse(last_message_at ?? created_at) || 0;
+
+export function keyOfItem(item: SessionListItem): string {
+  if (item.type === "session") return item.session.id;
+  if (item.type === "space_header") return `space:${item.space.id}`;
+  return "spaceId" in item ? `${item.type}:${item.spaceId}` : item.type;
+}

@@ -1,0 +1,58 @@
+import type { FocusEvent, KeyboardEvent, RefObject } from "react";
+import type { VirtualListHandle } from "#src/ui/virtualList.tsx";
+
+/** On the button of each row, which has `tabIndex={-1}`. */
+export const LIST_ROW = { "data-list-row": "", tabIndex: -1 } as const;
+const ROWS = "[data-list-row]";
+
+interface RowKeysInput {
+  listRef: RefObject<VirtualListHandle | null>;
+  /** How many rows the list has, drawn or not. */
+  count: number;
+  /** The row at which the keyboard enters the list. */
+  entry: number;
+}
+
+/**
+ * A long list is one stop for the tab key, and the arrow keys go through it. Only the rows in sight are drawn, so
+ * that the list itself is the stop and hands the focus on.
+ */
+export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
+  const focusRow = (list: HTMLElement, index: number) => {
+    listRef.current?.scrollTo(index);
+    // a row that was out of sight is drawn with the next frame
+    requestAnimationFrame(() => {
+      const row = list.querySelector<HTMLElement>(`[data-index="${index}"] ${ROWS}`);
+      (row ?? list.querySelector<HTMLElement>(ROWS))?.focus({ preventScroll: true });
+    });
+  };
+  return {
+    tabIndex: 0,
+    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+      if (target.matches(ROWS)) target.tabIndex = 0;
+      else if (target === currentTarget && target.matches(":focus-visible")) focusRow(currentTarget, entry);
+    },
+    onBlur({ target }: FocusEvent<HTMLElement>) {
+      if (target.matches(ROWS)) target.tabIndex = -1;
+    },
+    onKeyDown(event: KeyboardEvent<HTMLElement>) {
+      const list = event.currentTarget;
+      if (event.key === "Tab") {
+        // the way out leads past the list itself
+        list.tabIndex = -1;
+        setTimeout(() => (list.tabIndex = 0));
+        return;
+      }
+      const isInRow = event.target instanceof HTMLElement && event.target.matches(ROWS);
+      if (!isInRow || event.ctrlKey || event.metaKey || event.altKey) return;
+      const rows = [...list.querySelectorAll<HTMLElement>(ROWS)];
+      const at = rows.indexOf(event.target as HTMLElement);
+      if (event.key === "ArrowDown") rows[at + 1]?.focus();
+      else if (event.key === "ArrowUp") rows[at - 1]?.focus();
+      else if (event.key === "Home") focusRow(list, 0);
+      else if (event.key === "End") focusRow(list, count - 1);
+      else return;
+      event.preventDefault();
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import { Archive, Pin, PinOff } from "lucide-react";
+import { type KeyboardEvent, memo, type MouseEvent, useSyncExternalStore } from "react";
+import { useTranslation } from "react-i18next";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { archiveSessionWithUndo } from "../archiveWithUndo.tsx";
+import { enterChatSession } from "../enterSession.ts";
+import { togglePinned } from "../pinWithNotice.ts";
+import { sessionAge } from "../sessionAge.ts";
+import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
+import { LIST_ROW } from "./rowKeys.ts";
+
+/** Ages are given in minutes at the finest. */
+const AGE_STEP_MS = 20_000;
+
+export interface SessionRowProps {
+  session: ChatSession;
+  onRename: (session: ChatSession) => void;
+  onMenu: (event: MouseEvent, session: ChatSession) => void;
+}
+
+export const SessionRow = memo(function SessionRow({ session, onRename, onMenu }: SessionRowProps) {
+  const { t } = useTranslation("chat");
+  const isCurrent = useChatStore((state) => state.currentSessionId === session.id);
+  const age = useSyncExternalStore(everyStep, () => sessionAge(session));
+  const archive = () => void archiveSessionWithUndo(session);
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.key === "F2") onRename(session);
+    else if (event.key === "Delete") archive();
+    else return;
+    event.preventDefault();
+  };
+  return (
+    <SidebarRow
+      {...LIST_ROW}
+      label={session.title || t("panel.newChat", "新任务")}
+      leading={<SessionStatusIcon session={session} />}
+      trailing={age}
+      active={isCurrent}
+      onClick={() => void enterChatSession(session.space_id, session.id)}
+      onContextMenu={(event) => onMenu(event, session)}
+      onKeyDown={handleKey}
+      actions={
+        // at the keyboard there are F2, Delete and the row's menu
+        <>
+          <IconButton
+            size="small"
+            tabIndex={-1}
+            label={session.is_pinned ? t("sessionMenu.unpin", "取消置顶") : t("sessionMenu.pin", "置顶")}
+            onClick={() => void togglePinned(session)}
+          >
+            {session.is_pinned ? <PinOff size={14} /> : <Pin size={14} />}
+          </IconButton>
+          <IconButton size="small" tabIndex={-1} label={t("sessionMenu.archive", "归档")} onClick={archive}>
+            <Archive size={14} />
+          </IconButton>
+        </>
+      }
+    />
+  );
+});
+
+function everyStep(onStep: () => void): () => void {
+  const timer = setInterval(onStep, AGE_STEP_MS);
+  return () => clearInterval(timer);
+}

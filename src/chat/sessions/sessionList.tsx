@@ -1,0 +1,262 @@
+import { ArrowUpDown, Plus, SquarePen } from "lucide-react";
+import { type MouseEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import {
+  useSpaceViewPrefsStore,
+  viewKeyOf,
+  type WorkspaceSortMode,
+} from "#src/shell/useSpaceViewPrefsStore.ts";
+import { useSpaceActions } from "#src/spaces/spaceActions.tsx";
+import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { ContextMenuEntries, MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
+import {
+  buildSessionListItems,
+  keyOfItem,
+  PINNED_GROUP,
+  type SessionListItem,
+  WORKSPACES_GROUP,
+} from "./list/listItems.ts";
+import { useRowKeys } from "./list/rowKeys.ts";
+import { SessionRow } from "./list/sessionRow.tsx";
+import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
+import { openDraftConversation } from "./newTask.ts";
+import { renameSession } from "./sessionActions.ts";
+import { useSessionMenu } from "./sessionMenu.tsx";
+
+const ROW_HEIGHT = 28;
+const HEADING_HEIGHT = 36;
+
+/** The organisation's workspaces with their sessions, those that somebody pinned on top. */
+export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {
+  const { t } = useTranslation("chat");
+  const items = useItems(organizationId);
+  const listRef = useRef<VirtualListHandle>(null);
+  const toggleGroup = useSpaceViewPrefsStore((state) => state.toggleGroup);
+  const toggle = useCallback(
+    (group: string) => toggleGroup(organizationId, group),
+    [organizationId, toggleGroup],
+  );
+  const menu = useRowMenu();
+  const edit = useInlineEdit();
+  const startEdit = useRef(edit.start);
+  const rename = useCallback(({ id, title }: ChatSession) => startEdit.current(title ?? "", id), []);
+  const save = async (name: string, sessionId: string | undefined) => {
+    try {
+      await renameSession(sessionId!, name);
+    } catch (error) {
+      toast.error(failureText(error, t("session.renameFailed", "重命名失败，请重试")));
+    }
+  };
+
+  const drawItem = (item: SessionListItem) => {
+    switch (item.type) {
+      case "pinned_header":
+        return (
+          <Heading isCollapsed={item.isCollapsed} onToggle={() => toggle(PINNED_GROUP)}>
+            {t("sessionList.groupPinned", "置顶")}
+          </Heading>
+        );
+      case "workspaces_header":
+        return (
+          <Heading
+            isCollapsed={item.isCollapsed}
+            onToggle={() => toggle(WORKSPACES_GROUP)}
+            actions={<WorkspacesActions />}
+          >
+            {t("sessionList.spaceSectionTitle", "工作空间")}
+          </Heading>
+        );
+      case "space_header":
+        return <SpaceRow item={item} onToggle={toggle} onMenu={menu.openForSpace} />;
+      case "no_sessions":
+        return (
+          <SidebarRow label={<span className="text-muted">{t("sessionList.noTasks", "还没有任务")}</span>} />
+        );
+      case "load_more":
+        return <LoadMoreRow spaceId={item.spaceId} />;
+      case "session":
+        return edit.state?.id === item.session.id ? (
+          <input
+            {...edit.getInputProps(save)}
+            aria-label={t("session.renameInputLabel", "对话名称")}
+            maxLength={500}
+            className="h-7 w-full rounded-control border border-ring bg-control pr-2 pl-[31px] outline-none"
+          />
+        ) : (
+          <SessionRow session={item.session} onRename={rename} onMenu={menu.openForSession} />
+        );
+    }
+  };
+
+  const currentId = useChatStore((state) => state.currentSessionId);
+  const entry = Math.max(
+    0,
+    items.findIndex((item) => item.type === "session" && item.session.id === currentId),
+  );
+  const rowKeys = useRowKeys({ listRef, count: items.length, entry });
+  return (
+    <>
+      <VirtualList
+        {...rowKeys}
+        items={items}
+        keyOf={keyOfItem}
+        rowHeight={heightOf}
+        listRef={listRef}
+        className={className}
+        listClassName="px-2 pb-2 outline-none"
+        aria-label={t("sessionList.title", "对话")}
+        role="group"
+      >
+        {drawItem}
+      </VirtualList>
+      <RowMenu {...menu} onRename={rename} />
+    </>
+  );
+}
+
+const heightOf = ({ type }: SessionListItem) =>
+  type === "pinned_header" || type === "workspaces_header" ? HEADING_HEIGHT : ROW_HEIGHT;
+
+function useItems(organizationId: string): SessionListItem[] {
+  const spaces = useSpaceStore((state) => state.spaces);
+  const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);
+  const hasMoreBySpaceId = useChatStore((state) => state.hasMoreSessionsBySpaceId);
+  const sortMode = useSpaceViewPrefsStore((state) => state.workspaceListSortMode);
+  const collapsed = useSpaceViewPrefsStore((state) => state.collapsedGroups[viewKeyOf(organizationId)]);
+  return useMemo(
+    () =>
+      buildSessionListItems({
+        spaces: workspacesOf(spaces, organizationId),
+        sessionsBySpaceId,
+        hasMoreBySpaceId,
+        collapsed: collapsed ?? [],
+        sortMode,
+      }),
+    [spaces, organizationId, sessionsBySpaceId, hasMoreBySpaceId, collapsed, sortMode],
+  );
+}
+
+interface HeadingProps {
+  isCollapsed: boolean;
+  onToggle: () => void;
+  actions?: ReactNode;
+  children: string;
+}
+
+function Heading({ isCollapsed, onToggle, actions, children }: HeadingProps) {
+  return (
+    <SidebarHeading actions={actions}>
+      <button type="button" aria-expanded={!isCollapsed} onClick={onToggle} className="max-w-full truncate">
+        {children}
+      </button>
+    </SidebarHeading>
+  );
+}
+
+function WorkspacesActions() {
+  const { t } = useTranslation(["chat", "space"]);
+  const { workspaceListSortMode, setWorkspaceListSortMode } = useSpaceViewPrefsStore();
+  const openCreate = useCreateSpaceDialogStore((state) => state.openCreate);
+  const sortBy = (mode: WorkspaceSortMode, label: string): MenuEntry => ({
+    label,
+    checked: workspaceListSortMode === mode,
+    exclusive: true,
+    onSelect: () => setWorkspaceListSortMode(mode),
+  });
+  return (
+    <>
+      <Menu>
+        <MenuTrigger>
+          <IconButton size="small" label={t("sessionList.workspaceSortLabel", "工作空间排序")}>
+            <ArrowUpDown size={14} />
+          </IconButton>
+        </MenuTrigger>
+        <MenuContent align="end">
+          <MenuEntries
+            entries={[
+              sortBy("activity", t("sessionList.workspaceSortByActivity", "按最近活跃")),
+              sortBy("name", t("sessionList.workspaceSortByName", "按名称")),
+            ]}
+          />
+        </MenuContent>
+      </Menu>
+      <IconButton size="small" label={t("space:create.title", "创建工作空间")} onClick={() => openCreate()}>
+        <Plus size={14} />
+      </IconButton>
+    </>
+  );
+}
+
+interface OpenRowMenu {
+  sessionId?: string;
+  spaceId?: string;
+  at: { x: number; y: number };
+}
+
+/** One menu for all rows: what it is about is found out as it opens. */
+function useRowMenu() {
+  const [open, setOpen] = useState<OpenRowMenu | null>(null);
+  const openForSession = useCallback(
+    (event: MouseEvent, { id }: ChatSession) => setOpen({ sessionId: id, at: placeOf(event) }),
+    [],
+  );
+  const openForSpace = useCallback(
+    (event: MouseEvent, spaceId: string) => setOpen({ spaceId, at: placeOf(event) }),
+    [],
+  );
+  return { open, openForSession, openForSpace, close: () => setOpen(null) };
+}
+
+/** At the pointer; below the row for whoever opened the menu by a key. */
+function placeOf(event: MouseEvent): OpenRowMenu["at"] {
+  event.preventDefault();
+  if (event.clientX || event.clientY) return { x: event.clientX, y: event.clientY };
+  const { left, bottom } = event.currentTarget.getBoundingClientRect();
+  return { x: left, y: bottom };
+}
+
+interface RowMenuProps {
+  open: OpenRowMenu | null;
+  close: () => void;
+  onRename: (session: ChatSession) => void;
+}
+
+function RowMenu({ open, close, onRename }: RowMenuProps) {
+  const { t } = useTranslation("chat");
+  const session = useChatStore((state) =>
+    open?.sessionId ? state.getSessionById(open.sessionId) : undefined,
+  );
+  const space = useSpaceStore((state) => state.spaces.find(({ id }) => id === open?.spaceId));
+  const sessionEntries = useSessionMenu(session, () => session && onRename(session));
+  const spaceActions = useSpaceActions();
+  const entries = space
+    ? [
+        {
+          label: t("sessionList.newSessionInSpace", "在此工作空间新建任务"),
+          icon: <SquarePen />,
+          onSelect: () => void openDraftConversation(space.id),
+        },
+        "separator" as const,
+        ...spaceActions.entriesOf(space),
+      ]
+    : sessionEntries;
+  return (
+    <>
+      <ContextMenu open={open !== null && entries.length > 0} anchorPosition={open?.at} onClose={close}>
+        <ContextMenuEntries entries={entries} />
+      </ContextMenu>
+      {spaceActions.dialogs}
+    </>
+  );
+}

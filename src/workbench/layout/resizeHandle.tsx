@@ -1,0 +1,86 @@
+import { type KeyboardEvent, type PointerEvent, useRef } from "react";
+import { cx } from "#src/ui/className.ts";
+
+const KEY_STEP = 16;
+
+export interface ResizeHandleProps {
+  "aria-label": string;
+  /** Of the part that it resizes. */
+  width: number;
+  minWidth: number;
+  maxWidth: number;
+  /** The edge of that part on which the handle lies. */
+  edge: "left" | "right";
+  /** While it is dragged, at most once a frame; null at the end. */
+  onDrag: (width: number | null) => void;
+  onCommit: (width: number) => void;
+}
+
+/** A line between two parts of the window that people drag, or move with the arrow keys. */
+export function ResizeHandle({
+  width,
+  minWidth,
+  maxWidth,
+  edge,
+  onDrag,
+  onCommit,
+  ...rest
+}: ResizeHandleProps) {
+  const drag = useRef<{ startX: number; startWidth: number; width: number; frame?: number }>(null);
+  const within = (wanted: number) => Math.round(Math.min(Math.max(wanted, minWidth), maxWidth));
+
+  const start = (event: PointerEvent<HTMLDivElement>) => {
+    if (event.button !== 0) return;
+    // it goes on outside the window, too, and ends there as well
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { startX: event.clientX, startWidth: width, width };
+  };
+  const move = ({ clientX }: PointerEvent) => {
+    const current = drag.current;
+    if (!current) return;
+    const distance = clientX - current.startX;
+    current.width = within(current.startWidth + (edge === "right" ? distance : -distance));
+    current.frame ??= requestAnimationFrame(() => {
+      current.frame = undefined;
+      onDrag(current.width);
+    });
+  };
+  const end = () => {
+    const current = drag.current;
+    if (!current) return;
+    drag.current = null;
+    if (current.frame !== undefined) cancelAnimationFrame(current.frame);
+    onCommit(current.width);
+    onDrag(null);
+  };
+  const moveByKey = (event: KeyboardEvent) => {
+    const towards = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!towards) return;
+    event.preventDefault();
+    onCommit(within(width + KEY_STEP * towards * (edge === "right" ? 1 : -1)));
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a separator that can be moved is a control
+    <div
+      {...rest}
+      role="separator"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-valuemin={minWidth}
+      aria-valuemax={Math.min(maxWidth, Number.MAX_SAFE_INTEGER)}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- as above
+      tabIndex={0}
+      data-shell-resize-handle=""
+      onPointerDown={start}
+      onPointerMove={move}
+      onLostPointerCapture={end}
+      onKeyDown={moveByKey}
+      className={cx(
+        "absolute inset-y-0 z-(--layer-panel) w-2 cursor-col-resize touch-none outline-none",
+        edge === "right" ? "-right-1" : "-left-[5px]",
+        "after:absolute after:inset-y-0 after:left-1/2 after:w-0.5 after:-translate-x-1/2 after:transition-colors",
+        "hover:after:bg-line-strong active:after:bg-line-strong focus-visible:after:bg-ring",
+      )}
+    />
+  );
+}

@@ -1,0 +1,86 @@
+import { CircleCheckBig, type LucideIcon } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { UserAvatar } from "#src/ui/avatar.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import { NotificationBell } from "./notificationBell.tsx";
+import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
+
+/** At the window's edge: the organisation, what the window can show, and what is the person's own. */
+export function ActivityRail() {
+  const { t } = useTranslation("sidebar");
+  const isInTasks = useMainNavStore((state) => state.currentTab === "agent");
+  const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  return (
+    <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
+      <OrganizationSwitcher />
+      <nav aria-label={t("rail.navigation", "主导航")}>
+        <Domain
+          icon={CircleCheckBig}
+          label={t("rail.domains.tasks", "任务")}
+          isCurrent={isInTasks}
+          onClick={closeSettings}
+        />
+      </nav>
+      <span className="flex-1" />
+      <NotificationBell />
+      <ProfileButton />
+    </div>
+  );
+}
+
+interface DomainProps {
+  icon: LucideIcon;
+  label: string;
+  isCurrent: boolean;
+  onClick: () => void;
+}
+
+function Domain({ icon: Icon, label, isCurrent, onClick }: DomainProps) {
+  return (
+    <button
+      type="button"
+      aria-current={isCurrent ? "page" : undefined}
+      onClick={onClick}
+      className={cx(
+        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs outline-none focus-visible:outline-2 focus-visible:outline-ring",
+        isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
+      )}
+    >
+      <Icon size={20} strokeWidth={1.6} aria-hidden />
+      {label}
+    </button>
+  );
+}
+
+/** Leads to everything of the person's own, and back. */
+function ProfileButton() {
+  const { t } = useTranslation("sidebar");
+  const user = useAuthStore((state) => state.user);
+  const { currentTab, setCurrentTab } = useMainNavStore();
+  const label = t("rail.profileSettings", "个人资料");
+  const isOpen = currentTab === "me";
+  return (
+    <Tooltip content={label} side="right">
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={isOpen}
+        data-onboarding-target="new-user-organization-me-entry"
+        onClick={() => setCurrentTab(isOpen ? "agent" : "me")}
+        className="flex size-10 items-center justify-center rounded-card outline-none hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring aria-pressed:bg-surface aria-pressed:shadow-raised"
+      >
+        <UserAvatar
+          name={user?.nickname || user?.username || ""}
+          avatarUrl={user?.avatar}
+          seed={user?.id}
+          size={28}
+          decorative
+        />
+      </button>
+    </Tooltip>
+  );
+}
