@@ -107,16 +107,16 @@ it("a folder can be opened with the word, but never the home folder", async () =
 
 it("who allows more meanwhile needn't answer any more", async () => {
   test.state.answer = () => new Promise(() => {});
-  const running = outcomes([write("a.txt"), ["delete_file", { path: "b.log" }]]);
   test.write(".gitignore", "*.log");
   test.write("b.log", "kept nowhere");
+  const running = outcomes([write("a.txt"), ["delete_file", { path: "b.log" }]]);
   await expect.poll(() => test.state.asked).toHaveLength(1);
   test.state.mode = "auto";
   test.state.answer = decideAll("reject");
   test.runner.modeChanged(test.session);
   expect(await running).toEqual(["done", "permission_denied"]);
   expect(actionsOf(test.state.asked[1]).map(({ tool_name }) => tool_name)).toEqual(["delete_file"]);
-  expect(actionsOf(test.state.asked[1])[0]!.description).toContain("b.log");
+  expect(actionsOf(test.state.asked[1])[0]!.lost_paths).toEqual([join(test.folder, "b.log")]);
 });
 
 it("what has changed since the person was asked is asked anew", async () => {

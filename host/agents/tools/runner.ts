@@ -114,7 +114,11 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     // with the explanation, which every tool takes
     const read = { ...call, input: { ...call.input, ...(input?.data as ToolCall["input"]) } };
     try {
-      return { call, tool, read, judged: await gate.judge(run, read, tool) };
+      const judged = await gate.judge(run, read, tool);
+      // while the person thinks; whoever changes something waits for it
+      if (judged.decision.effect !== "deny")
+        void options.beforeChanges(run, foldersAtStake(judged)).catch(() => undefined);
+      return { call, tool, read, judged };
     } catch (error) {
       return { call, result: asToolFailure(error) };
     }
@@ -156,16 +160,14 @@ export function createRunner(options: RunnerOptions): ToolRunner {
 
   /** Files may have changed since the call was judged, so it is judged again just before it runs. */
   async function waitForPermission(each: Ready, run: RunRef, words: Words): Promise<Judged> {
-    let last = each.judged;
-    let word = last.decision.effect === "ask" ? await words.get(last) : undefined;
+    let word = await words.on(each.call);
     for (;;) {
       if (word?.outcome === "reject") throw new ToolFailure("permission_denied", sayNo(word.reason));
       const now = await gate.judge(run, each.read, each.tool);
       const { effect, reason } = now.decision;
       if (effect === "deny") throw refusal(reason, now.place);
-      if (effect === "allow" || (word && isSameMatter(last, now))) return now;
-      last = now;
-      word = await askPerson(run, [now]).get(now);
+      if (effect === "allow" || (word && isSameMatter(word.about, now))) return now;
+      word = await askPerson(run, [now]).on(each.call);
     }
   }
 
@@ -201,13 +203,16 @@ export function createRunner(options: RunnerOptions): ToolRunner {
 
   /** All that needs a word is asked together. Whoever waits for one of them hears of it alone. */
   function askPerson(run: RunRef, asked: readonly Judged[]): Words {
-    const waiting = new Map(asked.map((judged) => [judged, Promise.withResolvers<ApprovalDecision>()]));
-    const settle = (judged: Judged, word: ApprovalDecision) => waiting.get(judged)?.resolve(word);
+    const waiting = new Map(
+      asked.map(({ call }) => [call.id, Promise.withResolvers<Word | undefined>()] as const),
+    );
+    const settle = (about: Judged, decision?: ApprovalDecision) =>
+      waiting.get(about.call.id)?.resolve(decision && { ...decision, about });
     if (asked.length > 0)
       void ask(asked).catch((error) => {
         for (const judged of asked) settle(judged, { ...NO, reason: messageOf(error) });
       });
-    return { get: (judged) => waiting.get(judged)?.promise };
+    return { on: ({ id }) => waiting.get(id)?.promise };
 
     async function ask(open: readonly Judged[]): Promise<void> {
       const actions = await Promise.all(open.map((judged) => gate.describeAction(judged)));
@@ -237,11 +242,11 @@ export function createRunner(options: RunnerOptions): ToolRunner {
       if (remaining.length > 0) await ask(remaining);
     }
 
-    /** Nothing when nobody needs to be asked any more: the call is then judged as it runs. */
-    async function judgeAgain(judged: Judged): Promise<Judged | null> {
-      const now = await gate.judge(run, judged.call, byName.get(judged.call.name));
-      if (now.decision.effect === "ask") return judged;
-      settle(judged, { requestId: "", outcome: "approve" });
+    /** Nothing when nobody needs to be asked any more. */
+    async function judgeAgain({ call }: Judged): Promise<Judged | null> {
+      const now = await gate.judge(run, call, byName.get(call.name));
+      if (now.decision.effect === "ask") return now;
+      settle(now);
       return null;
     }
   }
@@ -257,8 +262,13 @@ interface Ready {
 
 type Prepared = Ready | { call: ToolCall; result: ToolResult };
 
+/** What a person said to a call as it was when they saw it. */
+interface Word extends ApprovalDecision {
+  about: Judged;
+}
+
 interface Words {
-  get(judged: Judged): Promise<ApprovalDecision> | undefined;
+  on(call: ToolCall): Promise<Word | undefined> | undefined;
 }
 
 const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
