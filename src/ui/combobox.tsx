@@ -101,7 +101,7 @@ export function ComboboxSelect<Value extends string>({
         >
           {chosen?.icon}
           <span className="min-w-0 flex-1 truncate text-left">{chosen?.label ?? placeholder}</span>
-          <ChevronDown size={14} aria-hidden className="text-faint" />
+          <ChevronDown size={size === "small" ? 12 : 14} aria-hidden className="text-faint" />
         </Button>
       </PopoverTrigger>
       <PopoverContent

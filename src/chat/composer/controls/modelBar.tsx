@@ -109,7 +109,7 @@ function EffortChoice({ place, disabled }: ChoiceProps) {
       <MenuTrigger>
         <Button variant="quiet" size="small" disabled={disabled}>
           {t("model.effort.current", "思考强度：{{level}}", { level: nameOf(value) })}
-          <ChevronDown size={14} aria-hidden className="text-faint" />
+          <ChevronDown size={12} aria-hidden className="text-faint" />
         </Button>
       </MenuTrigger>
       <MenuContent side="top">
