@@ -28,8 +28,15 @@ import { readTabItem } from "./tabs/tabItem.ts";
 import { buildTabKey, isTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
 
-export type { TabScope } from "./tabs/scope.ts";
-export { isSplitGroup, type SplitNode, splitTabKeys } from "./tabs/splits.ts";
+export { splitOf, type TabScope } from "./tabs/scope.ts";
+export {
+  isSplitGroup,
+  MAX_SPLIT_TABS,
+  resize,
+  type SplitNode,
+  type SplitSide,
+  splitTabKeys,
+} from "./tabs/splits.ts";
 
 export interface OpenTab {
   type: string;
