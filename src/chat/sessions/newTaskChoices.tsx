@@ -1,6 +1,7 @@
 import { Bot, ChevronDown, Folder, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
@@ -59,9 +60,10 @@ function AgentChoice({ organizationId, scopeKey }: { organizationId: string; sco
 
 function WorkspaceChoice({ organizationId, spaceId }: { organizationId: string; spaceId: string }) {
   const { t } = useTranslation(["chat", "space"]);
-  const workspaces = workspacesOf(
-    useSpaceStore((state) => state.spaces),
-    organizationId,
+  const spaces = useSpaceStore((state) => state.spaces);
+  // an agent works where the workspace's folder is
+  const workspaces = workspacesOf(spaces, organizationId).filter(
+    ({ id }) => id === spaceId || resolveRunLocation({ spaceId: id }) !== "remote",
   );
   return (
     <Choice
