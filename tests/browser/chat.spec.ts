@@ -35,3 +35,116 @@ test("a message reaches the agent, and its answer is still there after a reload"
   await expect(page.getByText("Say hello")).toBeVisible();
   await expect(page.getByText("Hello from the model.")).toBeVisible();
 });
+
+test("Enter sends once, however often it is pressed, and never in the middle of a Chinese word", async ({
+  demo,
+  page,
+  context,
+}) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  const keyboard = await context.newCDPSession(page);
+  await composer(page).focus();
+  await keyboard.send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
+  // as the system reports a key that the input method takes
+  const taken = { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 } as const;
+  await keyboard.send("Input.dispatchKeyEvent", taken);
+  await keyboard.send("Input.insertText", { text: "你好" });
+  await expect(composer(page)).toHaveValue("你好");
+  await page.keyboard.press("Shift+Enter");
+  await page.keyboard.type("Ada");
+  for (let times = 0; times < 3; times++) await page.keyboard.press("Enter");
+  await expect(page.getByText("Good.")).toBeVisible();
+  await expect(page.getByText("你好\nAda")).toHaveCount(1);
+  expect(demo.models.requests).toHaveLength(1);
+});
+
+test("what can't be sent stays, over a reload too, until it can", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  demo.norvane.link.takeDown();
+  await expect(page.getByRole("button", { name: /^连接状态/ })).toHaveText(/./);
+  await composer(page).fill("Half a day's work");
+  await composer(page).press("Enter");
+  await expect(page.getByText("连接已断开，请恢复连接后再发送")).toBeVisible();
+  demo.norvane.link.restore();
+  await page.reload();
+  await expect(composer(page)).toHaveValue("Half a day's work");
+  await expect(page.getByRole("button", { name: /^连接状态/ })).toHaveText("");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toBeVisible();
+  await expect(composer(page)).toHaveValue("");
+});
+
+test("a host that ends between a message and its answer loses no word and doubles none", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  await composer(page).fill("First");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toHaveCount(1);
+
+  await composer(page).fill("Second");
+  const restarted = demo.norvane.restartHost();
+  await composer(page).press("Enter");
+  await restarted;
+  // wherever it was at that moment: the person sends it again if it came back
+  await expect(async () => {
+    if ((await composer(page).inputValue()) !== "") await composer(page).press("Enter");
+    await expect(composer(page)).toHaveValue("", { timeout: 500 });
+  }).toPass();
+  await expect(page.getByText("Second", { exact: true })).toHaveCount(1);
+  await page.reload();
+  await expect(page.getByText("Second", { exact: true })).toHaveCount(1);
+  await expect(composer(page)).toHaveValue("");
+});
+
+test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  await composer(page).fill("First");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toBeVisible();
+  const other = await context.newPage();
+  await open(other, demo);
+  await expect(other.getByText("Good.")).toBeVisible();
+
+  await composer(page).fill("From here");
+  await expect(composer(other)).toHaveValue("From here");
+  await composer(other).press("End");
+  await composer(other).pressSequentially(" and there");
+  await composer(other).press("Enter");
+  for (const window of [page, other]) {
+    await expect(window.getByText("From here and there")).toHaveCount(1);
+    await expect(window.getByText("Good.")).toHaveCount(2);
+    await expect(composer(window)).toHaveValue("");
+  }
+});
+
+test("files go along, and a message that waits can be taken back", async ({ demo, page }) => {
+  demo.models.play((_request, number) =>
+    number === 0 ? [{ text: "I read" }, { wait: 3_000 }] : [{ text: "Next." }],
+  );
+  await open(page, demo);
+  await page.locator("input[type=file]").setInputFiles({
+    name: "receipts.csv",
+    mimeType: "text/csv",
+    buffer: Buffer.from("bread;3.20"),
+  });
+  await composer(page).fill("Add them up");
+  await expect(async () => {
+    await composer(page).press("Enter");
+    await expect(page.getByText("I read")).toBeVisible({ timeout: 500 });
+  }).toPass();
+  expect(JSON.stringify(demo.models.requests[0]!.body.messages)).toContain("bread;3.20");
+
+  await composer(page).fill("And by month");
+  await composer(page).press("Enter");
+  await expect(page.getByText("1 条消息排队中")).toBeVisible();
+  await page.getByText("And by month").hover();
+  await page.getByRole("button", { name: "撤回重新编辑" }).click();
+  await expect(composer(page)).toHaveValue("And by month");
+  await expect(page.getByText("排队中")).toHaveCount(0);
+});
