@@ -1,0 +1,115 @@
+import type { Page } from "@playwright/test";
+import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { type Demo, startDemo } from "../startDemo.ts";
+import { expect, hasStarted, openAs, press, test as base } from "./norvane.ts";
+
+const test = base.extend<{ demo: Demo }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  demo: async ({}, provide) => {
+    const demo = await startDemo();
+    await provide(demo);
+    await demo.close();
+  },
+});
+
+test.use({ locale: "en-US" });
+
+const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
+const modelChoice = (page: Page) => page.getByRole("combobox", { name: /^Model:/ });
+const permissions = (page: Page) => page.getByRole("combobox", { name: /permissions/i });
+
+async function open(page: Page, { norvane }: Demo) {
+  await page.goto(norvane.address());
+  await hasStarted(page);
+  await expect(composer(page)).toBeVisible();
+}
+
+async function choose(page: Page, what: ReturnType<typeof modelChoice>, option: string) {
+  await what.click();
+  await page.getByRole("option", { name: option }).click();
+}
+
+function ask<Data = unknown>({ norvane, person }: Demo, method: string, path: string, body?: object) {
+  return norvane.backend.request<Data>(method, path, { token: person.token, body });
+}
+
+/** Connects a second service with one model that people can tell how long to think. */
+async function connectThinker(demo: Demo): Promise<string> {
+  const organizationId = demo.workspace.organization_id;
+  const service = {
+    provider_name: "openai_compatible",
+    provider_key: "workshop",
+    display_name: "Workshop",
+    base_url: demo.models.url,
+  };
+  const path = LLM_ORGANIZATION.CREATE_PROVIDER(organizationId);
+  const { data } = await ask<CreatedProvider>(demo, "POST", path, service);
+  await ask(demo, "POST", LLM_ORGANIZATION.CREATE_MODEL(organizationId), {
+    provider_id: data!.provider_id,
+    model_name: "thinker",
+    display_name: "Thinker",
+    capabilities_config: { supports_reasoning: true },
+  });
+  return LLM_ORGANIZATION.DELETE_PROVIDER(organizationId, data!.provider_id);
+}
+
+test("model, effort and permissions hold in both windows, and a model that is gone stops nobody", async ({
+  demo,
+  page,
+  context,
+}) => {
+  const removal = await connectThinker(demo);
+  demo.models.play(() => [{ text: "Good." }]);
+  const lastRequest = () => demo.models.requests.at(-1)!.body;
+  await open(page, demo);
+  await choose(page, modelChoice(page), "Thinker");
+  await press(page, "Effort: Medium");
+  await page.getByRole("menuitemradio", { name: "High" }).click();
+  await choose(page, permissions(page), "Auto-approve");
+  await composer(page).fill("Hello");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toBeVisible();
+  expect(lastRequest()).toMatchObject({ model: "thinker", reasoning_effort: "high" });
+
+  const other = await context.newPage();
+  await open(other, demo);
+  await expect(permissions(other)).toHaveText("Auto-approve");
+  await expect(modelChoice(other)).toHaveText("Thinker");
+  await choose(other, permissions(other), "Always ask");
+  await expect(permissions(page)).toHaveText("Always ask");
+  await choose(other, modelChoice(other), "scripted");
+  await expect(modelChoice(page)).toHaveText("scripted");
+  await choose(page, modelChoice(page), "Thinker");
+  await expect(other.getByRole("button", { name: "Effort: High" })).toBeVisible();
+
+  await ask(demo, "DELETE", removal);
+  await composer(page).fill("Still there?");
+  await page.reload();
+  await expect(modelChoice(page)).toHaveText("scripted");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toHaveCount(2);
+  expect(lastRequest().model).toBe("scripted");
+});
+
+test("a mode that the organisation forbids can't be chosen; one that it forbids meanwhile doesn't hold", async ({
+  demo,
+  page,
+}) => {
+  const organization = ORGANIZATION.UPDATE(demo.workspace.organization_id);
+  await open(page, demo);
+  await choose(page, permissions(page), "Auto-approve");
+  await ask(demo, "PATCH", organization, { settings: { allow_member_yolo: false } });
+  await expect(permissions(page)).toHaveText("Always ask");
+  await permissions(page).click();
+  await expect(page.getByRole("option", { name: "Auto-approve" })).toBeDisabled();
+});
+
+test("whoever has no model yet is told first, and their words wait", async ({ norvane, page }) => {
+  const person = await norvane.backend.signUp();
+  await openAs(person, norvane, page);
+  await expect(page.getByText("Connect a model first")).toBeVisible();
+  await composer(page).fill("Sort the receipts");
+  await composer(page).press("Enter");
+  await expect(composer(page)).toHaveValue("Sort the receipts");
+});
