@@ -10,7 +10,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
+import { Card, PageHeader } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { deleteSessionPermanently } from "./archiveSession.ts";
 import { restoreWithNotice } from "./archiveWithUndo.tsx";
@@ -94,16 +94,18 @@ export function ArchivedSessions({ organizationId, spaceId }: { organizationId: 
   if (!sessions) return null;
   return (
     <>
-      <ListCard title={t("space:tabs.archived", "归档对话")}>
-        {sessions.map((session) => (
-          <Row
-            key={session.id}
-            session={session}
-            onRestore={() => void restore(session)}
-            onDelete={() => setDeleted(session)}
-          />
-        ))}
-      </ListCard>
+      <Card>
+        <ul className="divide-y divide-line">
+          {sessions.map((session) => (
+            <Row
+              key={session.id}
+              session={session}
+              onRestore={() => void restore(session)}
+              onDelete={() => setDeleted(session)}
+            />
+          ))}
+        </ul>
+      </Card>
       {hasNextPage && (
         <Button className="self-center" loading={isFetchingNextPage} onClick={() => void fetchNextPage()}>
           {t("archivedSessions.more", "显示更早的对话")}

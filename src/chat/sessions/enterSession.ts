@@ -54,7 +54,7 @@ export async function enterChatSession(
     useMainNavStore.getState().setCurrentTab("agent");
     if (!session.project_id) useAppPageStore.getState().closeAppPage();
     await selectSession(session.space_id, sessionId);
-    if (!isLatest()) return false;
+    if (!isLatest() || useChatStore.getState().currentSessionId !== sessionId) return false;
   } catch (error) {
     if (isLatest()) tellFailure(error, options);
     return false;

@@ -25,6 +25,7 @@ export function generateTitle(sessionId: string, force = false): boolean {
 async function update(sessionId: string, body: UpdateSessionRequest): Promise<void> {
   const isSameAccount = watchAccount();
   const session = await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body });
-  const { sessionsBySpaceId, upsertSessionInSpace } = useChatStore.getState();
-  if (isSameAccount() && sessionsBySpaceId[session.space_id]) upsertSessionInSpace(session.space_id, session);
+  const { getSessionById, upsertSessionInSpace } = useChatStore.getState();
+  // it may have left the list meanwhile
+  if (isSameAccount() && getSessionById(sessionId)) upsertSessionInSpace(session.space_id, session);
 }

@@ -70,11 +70,16 @@ export function showSession(spaceId: string, sessionId: string): void {
   setCurrentSession(spaceId, sessionId, true);
 }
 
-/** An archived session stands in its list only as long as it is on screen. */
+/**
+ * Whoever has gone to another space meanwhile keeps what they see there. An archived session stands in its list only
+ * as long as it is on screen.
+ */
 function setCurrentSession(spaceId: string, sessionId: string | null, isForeground: boolean): void {
   const store = useChatStore.getState();
   const left = store.currentSessionIdBySpaceId[spaceId];
-  store.setCurrentSessionForSpace(spaceId, sessionId, isForeground);
+  const { selectedSpace } = useSpaceStore.getState();
+  const isShown = !selectedSpace || selectedSpace.id === spaceId;
+  store.setCurrentSessionForSpace(spaceId, sessionId, isForeground && isShown);
   if (left && left !== sessionId && store.getSessionById(left)?.status === "archived")
     store.removeSessionFromSpace(spaceId, left);
 }
@@ -93,8 +98,8 @@ export async function awaitSpaceSessionCreation(spaceId: string): Promise<void> 
 
 /**
  * The session that the space's next message goes to. For a new task one is made, with the agent, mode and model that
- * were chosen for it; `showSession` brings it on screen, once text, files and tabs of the draft have moved over. A second call joins the first, and a try
- * after a lost answer gets the same session.
+ * were chosen for it; `showSession` brings it on screen, once text, files and tabs of the draft have moved over. A
+ * second call joins the first, and a try after a lost answer gets the same session.
  */
 export function ensureSessionForSpace(
   spaceId: string,
@@ -127,7 +132,7 @@ async function createFromDraft(
 ): Promise<EnsuredSession> {
   const session = await create(CHAT.QUICK_START, spaceId, {
     organization_id: organizationId,
-    agent_id: draft.agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
+    agent_id: draft.agentId ?? selectedAgentOf(organizationId),
     model_id: modelId ?? modelFor(draft.modelId, draft.agentId)?.id ?? null,
     workspace_id: draft.executionWorkspaceId ?? spaceId,
     draft_message_id: draft.draftMessageId,
@@ -147,7 +152,7 @@ export async function createSession(
   try {
     const session = await create(CHAT.CREATE, spaceId, {
       organization_id: organizationId,
-      agent_id: agentId ?? useAgentStore.getState().selectedAgent?.id ?? null,
+      agent_id: agentId ?? selectedAgentOf(organizationId),
       model_id: modelFor(null, agentId)?.id ?? null,
       workspace_id: spaceId,
     });
@@ -157,6 +162,12 @@ export async function createSession(
     log.error("a session could not be created", error);
     return null;
   }
+}
+
+/** Right after a switch it may still be the one of the last organisation; the server then takes its default one. */
+function selectedAgentOf(organizationId: string): string | null {
+  const { selectedAgent } = useAgentStore.getState();
+  return selectedAgent?.organization_id === organizationId ? selectedAgent.id : null;
 }
 
 async function create(

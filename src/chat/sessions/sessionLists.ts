@@ -12,7 +12,7 @@ import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { LIST_PAGE, LIST_TRIES } from "./constants.ts";
 import { forgetSession, isGone } from "./forgetSession.ts";
-import { watchLists } from "./lists/listChanges.ts";
+import { noteListChange, watchLists } from "./lists/listChanges.ts";
 import { mergeSessionList, type ServerPage } from "./lists/mergeSessionList.ts";
 
 const log = createLogger("Chat");
@@ -83,23 +83,29 @@ export async function loadOlderSessions(spaceId: string): Promise<void> {
 const refreshes = singleFlight<void>();
 
 /** One session as the server has it now, in its place in the list; one that is gone leaves it. Never fails. */
-export function refreshSession(sessionId: string): Promise<void> {
-  return refreshes.run(sessionId, async () => {
-    const isSameAccount = watchAccount();
-    try {
-      const session = await apiService.call(CHAT.SESSION(sessionId));
-      if (!isSameAccount() || isArchiving(sessionId)) return;
-      applySessionRunSnapshot(sessionId, session.run_state);
-      const { sessionsBySpaceId, upsertSessionInSpace, removeSessionFromSpace } = useChatStore.getState();
-      if (!sessionsBySpaceId[session.space_id])
-        return await loadSessions(session.space_id, session.organization_id);
-      if (session.status === "active" || isOnScreen(session)) upsertSessionInSpace(session.space_id, session);
-      else removeSessionFromSpace(session.space_id, sessionId);
-    } catch (error) {
-      if (isSameAccount() && isGone(error)) forgetSession(sessionId);
-      else log.warn("a session could not be read again", sessionId.slice(0, 8), error);
-    }
-  });
+export async function refreshSession(sessionId: string): Promise<void> {
+  // an answer that is on its way may be older than what the caller has heard of
+  if (refreshes.isRunning(sessionId)) await refreshes.run(sessionId, () => readAgain(sessionId));
+  return refreshes.run(sessionId, () => readAgain(sessionId));
+}
+
+async function readAgain(sessionId: string): Promise<void> {
+  const isSameAccount = watchAccount();
+  try {
+    const session = await apiService.call(CHAT.SESSION(sessionId));
+    if (!isSameAccount() || isArchiving(sessionId)) return;
+    applySessionRunSnapshot(sessionId, session.run_state);
+    const { sessionsBySpaceId, upsertSessionInSpace, removeSessionFromSpace } = useChatStore.getState();
+    const list = sessionsBySpaceId[session.space_id];
+    if (!list) return await loadSessions(session.space_id, session.organization_id);
+    const belongs = session.status === "active" || isOnScreen(session);
+    if (belongs !== list.some(({ id }) => id === sessionId)) noteListChange();
+    if (belongs) upsertSessionInSpace(session.space_id, session);
+    else removeSessionFromSpace(session.space_id, sessionId);
+  } catch (error) {
+    if (isSameAccount() && isGone(error)) forgetSession(sessionId);
+    else log.warn("a session could not be read again", sessionId.slice(0, 8), error);
+  }
 }
 
 /** Asks until nothing has changed here while the answer was on its way. */

@@ -58,5 +58,10 @@ registerResetAction("draft-messages", "spaceGone", (spaceId) =>
   useDraftMessageStore.getState().forgetDraftMessage(draftScopeKey(spaceId)),
 );
 
+// a draft that became a session in another window must not lead this one's next task into that session
+window.addEventListener("storage", ({ key, newValue }) => {
+  if (key === PERSIST_KEYS.chatDrafts && newValue) void useDraftMessageStore.persist.rehydrate();
+});
+
 const hasAll = (draft: DraftMessage, context: DraftContext) =>
   Object.keys(context).every((name) => draft[name as keyof DraftContext] !== undefined);
