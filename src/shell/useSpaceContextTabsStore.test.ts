@@ -176,6 +176,7 @@ test("an expired session costs nobody their tabs, and a sign-out leaves none", a
   expect(order()).toEqual([]);
   signIn("me");
   expect(order()).toEqual(["file:a"]);
+  signIn(null);
   await runAllResetActions("logout");
   expect(localStorage).toHaveLength(0);
 });

@@ -313,7 +313,7 @@ function followAccount(): void {
   if (userId === owner) return;
   owner = userId;
   intents.clear();
-  useSpaceContextTabsStore.setState({ scopes: readScopes() });
+  useSpaceContextTabsStore.setState({ scopes: userId ? readScopes() : {} });
 }
 
 onOrganizationChange(followAccount);

@@ -1,9 +1,12 @@
 import { create } from "zustand";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { latestOnly } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { conversations } from "./conversationsPort.ts";
 import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
@@ -85,11 +88,25 @@ export function entryWorkspace(
   );
 }
 
-/** Whoever stood in a space that has gone goes on in another one. */
+type Replacement = (goneSpaceId: string, nextSpaceId: string) => void;
+const replacements = new Set<Replacement>();
+
+/** Told when somebody's space has gone and they go on in another one, before anything of the old one is dropped. */
+export function onSpaceReplaced(listener: Replacement): Unsubscribe {
+  replacements.add(listener);
+  return () => replacements.delete(listener);
+}
+
 registerResetAction("space-selection", "spaceGone", (spaceId) => {
-  const { selectedSpaceId, enterOrganization } = useSpaceListStore.getState();
-  if (selectedSpaceId !== buildSpaceSelectionId("workspace", spaceId)) return;
-  useSpaceListStore.setState({ selectedSpaceId: null });
-  const organizationId = accounts().organizationId();
-  if (organizationId) enterOrganization(organizationId);
+  const { selectedSpace: gone, spaces, selectSpace } = useSpaceStore.getState();
+  const { selectedSpaceId, selectSpaceBySpaceId } = useSpaceListStore.getState();
+  if (selectedSpaceId === buildSpaceSelectionId("workspace", spaceId))
+    useSpaceListStore.setState({ selectedSpaceId: null });
+  if (gone?.id !== spaceId) return;
+
+  toast.info(i18n.t("space:gone", { name: gone.name, defaultValue: "工作空间「{{name}}」已删除" }));
+  const next = entryWorkspace(spaces, gone.organization_id);
+  if (!next) return selectSpace(null);
+  for (const listener of replacements) listener(spaceId, next.id);
+  selectSpaceBySpaceId(next.id);
 });

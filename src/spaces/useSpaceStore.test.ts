@@ -4,7 +4,7 @@ import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction, runResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { useContextItemsStore } from "./useContextItemsStore.ts";
-import { useSpaceListStore } from "./useSpaceListStore.ts";
+import { onSpaceReplaced, useSpaceListStore } from "./useSpaceListStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
 /** By organisation, as the server has them. */
@@ -119,12 +119,16 @@ test("the workbench follows into an organisation: to its default workspace, late
   expect(useSpaceStore.getState().selectedSpace?.id).toBe("a");
 });
 
-test("whoever works in a workspace that goes, goes on in another one", async () => {
+test("whoever works in a workspace that goes, goes on in another one and takes along what they wrote", async () => {
   await useSpaceListStore.getState().followOrganization("o1");
+  const carry = vi.fn();
+  const stop = onSpaceReplaced(carry);
   server["o1"] = [workspace("a", "o1")];
   await useSpaceStore.getState().loadSpaces("o1");
   await vi.waitFor(() => expect(useSpaceStore.getState().selectedSpace?.id).toBe("a"));
   expect(useSpaceListStore.getState().selectedSpaceId).toBe("workspace:a");
+  expect(carry.mock.calls).toEqual([["b", "a"]]);
+  stop();
 });
 
 test("the host hears at once that the workspace has another folder", async () => {

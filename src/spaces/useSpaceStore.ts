@@ -147,18 +147,17 @@ function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
   cancelRetry(organizationId);
   const present = new Map(fetched.map((space) => [space.id, space]));
   const { spaces, selectedSpace } = useSpaceStore.getState();
-  const isHere = selectedSpace?.organization_id === organizationId;
-  const stillSelected = isHere ? (present.get(selectedSpace.id) ?? null) : selectedSpace;
+  const selected = selectedSpace && present.get(selectedSpace.id);
 
   useSpaceStore.setState((state) => ({
     spaces: [...state.spaces.filter((space) => space.organization_id !== organizationId), ...fetched],
-    selectedSpace: stillSelected,
+    ...(selected && { selectedSpace: selected }),
     error: null,
     loadErrorByOrganizationId: without(state.loadErrorByOrganizationId, organizationId),
     loadedOrganizationIds: [...new Set([...state.loadedOrganizationIds, organizationId])],
   }));
-  // its folder may be another one now, or there is no space any more
-  if (isHere) tellHost(stillSelected);
+  // its folder may be another one now
+  if (selected) tellHost(selected);
   for (const { id, organization_id } of spaces)
     if (organization_id === organizationId && !present.has(id)) void closeSpace(id);
 }

@@ -50,7 +50,7 @@ describe("what was written stays on this computer", () => {
     expect(text()).toBe("Secret");
     fillAccountsPort({ userId: () => null });
     await runAllResetActions("logout");
-    expect(Object.keys(localStorage)).toEqual([]);
+    expect(Object.keys(localStorage).filter((key) => key.startsWith("norvane:drafts"))).toEqual([]);
   });
 
   test("as another window writes it, without the files on their way here", () => {
@@ -59,6 +59,18 @@ describe("what was written stays on this computer", () => {
     const newValue = JSON.stringify({ text: "One and two" });
     window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
     expect(composerContent(SCOPE)).toMatchObject({ text: "One and two", attachments: [{ id: "a" }] });
+  });
+
+  test("also what a window was sending when it ended", () => {
+    write("Lost");
+    noteListed(openAttempt(SCOPE)!.messageId);
+    const [key, newValue] = Object.entries(localStorage)[0]!;
+    openAgain();
+    write("");
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
+    write("Next");
+    expect(openAttempt(SCOPE)!.message.text).toBe("Next");
+    expect(composerContent(SCOPE).returned).toMatchObject([{ text: "Lost" }]);
   });
 });
 

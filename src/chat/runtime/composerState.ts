@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { onSpaceReplaced } from "#src/spaces/useSpaceListStore.ts";
 import {
   type ComposerContent,
   EMPTY_COMPOSER,
@@ -12,6 +13,7 @@ import {
   withAttemptAccepted,
   withAttemptOut,
   withAttemptReturned,
+  withOwnWork,
   withRestored,
   withReturned,
 } from "./composer/content.ts";
@@ -37,12 +39,11 @@ registerResetAction("composer", "reset", (reason) => {
   if (reason === "logout") dropDrafts();
   useComposerStore.setState({ byScope: {} });
 });
+onSpaceReplaced((gone, next) => moveComposer(draftScopeKey(gone), draftScopeKey(next)));
 registerResetAction("composer", "spaceGone", (spaceId) => forgetComposer(draftScopeKey(spaceId)));
 watchDrafts((scopeKey, content) => {
   const own = useComposerStore.getState().byScope[scopeKey];
-  // files that are still on their way are known to this window only
-  const coming = own?.attachments.filter(({ fileId }) => !fileId) ?? [];
-  if (own) write(scopeKey, { ...content, attachments: [...content.attachments, ...coming] });
+  if (own) write(scopeKey, withOwnWork(content, own));
 });
 
 export const useComposerContent = (scopeKey: string): ComposerContent =>

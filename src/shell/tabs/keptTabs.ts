@@ -16,7 +16,13 @@ const PREFIX = "norvane:tabs:";
 
 const log = createLogger("KeptTabs");
 
-const keyOf = (scopeKey: string) => `${PREFIX}${accounts().userId() ?? ""}:${scopeKey}`;
+/** Stays known while the account is being left, when its tabs are still to be removed. */
+let owner = "";
+
+function keyOf(scopeKey: string): string {
+  owner = accounts().userId() ?? owner;
+  return `${PREFIX}${owner}:${scopeKey}`;
+}
 
 export function keepScope(scopeKey: string, scope: TabScope): void {
   const isNothing = isEmpty(scope) && scope.closedKeys.length === 0;
@@ -47,9 +53,9 @@ export function watchScopes(onChange: (scopeKey: string, scope: TabScope) => voi
   });
 }
 
-/** Of the person who signs out. */
+/** Of the person who signs out; of everybody when a start finds a sign-out half done and knows no name. */
 export function dropScopes(): void {
-  const own = keyOf("");
+  const own = owner ? keyOf("") : PREFIX;
   for (const key of Object.keys(localStorage)) if (key.startsWith(own)) localStorage.removeItem(key);
 }
 
