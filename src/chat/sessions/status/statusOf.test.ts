@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { type SessionSignals, type SessionStatus, statusOf } from "./statusOf.ts";
+
+const QUIET: SessionSignals = {
+  isBusy: false,
+  isSuspended: false,
+  isWaiting: false,
+  isUnread: false,
+  hasMessages: true,
+};
+
+test.each<[SessionStatus, Partial<SessionSignals>]>([
+  ["working", { runStatus: "running" }],
+  ["working", { runStatus: "cancelling", isUnread: true }],
+  ["working", { isBusy: true, isWaiting: true }],
+  ["suspended", { runStatus: "running", isSuspended: true }],
+  ["waiting", { runStatus: "running", isWaiting: true }],
+  ["waiting", { runStatus: "waiting_user" }],
+  ["paused", { runStatus: "paused", isUnread: true }],
+  ["failed", { runStatus: "failed", isUnread: true }],
+  ["none", { runStatus: "cancelled", isUnread: true }],
+  ["unread", { runStatus: "completed", isUnread: true }],
+  ["none", { runStatus: "completed" }],
+  ["unread", { isUnread: true }],
+  ["draft", { hasMessages: false }],
+])("%s: %o", (status, signals) => {
+  expect(statusOf({ ...QUIET, ...signals })).toBe(status);
+});
