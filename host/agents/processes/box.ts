@@ -89,11 +89,17 @@ let found: Promise<string | null> | undefined;
 /** The program that makes boxes, once it has made one; nothing where the system has none or forbids them. */
 export const findBox = (): Promise<string | null> => (found ??= tryBox());
 
+/** A busy computer says nothing about boxes: that is found out again. */
+const PATIENCE_MS = 10_000;
+
 function tryBox(): Promise<string | null> {
   if (process.platform !== "linux") return Promise.resolve(null);
   const args = "--ro-bind / / --dev /dev --proc /proc --cap-drop ALL --unshare-user --unshare-pid -- true";
   return new Promise((resolve) => {
-    execFile("bwrap", args.split(" "), { timeout: 5_000 }, (error) => resolve(error ? null : "bwrap"));
+    execFile("bwrap", args.split(" "), { timeout: PATIENCE_MS }, (error) => {
+      if (error?.killed) found = undefined;
+      resolve(error ? null : "bwrap");
+    });
   });
 }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import { messageOf } from "../../core/failure.ts";
 import { readJson, writePrivately } from "../../core/files.ts";
 import { createQueues } from "../../core/queue.ts";
 
@@ -21,7 +22,7 @@ export function createLeftovers(file: string) {
     enqueue("", async () => {
       if (running.size > 0) await writePrivately(file, [...running.values()]);
       else await rm(file, { force: true });
-    });
+    }).catch((error) => console.error("[agents] running commands can't be noted:", messageOf(error)));
 
   return {
     /** Of the host before this one. */

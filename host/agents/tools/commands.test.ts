@@ -155,12 +155,13 @@ describe("a command", () => {
   it("is stopped with its run, though it doesn't want to", async () => {
     const stop = new AbortController();
     const mark = `sleep 97${Date.now() % 1000}`;
+    const stubborn = test.run({}, { signal: stop.signal });
+    await test.call("run_terminal_command", { command: "touch a.txt" }, stubborn);
     const running = test.call(
       "run_terminal_command",
-      { command: `trap '' TERM; echo ready; ${mark}; ${mark}` },
-      test.run({}, { signal: stop.signal }),
+      { command: `trap '' TERM; ${mark}; ${mark}` },
+      stubborn,
     );
-    test.state.mode = "full_access";
     await expect.poll(() => isRunning(mark)).toBe(true);
     const startedAt = performance.now();
     stop.abort();

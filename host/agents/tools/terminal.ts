@@ -51,6 +51,8 @@ interface Terminal {
   readUpTo: number;
   end?: CommandEnd;
   killedReason?: string;
+  /** It has ended, and nothing of it is noted any more. */
+  settled: Promise<void>;
 }
 
 const runInput = z.object({
@@ -98,7 +100,7 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
         });
         const timer = new AbortController();
         const late = sleep(timeout_ms, undefined, { signal: timer.signal }).catch(() => undefined);
-        await Promise.race([terminal.command.ended, late, stopped]);
+        await Promise.race([terminal.settled, late, stopped]);
         timer.abort();
         stopTelling();
         if (job.signal.aborted) await end(terminal, "stopped by the person");
@@ -174,6 +176,9 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
       ownData,
       onOutput: output.add,
     });
+    const { pid } = command;
+    const isNoted = pid !== undefined && !permit.boxed;
+    if (isNoted) await leftovers.add(pid);
     const terminal: Terminal = {
       id: `agent-${space}-${randomBytes(4).toString("hex")}`,
       run,
@@ -184,14 +189,12 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
       output,
       outputFile: `${OWN_FILES}/${name}`,
       readUpTo: 0,
+      settled: command.ended.then(async (ended) => {
+        terminal.end = ended;
+        if (isNoted) await leftovers.remove(pid);
+      }),
     };
     terminals.set(terminal.id, terminal);
-    const { pid } = command;
-    if (pid && !permit.boxed) await leftovers.add(pid);
-    void command.ended.then((ended) => {
-      terminal.end = ended;
-      if (pid && !permit.boxed) return leftovers.remove(pid);
-    });
     return terminal;
   }
 
@@ -205,11 +208,13 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
     if (terminal.end) return;
     terminal.killedReason = reason;
     terminal.end = await terminal.command.stop();
+    await terminal.settled;
   }
 
   /** Of a command that ended before its call was answered. */
   async function close(terminal: Terminal) {
     terminals.delete(terminal.id);
+    await terminal.settled;
     const isKept = await terminal.output.close(terminal.output.isCut());
     const { session_id: _, pid: __, output_file, ...data } = describe(terminal);
     return { ...data, ...(isKept && { output_file }) };
@@ -217,7 +222,7 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
 
   /** For the card of the call that started it, and for the agent when it ended by itself. */
   async function tellEnd(terminal: Terminal) {
-    await terminal.command.ended;
+    await terminal.settled;
     await terminal.output.close(true);
     const data = describe(terminal);
     const { status, duration_ms } = data;
