@@ -54,6 +54,8 @@ export interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
   description?: ReactNode;
+  /** At the end of the line: the key that chooses it, for example. */
+  aside?: ReactNode;
   disabled?: boolean;
 }
 
@@ -64,6 +66,8 @@ export interface RadioGroupProps<Value extends string> {
   /** The question that the group answers; inside a `Field` its label serves. */
   "aria-label"?: string;
   orientation?: "vertical" | "horizontal";
+  /** "rows" for answers that are worth a line each: all of it can be pressed. */
+  look?: "plain" | "rows";
   disabled?: boolean;
   className?: string;
 }
@@ -73,6 +77,7 @@ export function RadioGroup<Value extends string>({
   onValueChange,
   options,
   orientation = "vertical",
+  look = "plain",
   className,
   ...rest
 }: RadioGroupProps<Value>) {
@@ -90,7 +95,11 @@ export function RadioGroup<Value extends string>({
       orientation={orientation}
       className={cx(
         "flex",
-        orientation === "vertical" ? "flex-col gap-2" : "flex-wrap gap-x-4 gap-y-2",
+        orientation === "horizontal"
+          ? "flex-wrap gap-x-4 gap-y-2"
+          : look === "rows"
+            ? "flex-col gap-0.5"
+            : "flex-col gap-2",
         className,
       )}
     >
@@ -99,6 +108,8 @@ export function RadioGroup<Value extends string>({
           key={option.value}
           id={`${name}-${option.value}`}
           description={option.description}
+          aside={option.aside}
+          className={look === "rows" ? ROW : undefined}
           disabled={rest.disabled || option.disabled}
           mark={
             <RadioPrimitive.Item
@@ -123,12 +134,13 @@ interface LabelledProps {
   id: string;
   mark: ReactNode;
   description?: ReactNode;
+  aside?: ReactNode;
   disabled?: boolean;
   className?: string;
   children: ReactNode;
 }
 
-function Labelled({ id, mark, description, disabled, className, children }: LabelledProps) {
+function Labelled({ id, mark, description, aside, disabled, className, children }: LabelledProps) {
   return (
     <div className={cx("flex items-start gap-2", disabled && "opacity-50", className)}>
       <span className="flex h-5 items-center">{mark}</span>
@@ -142,9 +154,14 @@ function Labelled({ id, mark, description, disabled, className, children }: Labe
           </div>
         )}
       </div>
+      {aside && <span className="ml-auto shrink-0 text-xs text-faint">{aside}</span>}
     </div>
   );
 }
+
+/** The label reaches over the whole row. */
+const ROW =
+  "relative rounded-control px-1.5 py-1 hover:bg-hover has-data-[state=checked]:bg-hover [&_label]:after:absolute [&_label]:after:inset-0";
 
 const MARK_BOX =
   "flex size-4 shrink-0 items-center justify-center border border-faint bg-control text-on-primary " +

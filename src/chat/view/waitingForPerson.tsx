@@ -5,6 +5,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
+import { AgentQuestion } from "./questions/agentQuestion.tsx";
 
 /**
  * What the agent can't go on without: actions to allow, questions to answer. It stands above the composer and never
@@ -14,7 +15,8 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation("chat");
   const box = useRef<HTMLDivElement>(null);
   const approval = useChatStore((state) => state.pendingApprovalBySessionId[sessionId]);
-  const key = approval?.batchId;
+  const question = useChatStore((state) => state.pendingAskUserBySessionId[sessionId]);
+  const key = approval?.batchId ?? question?.interruptId;
   useFocusBack(box, key, sessionId);
   useShortcut({
     id: "chat.answerAgent",
@@ -26,6 +28,7 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
   return (
     <div ref={box} className="empty:hidden">
       {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
+      {!approval && question && <AgentQuestion key={question.interruptId} question={question} />}
     </div>
   );
 }

@@ -7,7 +7,6 @@ import {
   TriangleAlert,
   X,
 } from "lucide-react";
-import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalScope } from "#protocol/agent/decisionReason.ts";
 import { MAX_REASON_LENGTH } from "#protocol/agent/interactions.ts";
@@ -17,11 +16,11 @@ import { fileNameOf } from "#src/services/paths.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { isFocusLost } from "#src/ui/focus.ts";
 import { Textarea } from "#src/ui/input.tsx";
 import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
+import { focusAfterPress } from "../focusAfterPress.ts";
 import { getToolDisplayName, ToolIcon } from "../toolCards.tsx";
 import { ActionPreview } from "./actionPreview.tsx";
 import type { Choice } from "./decisions.ts";
@@ -198,12 +197,10 @@ export interface ReasonFieldProps {
 /** What the agent is told with a no. */
 export function ReasonField({ value = "", isDisabled, onChange, onEnter, onEscape }: ReasonFieldProps) {
   const { t } = useTranslation("chat");
-  const field = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => focusAfterPress(field.current!), []);
   const placeholder = t("review.rejectionPlaceholder", "可选：告诉 Agent 为什么拒绝（最多 500 字）");
   return (
     <Textarea
-      ref={field}
+      ref={focusAfterPress}
       autoGrow
       rows={1}
       value={value}
@@ -219,13 +216,6 @@ export function ReasonField({ value = "", isDisabled, onChange, onEnter, onEscap
       onEscape={onEscape}
     />
   );
-}
-
-/** Whoever chose by keyboard goes on among the choices; the field is the next stop. */
-function focusAfterPress(field: HTMLElement): void {
-  const active = document.activeElement;
-  const wasPressedHere = field.closest("li")?.contains(active) && !active?.matches(":focus-visible");
-  if (isFocusLost() || wasPressedHere) field.focus();
 }
 
 const NOTES = {

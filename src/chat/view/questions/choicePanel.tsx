@@ -1,0 +1,124 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ChoiceQuestion } from "#protocol/agent/interactions.ts";
+import { submitAskUserAnswerForSession } from "#src/chat/runtime/answerQuestion.ts";
+import type { PendingAskUser } from "#src/chat/runtime/types.ts";
+import { Checkbox, RadioGroup } from "#src/ui/choice.tsx";
+import { Input } from "#src/ui/input.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { focusAfterPress } from "../focusAfterPress.ts";
+import { QuestionCard } from "./agentQuestion.tsx";
+import { answersOf, areAnswered, type Given, type GivenById, NOTHING, OWN_WORDS } from "./choiceAnswers.ts";
+
+/** One or more questions with their options, and room for an answer of one's own. */
+export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { kind: "choice" }> }) {
+  const { t } = useTranslation("chat");
+  const { questions, title, message, sessionId } = question;
+  const [given, setGiven] = useState<GivenById>({});
+  const [first] = questions;
+  const heading = title || first?.prompt || t("askUser.fieldsTitle", "请填写以下信息");
+  const give = ({ id }: ChoiceQuestion, answer: Given) => setGiven((before) => ({ ...before, [id]: answer }));
+
+  const numbered = first && !first.allow_multiple ? first : undefined;
+  const keys = numbered ? [...numbered.options.map(({ id }) => id), OWN_WORDS].slice(0, 9) : [];
+  useShortcut({
+    id: "chat.chooseAnswer",
+    keys: keys.map((_, place) => String(place + 1)),
+    run: (event) => {
+      const chosen = keys[Number(event?.key) - 1];
+      if (numbered && chosen) give(numbered, { ...(given[numbered.id] ?? NOTHING), chosen: [chosen] });
+    },
+  });
+
+  return (
+    <QuestionCard
+      question={question}
+      title={heading}
+      canSend={areAnswered(questions, given)}
+      onSend={() => void submitAskUserAnswerForSession(sessionId, answersOf(questions, given))}
+    >
+      {message && <p className="mb-2 text-muted">{message}</p>}
+      <div className="flex flex-col gap-3">
+        {questions.map((one) => (
+          <Choices
+            key={one.id}
+            question={one}
+            isTitled={one.prompt !== heading}
+            isNumbered={one === numbered}
+            given={given[one.id] ?? NOTHING}
+            onGive={(answer) => give(one, answer)}
+          />
+        ))}
+      </div>
+    </QuestionCard>
+  );
+}
+
+interface ChoicesProps {
+  question: ChoiceQuestion;
+  isTitled: boolean;
+  isNumbered: boolean;
+  given: Given;
+  onGive: (given: Given) => void;
+}
+
+function Choices({ question, isTitled, isNumbered, given, onGive }: ChoicesProps) {
+  const { t } = useTranslation("chat");
+  const { prompt, allow_multiple: isMultiple, options } = question;
+  const own = { id: OWN_WORDS, label: t("askUser.ownWords", "其他…"), description: undefined };
+  const all = [...options, own];
+  const isShort = options.every(({ description }) => !description);
+  return (
+    <div role="group" aria-label={prompt}>
+      {(isTitled || isMultiple) && (
+        <p className="mb-1.5">
+          {isTitled && <span className="mr-2 font-semibold">{prompt}</span>}
+          {isMultiple && <span className="text-muted">{t("askUser.severalPossible", "可多选")}</span>}
+        </p>
+      )}
+      {isMultiple ? (
+        <div className={isShort ? "flex flex-wrap gap-x-5 gap-y-2" : "flex flex-col gap-2"}>
+          {all.map(({ id, label, description }) => (
+            <Checkbox
+              key={id}
+              description={description}
+              checked={given.chosen.includes(id)}
+              onCheckedChange={(isOn) =>
+                onGive({
+                  ...given,
+                  chosen: isOn ? [...given.chosen, id] : given.chosen.filter((other) => other !== id),
+                })
+              }
+            >
+              {label}
+            </Checkbox>
+          ))}
+        </div>
+      ) : (
+        <RadioGroup
+          look="rows"
+          className="-mx-1.5"
+          aria-label={prompt}
+          value={given.chosen[0]}
+          onValueChange={(id) => onGive({ ...given, chosen: [id] })}
+          options={all.map(({ id, label, description }, place) => ({
+            value: id,
+            label,
+            description,
+            aside: isNumbered && place < 9 && String(place + 1),
+          }))}
+        />
+      )}
+      {given.chosen.includes(OWN_WORDS) && (
+        <Input
+          ref={focusAfterPress}
+          boxClassName="mt-1.5 ml-6 w-[calc(100%-1.5rem)]"
+          value={given.words}
+          aria-label={t("askUser.ownWordsField", "你的回答")}
+          placeholder={t("askUser.ownWordsField", "你的回答")}
+          onChange={({ target }) => onGive({ ...given, words: target.value })}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,74 @@
+import { Paperclip } from "lucide-react";
+import { type ChangeEvent, useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { messageOf } from "#src/bridge/values.ts";
+import { createChatAttachment, uploadChatAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import { createLogger } from "#src/services/log.ts";
+import { Button } from "#src/ui/button.tsx";
+import { Chip } from "#src/ui/chips.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { attachmentsOf } from "./formFields.ts";
+import type { ControlProps } from "./formPanel.tsx";
+
+const log = createLogger("AskFormPanel");
+
+/** Files as an answer. They are on their way as soon as they are chosen, and stop when the question goes. */
+export function FileField({ field, value, onChange }: ControlProps) {
+  const { t } = useTranslation("composerPreset");
+  const picker = useRef<HTMLInputElement>(null);
+  const uploads = useRef(new Map<string, AbortController>());
+  const files = attachmentsOf(value);
+  useEffect(() => {
+    const running = uploads.current;
+    return () => running.forEach((upload) => upload.abort());
+  }, []);
+
+  const change = (id: string, patch: Partial<ChatAttachment>) =>
+    onChange((before) =>
+      attachmentsOf(before).map((file) => (file.id === id ? { ...file, ...patch } : file)),
+    );
+  const add = async (file: File) => {
+    const attachment = createChatAttachment(file);
+    const { id } = attachment;
+    const upload = new AbortController();
+    uploads.current.set(id, upload);
+    onChange((before) => [...attachmentsOf(before), { ...attachment, status: "uploading" }]);
+    try {
+      change(id, { ...(await uploadChatAttachment(attachment, upload.signal)), status: "ready" });
+    } catch (error) {
+      if (upload.signal.aborted) return;
+      log.error("a file was not uploaded:", error);
+      change(id, { status: "error", error: messageOf(error) });
+    }
+  };
+  const take = ({ target }: ChangeEvent<HTMLInputElement>) => {
+    for (const file of target.files ?? []) void add(file);
+    // the same file may be chosen again
+    target.value = "";
+  };
+  const remove = (id: string) => {
+    uploads.current.get(id)?.abort();
+    onChange((before) => attachmentsOf(before).filter((file) => file.id !== id));
+  };
+
+  return (
+    <div className="flex flex-wrap items-center gap-1.5">
+      {files.map(({ id, filename, status, error }) => (
+        <Chip
+          key={id}
+          label={filename}
+          icon={status === "uploading" ? <Spinner size={14} /> : <Paperclip aria-hidden />}
+          trailing={status === "error" && <span className="text-danger">{error}</span>}
+          onRemove={() => remove(id)}
+        />
+      ))}
+      <input ref={picker} type="file" multiple hidden onChange={take} />
+      <Button size="small" onClick={() => picker.current?.click()}>
+        {files.length > 0
+          ? t("upload.addMore", "添加")
+          : field.placeholder || t("upload.clickToUpload", "点击上传")}
+      </Button>
+    </div>
+  );
+}
