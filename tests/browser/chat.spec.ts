@@ -1,9 +1,9 @@
 import type { Page } from "@playwright/test";
-import { startDemo } from "../startDemo.ts";
+import { type Demo, startDemo } from "../startDemo.ts";
 import { expect, hasStarted, test as base } from "./norvane.ts";
 
 /** A signed-in person with a workspace, and a model that answers as its script says. */
-const test = base.extend<{ demo: Awaited<ReturnType<typeof startDemo>> }>({
+const test = base.extend<{ demo: Demo }>({
   // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
   demo: async ({}, provide) => {
     const demo = await startDemo();
@@ -16,7 +16,7 @@ test.use({ locale: "zh-CN" });
 
 const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 
-async function open(page: Page, { norvane }: Awaited<ReturnType<typeof startDemo>>) {
+async function open(page: Page, { norvane }: Demo) {
   await page.goto(norvane.address());
   await hasStarted(page);
   await expect(composer(page)).toBeVisible();
@@ -76,30 +76,33 @@ test("what can't be sent stays, over a reload too, until it can", async ({ demo,
   await expect(composer(page)).toHaveValue("");
 });
 
-test("a host that ends between a message and its answer loses no word and doubles none", async ({
-  demo,
-  page,
-}) => {
-  demo.models.play(() => [{ text: "Good." }]);
-  await open(page, demo);
-  await composer(page).fill("First");
-  await composer(page).press("Enter");
-  await expect(page.getByText("Good.")).toHaveCount(1);
-
-  await composer(page).fill("Second");
-  const restarted = demo.norvane.restartHost();
-  await composer(page).press("Enter");
-  await restarted;
-  // wherever it was at that moment: the person sends it again if it came back
-  await expect(async () => {
-    if ((await composer(page).inputValue()) !== "") await composer(page).press("Enter");
-    await expect(composer(page)).toHaveValue("", { timeout: 500 });
-  }).toPass();
-  await expect(page.getByText("Second", { exact: true })).toHaveCount(1);
-  await page.reload();
-  await expect(page.getByText("Second", { exact: true })).toHaveCount(1);
-  await expect(composer(page)).toHaveValue("");
-});
+for (const [who, interrupt] of Object.entries({
+  host: ({ norvane }: Demo) => norvane.restartHost(),
+  backend: ({ norvane }: Demo) => norvane.backend.crash(),
+}))
+  test(`a ${who} that ends between a message and its answer loses no word and doubles none`, async ({
+    demo,
+    page,
+  }) => {
+    demo.models.play(() => [{ text: "Good." }]);
+    await open(page, demo);
+    for (const text of ["First", "Second"]) {
+      await composer(page).fill(text);
+      const isBack = interrupt(demo);
+      await composer(page).press("Enter");
+      await isBack;
+      // wherever the message was at that moment: a person whose words came back sends them again
+      await expect(async () => {
+        if ((await composer(page).inputValue()) !== "") await composer(page).press("Enter");
+        await expect(composer(page)).toHaveValue("", { timeout: 500 });
+      }).toPass();
+      await expect(page.getByText(text, { exact: true })).toHaveCount(1);
+    }
+    await page.reload();
+    for (const text of ["First", "Second"])
+      await expect(page.getByText(text, { exact: true })).toHaveCount(1);
+    await expect(composer(page)).toHaveValue("");
+  });
 
 test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
   demo.models.play(() => [{ text: "Good." }]);

@@ -7,6 +7,7 @@ import { stopFromComposer } from "./stopFromComposer.ts";
 /** Once a window. */
 export function start(): void {
   followArrivals();
+  keepWindow();
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
 }
 
@@ -24,6 +25,16 @@ function followArrivals(): void {
       if (waiting !== before.hostPendingSendsBySessionId[sessionId])
         settleArrived(sessionId, idsOf(waiting.map(({ userMessage }) => userMessage)));
   });
+}
+
+/** A file that misses the conversation would be opened in the window's place. */
+function keepWindow(): void {
+  for (const type of ["dragover", "drop"] as const)
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
 }
 
 const idsOf = (messages: readonly { id: string }[]) => messages.map(({ id }) => id);

@@ -35,7 +35,9 @@ export const EMPTY_COMPOSER: ComposerContent = {
 export const isBlank = ({ text, attachments, contextRefs }: MessageContent): boolean =>
   !text.trim() && attachments.length === 0 && contextRefs.length === 0;
 
-export function withAttempt(content: ComposerContent): ComposerContent & { attempt: SendAttempt } {
+export function withAttempt(before: ComposerContent): ComposerContent & { attempt: SendAttempt } {
+  // a window that ended may have left one here
+  const content = before.attempt?.isOut ? withAttemptReturned(before) : before;
   const { text, attachments, contextRefs, attempt } = content;
   const message = { text, attachments, contextRefs };
   const messageId = attempt && isSame(attempt.message, message) ? attempt.messageId : crypto.randomUUID();
@@ -79,6 +81,17 @@ export function withRestored(content: ComposerContent): ComposerContent {
   const others = content.returned.slice(0, -1);
   const before = { text, attachments, contextRefs };
   return { ...content, ...message, returned: isBlank(before) ? others : [before, ...others] };
+}
+
+/** What another window has written, with what only this one knows of: files and messages on their way. */
+export function withOwnWork(content: ComposerContent, own: ComposerContent): ComposerContent {
+  const coming = own.attachments.filter(({ fileId }) => !fileId);
+  const attempt = content.attempt && { ...content.attempt, isOpen: false };
+  return {
+    ...content,
+    attachments: [...content.attachments, ...coming],
+    attempt: own.attempt?.isOpen ? own.attempt : attempt,
+  };
 }
 
 /** Two drafts become one; what was written first stands first. */
