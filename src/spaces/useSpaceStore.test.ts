@@ -121,6 +121,7 @@ test("the workbench follows into an organisation: to its default workspace, late
 
 test("whoever works in a workspace that goes, goes on in another one and takes along what they wrote", async () => {
   await useSpaceListStore.getState().followOrganization("o1");
+  useSpaceListStore.getState().selectSpaceBySpaceId("b");
   const carry = vi.fn();
   const stop = onSpaceReplaced(carry);
   server["o1"] = [workspace("a", "o1")];
