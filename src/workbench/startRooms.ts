@@ -12,7 +12,9 @@ import { start as organization } from "#src/organization/start.ts";
 import "#src/services/draftsAggregatedExport.ts";
 import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
+import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
+import { revealTabScope } from "./tasks/viewMode.ts";
 
 /** In the order of the rooms: each registers with those before it. */
 const ROOMS = {
@@ -43,6 +45,7 @@ export function startRoomsOnceSignedIn(): void {
 
 /** A room that fails stops no other. */
 function startRooms(): void {
+  fillWorkbenchPort({ revealTabScope });
   for (const [name, start] of Object.entries(ROOMS)) {
     try {
       start();

@@ -86,10 +86,7 @@ async function warmUp(name: string, load: () => Promise<void>): Promise<void> {
 
 function warmUpPanes(): void {
   import("./prefetchPersistedTabPanes.ts")
-    .then(({ prefetchChatRail, prefetchPersistedTabPanes }) => {
-      prefetchChatRail();
-      prefetchPersistedTabPanes();
-    })
+    .then(({ prefetchPersistedTabPanes }) => prefetchPersistedTabPanes())
     .catch((error) => bootLog.debug("首屏第 2 层预热失败:", error));
 }
 

@@ -5,13 +5,12 @@ import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts
 
 /** Loads in the background what the first screen shows next, so that its tabs open without a pause. */
 
-let panesStarted = false;
-let chatRailStarted = false;
+let hasStarted = false;
 
 /** The panes of the tabs that were active when the window was last closed. */
 export function prefetchPersistedTabPanes(): void {
-  if (panesStarted || isDetachedIMWindow()) return;
-  panesStarted = true;
+  if (hasStarted || isDetachedIMWindow()) return;
+  hasStarted = true;
 
   const scopes = Object.values(useSpaceContextTabsStore.getState().scopes);
   const types = new Set(scopes.flatMap(({ activeKey }) => (activeKey && parseTabKey(activeKey)?.type) || []));
@@ -23,12 +22,4 @@ function prefetchPane(type: string): boolean {
   const prefetch = contextRegistry.getHandler(type)?.prefetch;
   prefetch?.().catch((error) => logger.debug("[prefetchTabPanes] chunk 预热失败", type, error));
   return Boolean(prefetch);
-}
-
-export function prefetchChatRail(): void {
-  if (chatRailStarted || isDetachedIMWindow()) return;
-  chatRailStarted = true;
-  import("#src/workbench/shellSidePanelContent.tsx")
-    .then(({ warmUpChatRail }) => warmUpChatRail())
-    .catch((error) => logger.debug("[prefetchChatRail] 聊天栏 chunk 预热失败", error));
 }

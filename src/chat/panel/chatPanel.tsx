@@ -22,12 +22,10 @@ export interface ChatPanelProps {
   organizationId: string;
   /** In the line above the conversation. */
   headerActions?: ReactNode;
-  /** Stands below the composer of a new task. */
-  children?: ReactNode;
 }
 
 /** One conversation with an agent, or the beginning of one. */
-export function ChatPanel({ spaceId, organizationId, headerActions, children }: ChatPanelProps) {
+export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelProps) {
   const { t } = useTranslation("chat");
   const sessionId = useChatStore((state) => state.currentSessionIdBySpaceId[spaceId] ?? null);
   const draftKey = useChatStore((state) => state.draftSessionBySpaceId[spaceId]?.draftScopeKey);
@@ -51,15 +49,20 @@ export function ChatPanel({ spaceId, organizationId, headerActions, children }: 
   );
   if (!sessionId)
     return (
-      <ComposerDropZone scopeKey={scopeKey} className="overflow-y-auto px-5">
-        <div className="m-auto flex w-full max-w-160 flex-col gap-3 py-10">
-          <h1 className="mb-3 text-center text-2xl font-semibold text-balance">
-            {t("panel.greeting", "有什么可以交给我？")}
-          </h1>
-          <WorkingDirNotice spaceId={spaceId} />
-          {composer}
-          <StarterIdeas scopeKey={scopeKey} />
-          {children}
+      <ComposerDropZone scopeKey={scopeKey}>
+        <header className="flex h-10 shrink-0 items-center pr-2 pl-5">
+          <h1 className="min-w-0 flex-1 truncate text-lg font-semibold">{t("panel.newChat", "新任务")}</h1>
+          {headerActions}
+        </header>
+        <div className="flex min-h-0 flex-1 overflow-y-auto px-5">
+          <div className="m-auto flex w-full max-w-160 flex-col gap-3 pt-4 pb-20">
+            <h2 className="mb-3 text-center text-2xl font-semibold text-balance">
+              {t("panel.greeting", "有什么可以交给我？")}
+            </h2>
+            <WorkingDirNotice spaceId={spaceId} />
+            {composer}
+            <StarterIdeas scopeKey={scopeKey} />
+          </div>
         </div>
       </ComposerDropZone>
     );

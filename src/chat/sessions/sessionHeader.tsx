@@ -64,7 +64,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
         <Menu>
           <MenuTrigger>
             <IconButton label={t("sessionMenu.more", "更多操作")}>
-              <Ellipsis />
+              <Ellipsis size={16} />
             </IconButton>
           </MenuTrigger>
           <MenuContent align="end">

@@ -1,24 +1,87 @@
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
+import { LayoutConstraints } from "#src/shell/constants.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { cx } from "#src/ui/className.ts";
+import { CanvasSheet } from "../canvas/canvasSheet.tsx";
+import { ResizeHandle } from "../layout/resizeHandle.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
+import { useTaskViewMode } from "./viewMode.ts";
+import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 
 /** The tasks of an organisation, and beside them the one that is open. */
 export function TaskView() {
+  const workspace = useSpaceStore((state) => state.selectedSpace);
   return (
     <>
       <TaskSidebar />
       <main className="flex min-w-0 flex-1 gap-0.5">
-        <Conversation />
+        {workspace ? <Task workspace={workspace} /> : <section className={cx(SHEET, "flex-1")} />}
       </main>
     </>
   );
 }
 
-function Conversation() {
-  const workspace = useSpaceStore((state) => state.selectedSpace);
+/** The first one has a round corner where the frame's two sides meet. */
+const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";
+
+/** A conversation, and beside it what is open in it. */
+function Task({ workspace: { id: spaceId, organization_id } }: { workspace: SpaceRecord }) {
+  const scopeKey = useChatStore(() => resolveSpaceTabScopeKey(spaceId));
+  const mode = useTaskViewMode(scopeKey);
+  const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
   return (
-    <section className="flex min-w-0 flex-1 flex-col rounded-tl-sheet bg-surface">
-      {workspace && <ChatPanel spaceId={workspace.id} organizationId={workspace.organization_id} />}
+    <>
+      {mode !== "app-focus" && (
+        <section className={cx(SHEET, "flex-1")}>
+          <ChatPanel
+            spaceId={spaceId}
+            organizationId={organization_id}
+            headerActions={mode === "chat-focus" && modeSwitch}
+          />
+        </section>
+      )}
+      {mode !== "chat-focus" && (
+        <Canvas isAlone={mode === "app-focus"}>
+          <CanvasSheet key={scopeKey} spaceId={spaceId} tabScopeKey={scopeKey}>
+            {modeSwitch}
+          </CanvasSheet>
+        </Canvas>
+      )}
+    </>
+  );
+}
+
+/** As wide as the person likes it, as long as the conversation keeps its room. */
+function Canvas({ isAlone, children }: { isAlone: boolean; children: ReactNode }) {
+  const { t } = useTranslation("sidebar");
+  const { canvasSidePanelWidth, setCanvasSidePanelWidth } = useUIStore();
+  const [dragged, setDragged] = useState<number | null>(null);
+  const width = dragged ?? canvasSidePanelWidth;
+  const { minWidth } = LayoutConstraints.canvasSidePanel;
+  const rest = `100% - ${LayoutConstraints.chatSidePanel.minWidth}px`;
+  return (
+    <section
+      // in a narrow window both have half of it
+      style={isAlone ? undefined : { width: `max(min(${width}px, ${rest}), min(${minWidth}px, 50%))` }}
+      className={cx(SHEET, "relative", isAlone ? "flex-1" : "shrink-0")}
+    >
+      {children}
+      {!isAlone && (
+        <ResizeHandle
+          aria-label={t("canvasWidth", "文件区宽度")}
+          edge="left"
+          width={width}
+          minWidth={minWidth}
+          maxWidth={Infinity}
+          onDrag={setDragged}
+          onCommit={setCanvasSidePanelWidth}
+        />
+      )}
     </section>
   );
 }

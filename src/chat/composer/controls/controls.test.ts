@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { CatalogModel } from "#protocol/api/llm.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
 import { contextSize, groupByProvider } from "./models.ts";
-import { openTabRefs } from "./openTabRefs.ts";
+import { openTabRefs } from "../openTabRefs.ts";
 
 test.each([
   [131_072, "128K"],

@@ -9,7 +9,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { ContextRefIcon } from "./contextRefIcon.tsx";
-import { openTabRefs } from "./openTabRefs.ts";
+import { openTabRefs } from "../openTabRefs.ts";
 
 /** Points the agent to what stands open beside the conversation. */
 export function MentionButton({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {

@@ -1,0 +1,70 @@
+import { isSplitGroup, type SplitNode } from "#src/shell/useSpaceContextTabsStore.ts";
+
+/** A part of the canvas, each measure as a share of its width or height. */
+export interface Box {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export interface Pane extends Box {
+  tabKey: string;
+}
+
+/** The line between two neighbours of a row or column. */
+export interface Divider extends Box {
+  /** Leads to the row or column, as `resizeSplit` takes it. */
+  path: readonly number[];
+  /** Of the neighbour before it. */
+  index: number;
+  direction: "horizontal" | "vertical";
+  /** Of all parts of the row or column. */
+  sizes: readonly number[];
+  /** How much of the canvas the row or column takes in its direction. */
+  room: number;
+}
+
+export interface PaneLayout {
+  panes: readonly Pane[];
+  dividers: readonly Divider[];
+}
+
+const WHOLE: Box = { left: 0, top: 0, width: 1, height: 1 };
+
+/**
+ * Where everything stands that shows side by side. The panes lie flat beside each other in the document and only
+ * change their places, so that nothing in them loads anew when a split comes, grows or goes.
+ */
+export function layOutPanes(node: SplitNode, box: Box = WHOLE, path: readonly number[] = []): PaneLayout {
+  if (!isSplitGroup(node)) return { panes: [{ ...box, tabKey: node.tabKey }], dividers: [] };
+  const { direction, children, sizes } = node;
+  const isRow = direction === "horizontal";
+  const room = isRow ? box.width : box.height;
+  const panes: Pane[] = [];
+  const dividers: Divider[] = [];
+  let at = isRow ? box.left : box.top;
+  children.forEach((child, index) => {
+    const size = sizes[index]! * room;
+    const part = isRow ? { ...box, left: at, width: size } : { ...box, top: at, height: size };
+    const inner = layOutPanes(child, part, [...path, index]);
+    panes.push(...inner.panes);
+    dividers.push(...inner.dividers);
+    at += size;
+    if (index === children.length - 1) return;
+    const line = isRow ? { ...box, left: at, width: 0 } : { ...box, top: at, height: 0 };
+    dividers.push({ ...line, path, index, direction, sizes, room });
+  });
+  return { panes, dividers };
+}
+
+/** No pane gets so small that nobody could use or find it. */
+const SMALLEST_SHARE = 0.12;
+
+/** The sizes of a row or column whose divider was moved by a share of its room. */
+export function moveDivider({ sizes, index }: Divider, distance: number): number[] {
+  const [before, after] = [sizes[index]!, sizes[index + 1]!];
+  const least = Math.min(SMALLEST_SHARE, before, after);
+  const moved = Math.min(Math.max(before + distance, least), before + after - least);
+  return sizes.with(index, moved).with(index + 1, before + after - moved);
+}

@@ -1,0 +1,10 @@
+import { splitOf, splitTabKeys, type TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+
+/** The strip from left to right: a tab alone, or those that show side by side as one. */
+export const stripEntries = (scope: TabScope): readonly (readonly string[])[] =>
+  scope.order.flatMap((tabKey) => {
+    const split = splitOf(scope, tabKey);
+    if (!split) return [[tabKey]];
+    const keys = splitTabKeys(split);
+    return keys[0] === tabKey ? [keys] : [];
+  });

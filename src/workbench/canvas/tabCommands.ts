@@ -1,0 +1,54 @@
+import { norvane } from "#src/bridge/host.ts";
+import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
+import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import i18n from "#src/services/i18n.ts";
+import { closeContextTab } from "#src/shell/closeContextTab.ts";
+import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+/** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
+export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
+  for (const tabKey of tabKeys) await closeContextTab(tabKey, context);
+}
+
+/** Goes on from the last tab to the first one, and back. */
+export function stepThroughTabs(scopeKey: string, step: 1 | -1): void {
+  const { order, activeKey } = tabScope(scopeKey);
+  if (order.length === 0) return;
+  const at = activeKey === null ? -1 : order.indexOf(activeKey);
+  const next = order.at((at + step) % order.length) ?? null;
+  useSpaceContextTabsStore.getState().setActiveKey(scopeKey, next);
+}
+
+/** Points the agent to what the tab shows, with the message that the person is writing. */
+export function addTabToChat(tab: ContextTabItem, { spaceId, tabScopeKey }: TabContext): void {
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  const { tabKey } = tab;
+  const [ref] = space ? openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space) : [];
+  if (!ref) {
+    toast.error(i18n.t("context:tab.menu.addToChatFailedTitle", "当前标签不支持加入对话"), {
+      description: i18n.t("context:tab.menu.addToChatFailedDesc", "请等待页面加载完成后再试"),
+    });
+    return;
+  }
+  changeComposer(tabScopeKey, (content) => ({
+    ...content,
+    contextRefs: [...content.contextRefs.filter(({ id }) => id !== ref.id), ref],
+  }));
+  toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: ref.label });
+}
+
+/** Without a pane for files there is nothing to open them in. */
+export const canOpenFiles = () => contextRegistry.getHandler("file") !== undefined;
+
+/** Lets the person choose a file of this computer, which opens as a tab. */
+export async function openChosenFile({ spaceId, tabScopeKey }: TabContext): Promise<void> {
+  const chosen = await norvane()?.showOpenDialog?.({ properties: ["openFile", "multiSelections"] });
+  for (const path of chosen ?? []) {
+    const result = await openLocalFileInSpace(spaceId, path, { tabScopeKey });
+    if (!result.ok) toast.error(result.message);
+  }
+}

@@ -1,0 +1,49 @@
+import { MAX_SPLIT_TABS, type SplitSide } from "#src/shell/useSpaceContextTabsStore.ts";
+import type { Box, Pane } from "./paneLayout.ts";
+
+/** What happens when a dragged tab is let go over the canvas. */
+export type TabDrop =
+  | { besideTabKey: string; side: SplitSide; box: Box }
+  | { blocked: "self" | "full" | "move_to_edge" };
+
+/** How far from its edge a pane is still divided, as a share of its width or height. */
+const EDGE = 1 / 3;
+
+interface DropInput {
+  /** The pointer's place, as a share of the canvas. */
+  x: number;
+  y: number;
+  panes: readonly Pane[];
+  draggedTabKey: string;
+}
+
+/** Nothing where there is no pane. */
+export function decideTabDrop({ x, y, panes, draggedTabKey }: DropInput): TabDrop | undefined {
+  const pane = panes.find(
+    ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,
+  );
+  if (!pane) return undefined;
+  if (pane.tabKey === draggedTabKey) return { blocked: "self" };
+  // a tab that shows already only changes its place
+  const isNew = !panes.some(({ tabKey }) => tabKey === draggedTabKey);
+  if (isNew && panes.length >= MAX_SPLIT_TABS) return { blocked: "full" };
+
+  const [across, down] = [(x - pane.left) / pane.width, (y - pane.top) / pane.height];
+  const distances: [SplitSide, number][] = [
+    ["left", across],
+    ["right", 1 - across],
+    ["top", down],
+    ["bottom", 1 - down],
+  ];
+  const [side, distance] = distances.reduce((least, other) => (other[1] < least[1] ? other : least));
+  // with a single pane every place has a nearest side; among several the middle would be a guess
+  if (distance > EDGE && panes.length > 1) return { blocked: "move_to_edge" };
+  return { besideTabKey: pane.tabKey, side, box: halfOf(pane, side) };
+}
+
+/** The room that the tab takes. */
+function halfOf({ left, top, width, height }: Box, side: SplitSide): Box {
+  if (side === "left" || side === "right")
+    return { left: side === "left" ? left : left + width / 2, top, width: width / 2, height };
+  return { left, top: side === "top" ? top : top + height / 2, width, height: height / 2 };
+}

@@ -1,0 +1,270 @@
+import { ChevronDown, Columns2, Plus, X } from "lucide-react";
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
+import { type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { panelIdOf } from "./panes.tsx";
+import { stripEntries } from "./stripEntries.ts";
+import { canOpenFiles, closeTabs, openChosenFile } from "./tabCommands.ts";
+import { endTabDrag, startTabDrag } from "./tabDrag.ts";
+import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
+import { useTabMenu } from "./tabMenu.tsx";
+
+export interface TabStripProps {
+  context: TabContext;
+  scope: TabScope;
+  activeKey: string | null;
+  /** At the right end. */
+  children?: ReactNode;
+}
+
+/** The open tabs of a conversation. Those that show side by side stand in it as one. */
+export function TabStrip({ context, scope, activeKey, children }: TabStripProps) {
+  const { t } = useTranslation("context");
+  const [menu, setMenu] = useState<{ tabKey: string; x: number; y: number } | null>(null);
+  const menuItem = menu ? scope.items[menu.tabKey] : undefined;
+  const entries = useTabMenu(menuItem, scope, context);
+  const strip = useRef<HTMLDivElement>(null);
+  const hidden = useTabsOutOfSight(strip, scope, activeKey);
+
+  const draw = (tabKey: string, isSegment: boolean) => {
+    const item = scope.items[tabKey];
+    return (
+      item && (
+        <TabButton
+          key={tabKey}
+          item={currentItem(item, context)}
+          context={context}
+          isActive={tabKey === activeKey}
+          isStop={tabKey === (activeKey ?? scope.order[0])}
+          isSegment={isSegment}
+          onMenu={(event) => {
+            event.preventDefault();
+            const { left, bottom } = event.currentTarget.getBoundingClientRect();
+            const isAtPointer = event.clientX > 0 || event.clientY > 0;
+            setMenu({
+              tabKey,
+              x: isAtPointer ? event.clientX : left,
+              y: isAtPointer ? event.clientY : bottom,
+            });
+          }}
+        />
+      )
+    );
+  };
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-0.5 border-b border-line px-2 select-none">
+      <div
+        ref={strip}
+        role="tablist"
+        tabIndex={-1}
+        aria-label={t("canvasRail.openTabs")}
+        onKeyDown={(event) => moveFocusByArrows(event, "[role=tab]")}
+        onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
+        className="-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]"
+      >
+        {stripEntries(scope).map((keys) =>
+          keys.length === 1 ? (
+            draw(keys[0]!, false)
+          ) : (
+            <div
+              key={keys.join()}
+              role="presentation"
+              className="flex h-7 max-w-110 shrink-0 items-center gap-0.5 rounded-control bg-selected px-0.5"
+            >
+              <IconButton
+                size="small"
+                label={t("tab.restoreGroup", "还原为独立标签")}
+                onClick={() =>
+                  keys.forEach((key) =>
+                    useSpaceContextTabsStore.getState().leaveSplit(context.tabScopeKey, key),
+                  )
+                }
+              >
+                <Columns2 size={16} />
+              </IconButton>
+              {keys.map((key) => draw(key, true))}
+            </div>
+          ),
+        )}
+      </div>
+      {hidden.length > 0 && <HiddenTabs tabKeys={hidden} scope={scope} context={context} />}
+      {canOpenFiles() && (
+        <IconButton label={t("tab.openFile", "打开文件…")} onClick={() => void openChosenFile(context)}>
+          <Plus size={16} />
+        </IconButton>
+      )}
+      <span className="flex-1" />
+      {children}
+      <ContextMenu open={entries.length > 0} anchorPosition={menu} onClose={() => setMenu(null)}>
+        <ContextMenuEntries entries={entries} />
+      </ContextMenu>
+    </header>
+  );
+}
+
+interface TabButtonProps {
+  item: ContextTabItem;
+  context: TabContext;
+  isActive: boolean;
+  /** Where the tab key enters the strip. */
+  isStop: boolean;
+  isSegment: boolean;
+  onMenu: (event: MouseEvent<HTMLElement>) => void;
+}
+
+function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabButtonProps) {
+  const { t } = useTranslation("context");
+  const { tabKey } = item;
+  const label = labelOf(item);
+  const close = () => void closeTabs([tabKey], context);
+  const closeByKey = async (strip: Element | null) => {
+    await closeTabs([tabKey], context);
+    // the next one has taken its place
+    requestAnimationFrame(() => strip?.querySelector<HTMLElement>("[role=tab][tabindex='0']")?.focus());
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the menu and the middle button of the whole tab
+    <div
+      role="presentation"
+      draggable
+      data-tab-item=""
+      data-tab-key={tabKey}
+      onDragStart={(event) => {
+        event.dataTransfer.setData("text/plain", label);
+        event.dataTransfer.effectAllowed = "move";
+        startTabDrag({ scopeKey: context.tabScopeKey, tabKey });
+      }}
+      onDragEnd={endTabDrag}
+      onContextMenu={onMenu}
+      // else the browser scrolls with it
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onAuxClick={(event) => event.button === 1 && close()}
+      className={cx(
+        "group/tab relative flex min-w-16 items-center rounded-control text-muted",
+        isSegment ? "h-6 max-w-40 rounded-[4px]" : "h-7 max-w-45 shrink-0",
+        isActive
+          ? cx("text-foreground", isSegment ? "bg-raised shadow-raised" : "bg-selected")
+          : "hover:bg-hover",
+      )}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isActive}
+        aria-controls={isActive ? panelIdOf(tabKey) : undefined}
+        tabIndex={isStop ? 0 : -1}
+        title={label}
+        onClick={() => useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, tabKey)}
+        onKeyDown={({ key, currentTarget }) =>
+          key === "Delete" && void closeByKey(currentTarget.closest("[role=tablist]"))
+        }
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 pr-2 pl-2 outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:outline-ring [&_svg]:size-4 [&_svg]:shrink-0"
+      >
+        <span className={cx("flex", !isActive && "text-faint")}>{iconOf(item)}</span>
+        <span
+          className={cx(
+            "truncate",
+            // the end of the name gives way to the button under the pointer
+            isActive
+              ? "mr-4"
+              : "group-hover/tab:mask-r-from-[calc(100%-24px)] group-hover/tab:mask-r-to-[calc(100%-12px)]",
+          )}
+        >
+          {label}
+        </span>
+      </button>
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={t("tab.menu.close", "关闭标签")}
+        onClick={close}
+        className={cx(
+          "absolute right-1 z-1 flex size-5 items-center justify-center rounded-[4px] hover:bg-hover group-hover/tab:opacity-100",
+          !isActive && "opacity-0",
+        )}
+      >
+        <X size={14} aria-hidden />
+      </button>
+    </div>
+  );
+}
+
+interface HiddenTabsProps {
+  tabKeys: readonly string[];
+  scope: TabScope;
+  context: TabContext;
+}
+
+function HiddenTabs({ tabKeys, scope, context }: HiddenTabsProps) {
+  const { t } = useTranslation("context");
+  const items = tabKeys.flatMap((key) => (scope.items[key] ? [currentItem(scope.items[key], context)] : []));
+  return (
+    <Menu>
+      <MenuTrigger>
+        <IconButton
+          label={t("tab.overflow.open", { count: items.length, defaultValue: "查看隐藏的 {{count}} 个标签" })}
+        >
+          <ChevronDown size={16} />
+        </IconButton>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuEntries
+          entries={items.map((item) => ({
+            label: labelOf(item),
+            icon: iconOf(item),
+            onSelect: () =>
+              useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, item.tabKey),
+          }))}
+        />
+      </MenuContent>
+    </Menu>
+  );
+}
+
+/** Keeps the active tab in sight, and tells which others have no room. */
+function useTabsOutOfSight(
+  strip: { readonly current: HTMLElement | null },
+  scope: TabScope,
+  activeKey: string | null,
+): readonly string[] {
+  const [hidden, setHidden] = useState<readonly string[]>([]);
+  useLayoutEffect(() => {
+    strip.current?.querySelector("[role=tab][aria-selected=true]")?.scrollIntoView({ inline: "nearest" });
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- they decide which tab that is, and where
+  }, [strip, scope, activeKey]);
+  useLayoutEffect(() => {
+    const box = strip.current;
+    if (!box) return;
+    const look = () => {
+      const keys = tabsBeyondEdges(box);
+      setHidden((before) => (before.join("\n") === keys.join("\n") ? before : keys));
+    };
+    look();
+    const observer = new ResizeObserver(look);
+    observer.observe(box);
+    box.addEventListener("scroll", look);
+    return () => {
+      observer.disconnect();
+      box.removeEventListener("scroll", look);
+    };
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another tab may need more room
+  }, [strip, scope]);
+  return hidden;
+}
+
+function tabsBeyondEdges(strip: HTMLElement): string[] {
+  const edges = strip.getBoundingClientRect();
+  const tabs = [...strip.querySelectorAll<HTMLElement>("[data-tab-key]")];
+  const hidden = tabs.filter((tab) => {
+    const { left, right } = tab.getBoundingClientRect();
+    return left < edges.left - 1 || right > edges.right + 1;
+  });
+  return hidden.map((tab) => tab.dataset["tabKey"]!);
+}

@@ -1,0 +1,30 @@
+import { AppWindow, Columns2, type LucideIcon, MessageSquare } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { type TaskViewMode, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+
+/** The conversation, what is open beside it, or both. */
+export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: TaskViewMode }) {
+  const { t } = useTranslation("sidebar");
+  const option = (value: TaskViewMode, name: string, Icon: LucideIcon) => ({
+    value,
+    label: (
+      <span title={name}>
+        <Icon size={14} aria-hidden />
+        <span className="sr-only">{name}</span>
+      </span>
+    ),
+  });
+  return (
+    <SegmentedControl
+      aria-label={t("viewMode.label", "显示内容")}
+      value={mode}
+      onValueChange={(next) => useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, next)}
+      options={[
+        option("chat-focus", t("viewMode.chat", "只看对话"), MessageSquare),
+        option("split", t("viewMode.both", "对话和文件"), Columns2),
+        option("app-focus", t("viewMode.files", "只看文件"), AppWindow),
+      ]}
+    />
+  );
+}
