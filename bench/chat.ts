@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { build, mergeConfig, preview } from "vite";
+import { build, preview } from "vite";
 import type { Bench } from "../scripts/bench.ts";
 import config from "../vite.config.ts";
 
@@ -18,6 +18,7 @@ export default async function measureChat({ browser }: Pick<Bench, "browser">) {
     await page.goto(`${pages.url}bench/pages/conversation.html?scene=none`);
     await page.waitForFunction(() => "conversation" in window);
     return {
+      ...(await measureRest(page)),
       ...(await measureOpening(page)),
       ...(await measureScrolling(page)),
       ...(await measureStreaming(page)),
@@ -28,14 +29,18 @@ export default async function measureChat({ browser }: Pick<Bench, "browser">) {
   }
 }
 
+/** What the machine does to the frames of a page that has nothing to do. */
+async function measureRest(page: Page) {
+  const frames = countFrames(page);
+  await page.waitForTimeout(3_000);
+  return { "chat: frames at rest": await frames() };
+}
+
 async function measureOpening(page: Page) {
   const times = await page.evaluate(async (messages) => {
     const taken: number[] = [];
-    for (let round = 0; round < 5; round++) {
-      const started = performance.now();
-      await window.conversation.open(`long-${round}`, messages);
-      taken.push(performance.now() - started);
-    }
+    for (let round = 0; round < 5; round++)
+      taken.push(await window.conversation.open(`long-${round}`, messages));
     return taken;
   }, MESSAGES);
   const [middle] = times.toSorted((a, b) => a - b).slice(2);
@@ -45,8 +50,9 @@ async function measureOpening(page: Page) {
 async function measureScrolling(page: Page) {
   const frames = countFrames(page);
   await page.mouse.move(400, 400);
-  for (let step = 0; step < 150; step++) {
-    await page.mouse.wheel(0, step < 100 ? -400 : 250);
+  // as fast as a wheel turns: seven screens a second
+  for (let step = 0; step < 300; step++) {
+    await page.mouse.wheel(0, step < 200 ? -100 : 100);
     await page.waitForTimeout(16);
   }
   return { "chat: frames while scrolling through them": await frames() };
@@ -94,13 +100,17 @@ function countFrames(page: Page): () => Promise<string> {
 /** Built as for a release, so that the measured code is what people run. */
 async function servePages() {
   const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
-  await build(
-    mergeConfig(config, {
-      configFile: false,
-      logLevel: "error",
-      build: { outDir, emptyOutDir: true, rolldownOptions: { input: ["bench/pages/conversation.html"] } },
-    }),
-  );
+  await build({
+    ...config,
+    configFile: false,
+    logLevel: "error",
+    build: {
+      ...config.build,
+      outDir,
+      emptyOutDir: true,
+      rolldownOptions: { input: "bench/pages/conversation.html" },
+    },
+  });
   const server = await preview({
     configFile: false,
     build: { outDir },

@@ -40,9 +40,11 @@ window.Norvane = { ...window.Norvane, agentEngine: engine.operations };
 
 const root = createRoot(document.getElementById("root")!);
 
-/** Shows a conversation of this many messages; answers when it is on the screen. */
-async function open(sessionId: string, messageCount = 0): Promise<void> {
-  useChatStore.getState().setSessionMessages(sessionId, longConversation(messageCount));
+/** Shows a conversation of this many messages; answers how long it took to get onto the screen. */
+async function open(sessionId: string, messageCount = 0): Promise<number> {
+  const messages = longConversation(messageCount);
+  const started = performance.now();
+  useChatStore.getState().setSessionMessages(sessionId, messages);
   attachMainStream(sessionId);
   root.render(
     <QueryClientProvider client={queryClient}>
@@ -55,6 +57,7 @@ async function open(sessionId: string, messageCount = 0): Promise<void> {
   );
   await nextFrame();
   await nextFrame();
+  return performance.now() - started;
 }
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));

@@ -102,6 +102,8 @@ export function initialsOf(name: string): string {
 
 /** What a person sees as one: an emoji of several parts, a letter with its marks. */
 function firstCharacter(text: string): string {
+  // of most names, and much faster
+  if (/^[a-z][a-z]/i.test(text)) return text[0]!;
   return new Intl.Segmenter().segment(text)[Symbol.iterator]().next().value?.segment ?? "";
 }
 

@@ -30,8 +30,9 @@ export function isVisibleSystemMessage(message: ChatMessage): boolean {
 /** The run was stopped before the agent had said anything. */
 export function isEmptyInterruptedMessage(message: ChatMessage): boolean {
   const { role, content, stop_reason, error_info_json: error, metadata } = message;
-  if (role !== "assistant" || content?.trim() || blocksOf(message).length > 0) return false;
-  return stop_reason === "aborted" || error?.aborted === true || metadata?.aborted === true;
+  if (role !== "assistant" || content?.trim()) return false;
+  const wasStopped = stop_reason === "aborted" || error?.aborted === true || metadata?.aborted === true;
+  return wasStopped && blocksOf(message).length === 0;
 }
 
 /** A skill's instructions, and what makes an agent go on, were sent in the person's name but not by them. */

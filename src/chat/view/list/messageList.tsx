@@ -42,7 +42,7 @@ export function MessageList({
     () => (isEmpty ? undefined : viewport.attach(box.current!, content.current!)),
     [viewport, isEmpty],
   );
-  useLayoutEffect(() => viewport.onDrawn());
+  useLayoutEffect(() => viewport.onDrawn(drawn));
 
   const newest = messages.at(-1);
   const ownNewest = newest?.role === "user" && newest.sendStatus ? newest.id : undefined;

@@ -1,3 +1,4 @@
+import { startTransition } from "react";
 import { flushSync } from "react-dom";
 import { DRAWN_BEYOND_PX, END_PX, HIGHLIGHT_MS, PRESS_MS, SHOWN_BELOW_PX } from "../constants.ts";
 import { type RowSpans, spansOf } from "./rowSpans.ts";
@@ -37,6 +38,8 @@ export function createViewport<Row extends { key: string }>(
   let sought: { key: string; isMarked: boolean } | undefined;
   /** What the person has just pressed: whatever it opens opens downwards. */
   let pressed: ReturnType<typeof setTimeout> | undefined;
+  /** The first picture shows what is in sight; the rows around it follow. */
+  let beyond = 0;
   /** The row at the upper edge, by which the place is found among other rows. */
   let place: { key: string; offset: number } | undefined;
 
@@ -46,7 +49,15 @@ export function createViewport<Row extends { key: string }>(
   function follow(on: boolean): void {
     if (on === isFollowing) return;
     isFollowing = on;
+    if (!on) notePlace();
     onChange();
+  }
+
+  function notePlace(): void {
+    const top = scroller?.scrollTop ?? 0;
+    const index = spans.at(top);
+    const row = rows[index];
+    place = row && { key: row.key, offset: top - spans.starts[index]! };
   }
 
   function scrollTo(top: number): void {
@@ -55,22 +66,14 @@ export function createViewport<Row extends { key: string }>(
     lastTop = scroller.scrollTop;
   }
 
-  function remember(): void {
-    if (!scroller || !content) return;
-    anchor = pickViewportAnchor(scroller, content);
-    const index = spans.at(scroller.scrollTop);
-    const row = rows[index];
-    place = row && { key: row.key, offset: scroller.scrollTop - spans.starts[index]! };
-  }
-
-  function wanted(): DrawnRows {
+  function rowsAround(beyond: number): DrawnRows {
     const height = scroller?.clientHeight || window.innerHeight;
     const total = spans.starts[rows.length]!;
     const held = place && rows.findIndex(({ key }) => key === place!.key);
     const isHeld = !isFollowing && held !== undefined && held >= 0;
     const top = isHeld ? spans.starts[held]! + place!.offset : total - height;
-    const first = spans.at(top - DRAWN_BEYOND_PX);
-    const end = rows.length === 0 ? 0 : spans.at(top + height + DRAWN_BEYOND_PX) + 1;
+    const first = spans.at(top - beyond);
+    const end = rows.length === 0 ? 0 : spans.at(top + height + beyond) + 1;
     return { first, end, above: spans.starts[first]!, below: total - spans.starts[end]! };
   }
 
@@ -101,9 +104,14 @@ export function createViewport<Row extends { key: string }>(
       const shift = measureAnchorShift(scroller, anchor);
       if (shift) scrollTo(scroller.scrollTop + shift);
     }
-    const next = wanted();
-    // rows that leave may wait; rows that are missing may not
-    if (next.first < drawn.first || next.end > drawn.end) onChange();
+    drawMissing();
+  }
+
+  /** Rows near the edges are drawn ahead, in the time that each picture leaves. One in sight can't wait. */
+  function drawMissing(): void {
+    const isDrawn = ({ first, end }: DrawnRows) => first >= drawn.first && end <= drawn.end;
+    if (!isDrawn(rowsAround(0))) onChange();
+    else if (!isDrawn(rowsAround(beyond))) startTransition(onChange);
   }
 
   function onScroll(): void {
@@ -112,9 +120,10 @@ export function createViewport<Row extends { key: string }>(
     lastTop = scrollTop;
     const distance = distanceToEnd();
     if (isFollowing ? isUp && distance > 1 : !isUp && distance <= END_PX) follow(!isFollowing);
-    remember();
-    const next = wanted();
-    if (next.first !== drawn.first || next.end !== drawn.end) onChange();
+    if (isFollowing) return;
+    notePlace();
+    anchor = pickViewportAnchor(scroller!, content!);
+    drawMissing();
   }
 
   return {
@@ -125,12 +134,12 @@ export function createViewport<Row extends { key: string }>(
         hasOtherRows = true;
         spans = measured();
       }
-      drawn = wanted();
-      return drawn;
+      return rowsAround(beyond);
     },
     isFollowing: () => isFollowing,
     /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
-    onDrawn(): void {
+    onDrawn(now: DrawnRows): void {
+      drawn = now;
       const row = sought && content?.querySelector(`[data-message-enter-key="${CSS.escape(sought.key)}"]`);
       if (row) {
         anchor = { element: row, offset: SHOWN_BELOW_PX, row, rowOffset: SHOWN_BELOW_PX };
@@ -164,7 +173,12 @@ export function createViewport<Row extends { key: string }>(
       observer.observe(content);
       scroller.addEventListener("scroll", scrolled, { passive: true });
       settle();
+      const next = requestAnimationFrame(() => {
+        beyond = DRAWN_BEYOND_PX;
+        drawMissing();
+      });
       return () => {
+        cancelAnimationFrame(next);
         observer.disconnect();
         clearTimeout(pressed);
         newScroller.removeEventListener("scroll", scrolled);
