@@ -12,3 +12,6 @@ export const ARCHIVE_UNDO_MS = 5_000;
 
 /** Messages in one step on the way up to a message that a link or a search names. */
 export const SEARCH_PAGE = 200;
+
+/** After an answer's end another window may have it on screen, and say within this time that it was read. */
+export const READ_ELSEWHERE_MS = 2_000;

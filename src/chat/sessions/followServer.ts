@@ -30,7 +30,7 @@ export function followServer(): void {
   );
   gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
     if (!applySessionRunStateEvent(session_id, run_state)) return;
-    tellRunEnd(session_id, run_state);
+    void tellRunEnd(session_id, run_state);
     void refreshSession(session_id);
   });
 }
