@@ -3,7 +3,7 @@ import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { stricter } from "./useApprovalModeStore.ts";
+import { setConversationApprovalMode, stricter, useApprovalModeStore } from "./useApprovalModeStore.ts";
 
 /** How far agents may go in a workspace. The host holds the same limits by itself; the pages only show them. */
 export interface ApprovalLimits {
@@ -27,8 +27,23 @@ export function useApprovalLimits(workspaceId: string | null | undefined): Appro
   };
 }
 
-/** For all conversations of the workspace. Fails when the server refuses. */
-export async function setWorkspaceGrant(workspaceId: string, approval_grant: ApprovalMode): Promise<void> {
+/**
+ * Lets the conversation's agent, or that of the next new task, do as much without asking. The workspace allows as much
+ * from then on. False when the host did not take it; fails when the server refuses.
+ */
+export async function allowMode(
+  mode: ApprovalMode,
+  { workspaceId, sessionId }: { workspaceId: string; sessionId: string | null },
+): Promise<boolean> {
+  const workspace = useSpaceStore.getState().spaces.find(({ id }) => id === workspaceId);
+  if (stricter(mode, workspace?.approval_grant ?? "always_ask") !== mode)
+    await setWorkspaceGrant(workspaceId, mode);
+  if (sessionId) return setConversationApprovalMode(sessionId, mode);
+  useApprovalModeStore.setState({ newTask: mode });
+  return true;
+}
+
+async function setWorkspaceGrant(workspaceId: string, approval_grant: ApprovalMode): Promise<void> {
   const fresh = await apiService.call(WORKSPACE.APPROVAL_GRANT(workspaceId), {
     method: "PATCH",
     body: { approval_grant },

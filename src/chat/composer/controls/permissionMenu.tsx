@@ -2,13 +2,8 @@ import { Shield, ShieldAlert, ShieldOff } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
-import { effectiveMode, setWorkspaceGrant, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
-import {
-  chosenMode,
-  setConversationApprovalMode,
-  stricter,
-  useApprovalModeStore,
-} from "#src/chat/runtime/useApprovalModeStore.ts";
+import { allowMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
+import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -45,9 +40,7 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
 
   const apply = async (next: ApprovalMode) => {
     try {
-      if (stricter(next, limits.grant) !== next) await setWorkspaceGrant(workspaceId, next);
-      if (!sessionId) useApprovalModeStore.setState({ newTask: next });
-      else if (!(await setConversationApprovalMode(sessionId, next)))
+      if (!(await allowMode(next, { workspaceId, sessionId })))
         toast.error(
           t("permissionMode.notApplied", "权限没有更改，仍按「{{mode}}」执行", { mode: nameOf(mode) }),
         );
