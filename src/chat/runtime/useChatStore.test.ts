@@ -1,6 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { runResetActions } from "#src/services/resets.ts";
+import { overrideRun } from "./runState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 const session = (id: string, organization_id: string, last_message_at: string): ChatSession => ({
@@ -28,7 +29,10 @@ test("the foreground's list is the space's own, whichever way a session in it ch
   expect(sessions.map(({ title }) => title)).toEqual(["new", "Renamed", "old"]);
 });
 
-test("a lost organisation leaves neither sessions nor messages nor questions behind", async () => {
+test("a lost organisation leaves neither sessions nor messages nor questions behind, and no agent at work", async () => {
+  const abortRun = vi.fn(async () => ({ localHit: true }));
+  vi.stubGlobal("Norvane", { agentEngine: { abortRun } });
+  for (const id of ["a", "b"]) overrideRun(id, { runId: `run ${id}`, busy: true, queuedRunIds: [] });
   const store = useChatStore.getState();
   store.setSpaceSessions("lost", [session("a", "lost-team", "2027-01-01")], true);
   store.setSpaceSessions("kept", [session("b", "my-team", "2027-01-01")], false);
@@ -37,6 +41,7 @@ test("a lost organisation leaves neither sessions nor messages nor questions beh
     store.setSessionMessages(id, [{ id, role: "user", created_at: "", content: id }]);
 
   await runResetActions("organizationLost", "lost-team");
+  expect(abortRun.mock.calls).toEqual([["a"]]);
 
   const after = useChatStore.getState();
   expect(after.currentSessionId).toBeNull();

@@ -1,9 +1,11 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { norvane } from "#src/bridge/host.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { getStreamingSessionIds } from "./runState.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
 import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
@@ -82,6 +84,7 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
   if (gone.length === 0) return;
 
   const sessionIds = gone.flatMap(([, sessions]) => sessions.map(({ id }) => id));
+  stopRuns(sessionIds);
   const withoutGone = <Value>(map: ById<Value>) =>
     gone.reduce((rest, [spaceId]) => without(rest, spaceId), map);
   useChatStore.setState((state) => ({
@@ -96,6 +99,14 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
     spaces: gone.length,
     sessions: sessionIds.length,
   });
+}
+
+/** An agent that went on there would work unwatched. */
+function stopRuns(sessionIds: readonly string[]): void {
+  for (const sessionId of getStreamingSessionIds().filter((id) => sessionIds.includes(id)))
+    norvane()
+      ?.agentEngine?.abortRun?.(sessionId)
+      .catch((error) => log.warn("a run in a lost space did not stop:", error));
 }
 
 const MAPS_BY_SESSION = [
