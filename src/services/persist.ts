@@ -175,6 +175,12 @@ export function setFullStorageNotice(tell: () => void): void {
   if (isFull) tell();
 }
 
+/** For whatever else keeps something in local storage and finds no room. */
+export function noteFullStorage(): void {
+  if (!isFull) tellFull?.();
+  isFull = true;
+}
+
 /** A store goes on from memory when its record can't be written. */
 function forgiving<Persisted>(storage: PersistStorage<Persisted>): PersistStorage<Persisted> {
   return {
@@ -192,8 +198,7 @@ function forgiving<Persisted>(storage: PersistStorage<Persisted>): PersistStorag
         return storage.setItem(name, value);
       } catch (error) {
         safetyLog(name).error("the record could not be written:", error);
-        if (!isFull) tellFull?.();
-        isFull = true;
+        noteFullStorage();
       }
     },
     removeItem: (name) => storage.removeItem(name),

@@ -12,7 +12,8 @@ import { ContextRefIcon } from "./controls/contextRefIcon.tsx";
 
 /** What goes with the next message: files, and what the person points the agent to. */
 export function ComposerParts({ scopeKey }: { scopeKey: string }) {
-  const { attachments, contextRefs } = useComposerContent(scopeKey);
+  const attachments = useComposerContent(scopeKey, (content) => content.attachments);
+  const contextRefs = useComposerContent(scopeKey, (content) => content.contextRefs);
   if (attachments.length + contextRefs.length === 0) return null;
   const removeRef = (id: string) =>
     changeComposer(scopeKey, (content) => ({

@@ -74,7 +74,9 @@ describe("with an engine", () => {
     expect([shown(), text()]).toEqual([[], "Hello"]);
 
     await send("Hello");
-    await vi.waitUntil(() => JSON.stringify(useChatRuntimeStore.getState()).includes("Hello!"));
+    // while it comes in, or just after
+    const answers = () => [useChatRuntimeStore.getState().openMessagesBySessionId.s, shown()];
+    await vi.waitUntil(() => JSON.stringify(answers()).includes("Hello!"));
     await stopFromComposer("s");
     await engine.idle("s");
     expect([shown()[0], text()]).toEqual(["Hello", ""]);

@@ -67,12 +67,12 @@ export function Composer(props: ComposerProps) {
 }
 
 function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) {
-  const content = useComposerContent(scopeKey);
+  const isEmpty = useComposerContent(scopeKey, isBlank);
+  const isSending = useComposerContent(scopeKey, ({ attempt }) => attempt?.isOpen === true);
+  const canSend = !useHasNoModel() && !isEmpty;
   const isBusy = useSessionBusy(sessionId);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
-  const isSending = content.attempt?.isOpen === true;
-  const canSend = !useHasNoModel() && !isBlank(content);
-  const sendWaiting = waiting && !canSend && !isSending ? () => void sendNow(waiting) : undefined;
+  const sendWaiting = waiting && isEmpty && !isSending ? () => void sendNow(waiting) : undefined;
   const send = () => void submitComposer(scopeKey, sessionId, onSend);
   return (
     <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
@@ -91,7 +91,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
           <MentionButton scopeKey={scopeKey} spaceId={spaceId} />
           <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
         </div>
-        <TextLength length={content.text.length} />
+        <TextLength scopeKey={scopeKey} />
         <SendButtons
           canSend={canSend}
           isSending={isSending}
@@ -123,7 +123,8 @@ function AttachButton({ scopeKey }: { scopeKey: string }) {
   );
 }
 
-function TextLength({ length }: { length: number }) {
+function TextLength({ scopeKey }: { scopeKey: string }) {
+  const length = useComposerContent(scopeKey, ({ text }) => text.length);
   if (length <= COUNTED_LENGTH) return null;
   const isTooLong = length > MAX_MESSAGE_LENGTH;
   const format = (value: number) => value.toLocaleString(getCurrentLanguage());
@@ -137,8 +138,7 @@ function TextLength({ length }: { length: number }) {
 /** A message came back while something else was being written. */
 function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
   const { t } = useTranslation("chat");
-  const { returned } = useComposerContent(scopeKey);
-  const message = returned.at(-1);
+  const message = useComposerContent(scopeKey, ({ returned }) => returned.at(-1));
   if (!message) return null;
   return (
     <div className="flex items-center gap-1 border-b border-line py-1 pr-1 pl-3 text-sm text-muted">

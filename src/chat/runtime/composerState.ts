@@ -46,8 +46,11 @@ watchDrafts((scopeKey, content) => {
   if (own) write(scopeKey, withOwnWork(content, own));
 });
 
-export const useComposerContent = (scopeKey: string): ComposerContent =>
-  useComposerStore(({ byScope }) => byScope[scopeKey] ?? readDraft(scopeKey));
+/** What `select` takes of a composer: a screen is drawn anew when that changes, and not with every letter. */
+export const useComposerContent = <Part>(
+  scopeKey: string,
+  select: (content: ComposerContent) => Part,
+): Part => useComposerStore(({ byScope }) => select(byScope[scopeKey] ?? readDraft(scopeKey)));
 
 export const composerContent = (scopeKey: string): ComposerContent =>
   useComposerStore.getState().byScope[scopeKey] ?? readDraft(scopeKey);

@@ -15,7 +15,7 @@ import { openTabRefs } from "../openTabRefs.ts";
 export function MentionButton({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
   const { t } = useTranslation("chat");
   const tabs = useTabScope(scopeKey);
-  const { contextRefs } = useComposerContent(scopeKey);
+  const contextRefs = useComposerContent(scopeKey, (content) => content.contextRefs);
   const spaceName = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
   const refs = useMemo(() => openTabRefs(tabs, { id: spaceId, name: spaceName }), [tabs, spaceId, spaceName]);
   if (refs.length === 0) return null;

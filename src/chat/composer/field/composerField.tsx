@@ -20,7 +20,7 @@ export interface ComposerFieldProps {
 
 /** The text itself. The browser's own undo serves it, each conversation for itself. */
 export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: ComposerFieldProps) {
-  const { text } = useComposerContent(scopeKey);
+  const text = useComposerContent(scopeKey, (content) => content.text);
   const handleKeyDown = (event: KeyboardEvent) => {
     if (typedKey(event) !== "Enter" || event.shiftKey) return;
     event.preventDefault();

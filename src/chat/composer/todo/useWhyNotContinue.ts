@@ -8,7 +8,7 @@ import { useWaitingMessages } from "../queue/sendQueue.tsx";
 export function useWhyNotContinue(scopeKey: string, sessionId: string | null): string | null {
   const { t } = useTranslation("chat");
   const id = sessionId ?? "";
-  const hasDraft = !isBlank(useComposerContent(scopeKey));
+  const hasDraft = !useComposerContent(scopeKey, isBlank);
   const isWaiting = useWaitingMessages(sessionId).length > 0;
   const isConnected = useConnectionStateStore(({ phase }) => phase === "connected");
   const isOccupied = useChatStore(

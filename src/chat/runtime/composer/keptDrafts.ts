@@ -1,5 +1,6 @@
 import { accounts } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
+import { noteFullStorage } from "#src/services/persist.ts";
 import {
   type ComposerContent,
   EMPTY_COMPOSER,
@@ -33,6 +34,7 @@ export function keepDraft(scopeKey: string, content: ComposerContent): void {
     else localStorage.removeItem(keyOf(scopeKey));
   } catch (error) {
     log.error("a draft lives only as long as this window:", error);
+    noteFullStorage();
   }
 }
 
