@@ -13,6 +13,8 @@ export interface EntryViewProps {
   result: ToolResultBlock | undefined;
   /** The agent is at work on this very answer. */
   isLive: boolean;
+  /** What the person looks at now: the answer's latest change, and the step that it stands at. */
+  isInFocus: boolean;
 }
 
 const views = new Map<string, ComponentType<EntryViewProps>>();

@@ -4,19 +4,19 @@ import { KEPT_CHOICES } from "./constants.ts";
 const choices = new Map<string, boolean>();
 
 /**
- * Whether something long is open. A conversation draws only what is in sight: what somebody has opened is open again
- * when it comes back.
+ * Whether something long is open: as the person has chosen, else as `initial` says at the time. A conversation draws only
+ * what is in sight, and what somebody has opened is open again when it comes back.
  */
 export function useKeptOpen(
   key: string,
   initial = false,
 ): [isOpen: boolean, setOpen: (isOpen: boolean) => void] {
-  const [isOpen, setOpen] = useState(() => choices.get(key) ?? initial);
+  const [chosen, setChosen] = useState(() => choices.get(key));
   const choose = (next: boolean) => {
     choices.delete(key);
     choices.set(key, next);
     if (choices.size > KEPT_CHOICES) choices.delete(choices.keys().next().value!);
-    setOpen(next);
+    setChosen(next);
   };
-  return [isOpen, choose];
+  return [chosen ?? initial, choose];
 }

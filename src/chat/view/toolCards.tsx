@@ -1,28 +1,54 @@
-import {
-  CircleQuestionMark,
-  FilePen,
-  FilePlus2,
-  FileSearch,
-  FileText,
-  Folder,
-  ListTodo,
-  type LucideIcon,
-  type LucideProps,
-  Search,
-  SquareTerminal,
-  Trash2,
-  Wrench,
-} from "lucide-react";
-import { createElement } from "react";
+import { type LucideIcon, type LucideProps, Wrench } from "lucide-react";
+import { type ComponentType, createElement } from "react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 
 /** How a tool shows itself to people. */
 export interface ToolCard {
   icon: LucideIcon;
-  /** What it does, as on a button: “Run command”. */
+  /** What it does, as on a button: “Edit file”. */
   name: TextKey;
+  /** What it has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject. */
+  done?: TextKey;
+  /** What a call is about, from arguments that may still be coming in. */
+  subject?: (input: Readonly<Record<string, unknown>>) => string | undefined;
+  /** What a press on the step opens. Without one: arguments and result as they are. */
+  View?: ComponentType<ToolViewProps>;
+  /** The step opens by itself while the person follows it. */
+  isOpenFirst?: boolean;
 }
+
+export interface ToolViewProps {
+  call: ToolCall;
+  /** Where files open. */
+  tabScopeKey: string | null;
+}
+
+/** One call of a tool, with all that is known of it now. */
+export interface ToolCall {
+  id: string;
+  name: string;
+  phase: ToolPhase;
+  /** As far as it has come. */
+  input: Readonly<Record<string, unknown>>;
+  /** What the tool answered; empty before that. */
+  data: Readonly<Record<string, unknown>>;
+  /** What a running command has printed so far. */
+  printed?: string;
+  error?: { message: string; kind?: string };
+  durationMs?: number;
+}
+
+export type ToolPhase =
+  /** The agent still writes its arguments. */
+  | "calling"
+  /** For the person's word. */
+  | "waiting"
+  | "running"
+  | "done"
+  | "failed"
+  /** Its run ended before it did. */
+  | "dropped";
 
 const cards = new Map<string, ToolCard>();
 
@@ -30,6 +56,8 @@ const cards = new Map<string, ToolCard>();
 export function registerToolCards(added: Record<string, ToolCard>): void {
   for (const [toolName, card] of Object.entries(added)) cards.set(toolName, card);
 }
+
+export const toolCardOf = (toolName: string): ToolCard | undefined => cards.get(toolName);
 
 export const ToolIcon = ({ toolName, ...rest }: LucideProps & { toolName: string }) =>
   createElement(cards.get(toolName)?.icon ?? Wrench, { size: 16, "aria-hidden": true, ...rest });
@@ -39,20 +67,3 @@ export function getToolDisplayName(toolName: string): string {
   const card = cards.get(toolName);
   return card ? i18n.t(card.name) : toolName;
 }
-
-registerToolCards({
-  run_terminal_command: { icon: SquareTerminal, name: "chat:tool.runCommand" },
-  read_terminal: { icon: SquareTerminal, name: "chat:tool.readOutput" },
-  stop_terminal: { icon: SquareTerminal, name: "chat:tool.stopCommand" },
-  read_file: { icon: FileText, name: "chat:tool.readFile" },
-  write_file: { icon: FilePlus2, name: "chat:tool.writeFile" },
-  edit_file: { icon: FilePen, name: "chat:tool.editFile" },
-  delete_file: { icon: Trash2, name: "chat:tool.deleteFile" },
-  list_directory: { icon: Folder, name: "chat:tool.listFolder" },
-  glob_search: { icon: FileSearch, name: "chat:tool.findFiles" },
-  grep_search: { icon: Search, name: "chat:tool.searchFiles" },
-  todo: { icon: ListTodo, name: "chat:tool.todo" },
-  ask_user: { icon: CircleQuestionMark, name: "chat:tool.ask" },
-  ask_form: { icon: CircleQuestionMark, name: "chat:tool.ask" },
-  request_approval: { icon: CircleQuestionMark, name: "chat:tool.askApproval" },
-});

@@ -5,6 +5,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
+import "./tools/ownCards.tsx";
 import { AgentQuestion } from "./questions/agentQuestion.tsx";
 
 /**

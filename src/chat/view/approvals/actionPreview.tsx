@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
-import { isRecord, text } from "#src/bridge/values.ts";
+import { text } from "#src/bridge/values.ts";
 import { Code } from "#src/ui/code.tsx";
-import { fileNameOf } from "#src/services/paths.ts";
-import { ChangedLines } from "../tools/changedLines.tsx";
-import { compareTexts } from "../tools/changes.ts";
+import { layOut } from "../tools/changes.ts";
+import { languageOf } from "../tools/fileTitle.tsx";
+import { proposedChanges } from "../tools/proposedChanges.ts";
 import { withoutDisguise } from "./plainText.ts";
 
 export interface ActionPreviewProps {
@@ -35,44 +35,25 @@ export function ActionPreview({ toolName, input, showPath }: ActionPreviewProps)
   return (
     <>
       <PlainText>{showPath(path)}</PlainText>
-      {toolName === "edit_file" && <Replacements path={path} input={input} />}
-      {toolName === "write_file" && <NewContent path={path} content={String(input["contents"] ?? "")} />}
+      {(toolName === "edit_file" || toolName === "write_file") && (
+        <Proposal toolName={toolName} input={input} />
+      )}
     </>
   );
 }
 
 const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list_directory"];
 
-function Replacements({ path, input }: { path: string; input: ActionPreviewProps["input"] }) {
-  const hunks = useMemo(() => {
-    const edits = [input, ...(Array.isArray(input["edits"]) ? input["edits"] : [])].filter(isRecord);
-    return edits.flatMap(({ old_string: before, new_string: after }) =>
-      typeof before === "string"
-        ? compareTexts(path, withoutDisguise(before), withoutDisguise(String(after ?? "")))
-        : [],
-    );
-  }, [path, input]);
-  return (
-    <div className={`${BOX} max-h-60`}>
-      {hunks.map((hunk, place) => (
-        <ChangedLines
-          key={place}
-          hunk={hunk}
-          hasNumbers={false}
-          className={place > 0 ? "border-t border-line" : ""}
-        />
-      ))}
-    </div>
-  );
-}
-
-function NewContent({ path, content }: { path: string; content: string }) {
+/** The lines that would go and come. */
+function Proposal({ toolName, input }: Pick<ActionPreviewProps, "toolName" | "input">) {
   const { t } = useTranslation("chat");
+  const { lines, marks } = useMemo(() => layOut(proposedChanges(toolName, input)), [toolName, input]);
+  const content = lines.join("\n");
   if (!content.trim())
     return <p className="text-sm text-muted">{t("card.file_content_empty", "文件为空")}</p>;
   return (
-    <div className={`${BOX} max-h-40`}>
-      <Code text={withoutDisguise(content)} language={fileNameOf(path)} />
+    <div className="mt-1.5 max-h-60 overflow-auto rounded-control border border-line bg-sunken">
+      <Code text={withoutDisguise(content)} language={languageOf(String(input["path"]))} marks={marks} />
     </div>
   );
 }
@@ -101,5 +82,3 @@ const PlainText = ({ children }: { children: string }) => (
     {withoutDisguise(children)}
   </pre>
 );
-
-const BOX = "mt-1.5 overflow-auto rounded-control border border-line bg-sunken";

@@ -3,7 +3,8 @@ import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "../entryViews.ts";
-import { groupBlocks, isStep, type TimelineItem, type TurnEntry } from "./groupBlocks.ts";
+import "../tools/toolStep.tsx";
+import { groupBlocks, isStep, latestChange, type TimelineItem, type TurnEntry } from "./groupBlocks.ts";
 import "./plainViews.tsx";
 import { StepFold } from "./stepFold.tsx";
 
@@ -30,8 +31,16 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
   );
   const resultOf = ({ block }: ContentBlockEntry) =>
     "id" in block ? results.get(String(block.id)) : undefined;
-  const draw = ({ entry, messageId }: TurnEntry) => (
-    <EntryView key={entry.block_id} entry={entry} messageId={messageId} result={resultOf(entry)} {...rest} />
+  const inFocus = [latestChange(items), rest.isLive && items.at(-1)];
+  const draw = ({ entry, messageId }: TurnEntry, isInFocus = false) => (
+    <EntryView
+      key={entry.block_id}
+      entry={entry}
+      messageId={messageId}
+      result={resultOf(entry)}
+      isInFocus={isInFocus}
+      {...rest}
+    />
   );
   return (
     <div data-testid="block-timeline" className="flex flex-col">
@@ -46,14 +55,14 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           )}
         >
           {item.kind === "entry" ? (
-            draw(item)
+            draw(item, inFocus.includes(item))
           ) : (
             <StepFold
               id={item.key}
               steps={item.steps}
               isRunning={rest.isLive && place === items.length - 1 && !resultOf(item.steps.at(-1)!.entry)}
             >
-              {() => item.steps.map(draw)}
+              {() => item.steps.map((step) => draw(step))}
             </StepFold>
           )}
         </div>

@@ -56,6 +56,17 @@ export function groupBlocks(entries: readonly TurnEntry[]): TimelineItem[] {
   return items;
 }
 
+/** The last file that the agent has written to: what most people want to see of an answer. */
+export const latestChange = (items: readonly TimelineItem[]): TimelineItem | undefined =>
+  items.findLast(
+    (item) =>
+      item.kind === "entry" &&
+      isBlock(item.entry.block, "tool_use") &&
+      CHANGING.includes(item.entry.block.name),
+  );
+
+const CHANGING = ["edit_file", "write_file"];
+
 /** Shows nothing by itself: a tool's answer stands with its call. */
 export function isPassive({ block, finalized }: ContentBlockEntry): boolean {
   if (isBlock(block, "text")) return !block.text.trim();

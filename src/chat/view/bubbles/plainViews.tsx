@@ -1,16 +1,15 @@
-import { Lightbulb, Wrench } from "lucide-react";
+import { Lightbulb } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type PartialReason } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
-import { StepLine, StepSubject } from "./stepLine.tsx";
+import { StepLine } from "./stepLine.tsx";
 
 registerEntryView("text", TextView);
 registerEntryView("thinking", ThinkingView);
 registerEntryView("redacted_thinking", ThinkingView);
-registerEntryView("tool_use", ToolCallView);
 
 const CUT_OFF: Record<PartialReason, TextKey> = {
   stream_interrupted: "chat:blockTimeline.partial.streamInterrupted",
@@ -58,30 +57,5 @@ function ThinkingView({ entry }: EntryViewProps) {
         </p>
       )}
     </>
-  );
-}
-
-/** Any tool, by its own name. Tools with a view of their own have it registered in place of this one. */
-function ToolCallView({ entry: { block, finalized }, result, isLive }: EntryViewProps) {
-  const { t } = useTranslation("chat");
-  if (!isBlock(block, "tool_use")) return null;
-  const subject = Object.values(block.input).find((value) => typeof value === "string");
-  return (
-    <StepLine
-      icon={<Wrench size={16} aria-hidden />}
-      hasFailed={result?.is_error === true}
-      aside={
-        isLive &&
-        !result && (
-          <span className="text-running">
-            {finalized
-              ? t("blockTimeline.toolUse.executing", "正在执行…")
-              : t("blockTimeline.toolUse.calling", "正在调用…")}
-          </span>
-        )
-      }
-    >
-      {block.name} {subject && <StepSubject>{subject}</StepSubject>}
-    </StepLine>
   );
 }

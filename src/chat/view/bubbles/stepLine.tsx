@@ -30,7 +30,7 @@ export function StepLine({
       {hasFailed && <span className="absolute -left-3 size-1.5 rounded-full bg-danger" />}
       {icon}
       <span className="min-w-0 truncate">{children}</span>
-      {aside && <span className="shrink-0 tabular-nums">{aside}</span>}
+      {aside && <span className="shrink-0 tabular-nums empty:hidden">{aside}</span>}
     </>
   );
   const look =

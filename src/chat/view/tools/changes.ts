@@ -42,13 +42,27 @@ export function countChanges(hunks: readonly Hunk[]): { added: number; removed: 
   };
 }
 
-/** The number that each line has in the file as it is now; of a removed one, where it stood. */
-export function numberLines({ oldStart, newStart, lines }: Hunk): number[] {
+/** Line by line as `Code` takes them; a gap between two places of a file is a line of its own. */
+export function layOut(hunks: readonly Hunk[]) {
+  const rows = hunks.flatMap((hunk, place) => [
+    ...(place > 0 ? [{ text: "⋯", number: undefined, mark: undefined }] : []),
+    ...numbered(hunk),
+  ]);
+  return {
+    lines: rows.map(({ text: content }) => content),
+    numbers: rows.map(({ number }) => number),
+    marks: rows.map(({ mark }) => mark),
+  };
+}
+
+/** As the file is now; a removed line has the number that it had. */
+function numbered({ oldStart, newStart, lines }: Hunk) {
   let [old, now] = [oldStart, newStart];
-  return lines.map(({ mark }) => {
-    if (mark === "removed") return old++;
-    if (!mark) old++;
-    return now++;
+  return lines.map(({ text: content, mark }) => {
+    const number = mark === "removed" ? old : now;
+    if (mark !== "added") old++;
+    if (mark !== "removed") now++;
+    return { text: content, mark, number };
   });
 }
 

@@ -1,0 +1,37 @@
+import { useTranslation } from "react-i18next";
+import { CodeBlock } from "#src/ui/code.tsx";
+import type { ToolViewProps } from "../toolCards.tsx";
+
+/** Any tool's arguments and answer, as they are. */
+export function CallDetails({ call: { input, data, error } }: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const [params, result] = [written(input), error?.message || written(data)];
+  if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
+  return (
+    <div className="flex flex-col gap-2">
+      {params && (
+        <CodeBlock wrap className={SCROLLING} title={t("card.generic_params", "参数")} text={params} />
+      )}
+      {result && (
+        <CodeBlock
+          wrap
+          className={SCROLLING}
+          title={error ? t("card.generic_error_details", "错误详情") : t("card.generic_result", "结果")}
+          text={result}
+        />
+      )}
+    </div>
+  );
+}
+
+const SCROLLING = "[&_pre]:max-h-60 [&_pre]:overflow-y-auto";
+
+function written(values: Readonly<Record<string, unknown>>): string {
+  // what the agent says of its reasons stands in the step's line
+  const fields = Object.entries(values).filter(([name]) => name !== "explanation");
+  if (fields.length === 0) return "";
+  const [[, only] = []] = fields;
+  return fields.length === 1 && typeof only === "string"
+    ? only
+    : JSON.stringify(Object.fromEntries(fields), null, 2);
+}

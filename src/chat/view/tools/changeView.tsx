@@ -1,0 +1,88 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { text } from "#src/bridge/values.ts";
+import { CodeBlock } from "#src/ui/code.tsx";
+import { useKeptOpen } from "../kept.ts";
+import type { ToolViewProps } from "../toolCards.tsx";
+import { type Hunk, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
+import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+import { proposedChanges } from "./proposedChanges.ts";
+
+/** So many lines of a change are read at a glance; the others show on a press. */
+const FIRST_LINES = 14;
+
+/** What a file's change is: as it was made, or before that as the agent writes it. */
+export function ChangeView({ call, tabScopeKey }: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const { id, name, phase, input, data } = call;
+  const made = useMemo(() => readChanges(data["changes"]), [data]);
+  const hunks = useMemo(
+    () => (phase === "done" ? made : proposedChanges(name, input)),
+    [phase, made, name, input],
+  );
+  const path = text(data["path"]) ?? text(input["path"]) ?? "";
+  if (hunks.length === 0)
+    return phase === "done" ? <p className="ml-6 text-muted">{t("card.diff_empty", "没有改动")}</p> : null;
+  return (
+    <Change
+      id={id}
+      path={path}
+      hunks={hunks}
+      // the newest line is at the end while it is being written
+      isGrowing={phase === "calling"}
+      hasNumbers={phase === "done"}
+      tabScopeKey={tabScopeKey}
+    />
+  );
+}
+
+interface ChangeProps {
+  id: string;
+  path: string;
+  hunks: readonly Hunk[];
+  isGrowing: boolean;
+  hasNumbers: boolean;
+  tabScopeKey: string | null;
+}
+
+function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeProps) {
+  const { t } = useTranslation("chat");
+  const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
+  const { lines, numbers, marks } = useMemo(() => layOut(hunks), [hunks]);
+  const total = lines.length;
+  const isLong = total > FIRST_LINES;
+  const shown: [number, number] =
+    isWhole || !isLong ? [0, total] : isGrowing ? [total - FIRST_LINES, total] : [0, FIRST_LINES];
+  const changed = numbers.filter(
+    (number, place) => number !== undefined && marks[place] === "added",
+  ) as number[];
+  const first = changed[0] ?? hunks[0]?.newStart;
+  return (
+    <CodeBlock
+      title={
+        <FileTitle path={path} lines={hasNumbers && first ? [first, changed.at(-1) ?? first] : undefined} />
+      }
+      actions={hasNumbers && <OpenFileButton path={path} line={first} tabScopeKey={tabScopeKey} />}
+      text={lines.slice(...shown).join("\n")}
+      wholeText={writeUnifiedDiff(hunks)}
+      language={languageOf(path)}
+      numbers={hasNumbers && numbers.slice(...shown)}
+      marks={marks.slice(...shown)}
+      footer={
+        isLong &&
+        !isGrowing && (
+          <button
+            type="button"
+            aria-expanded={isWhole}
+            onClick={() => setWhole(!isWhole)}
+            className="h-8 w-full border-t border-line text-sm text-muted hover:bg-hover hover:text-foreground"
+          >
+            {isWhole
+              ? t("card.collapse_diff", "收起")
+              : t("card.expand_diff", "展开全部 ({{total}} 行)", { total })}
+          </button>
+        )
+      }
+    />
+  );
+}

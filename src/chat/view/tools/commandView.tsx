@@ -1,0 +1,58 @@
+import { useLayoutEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { text } from "#src/bridge/values.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
+import { formatDuration } from "../bubbles/turnFigures.ts";
+import type { ToolViewProps } from "../toolCards.tsx";
+import { failureOf } from "./failures.ts";
+import { plainOutput } from "./plainOutput.ts";
+
+/** A command and what it prints. Its end says most. */
+export function CommandView({ call }: ToolViewProps) {
+  const { t, i18n } = useTranslation("chat");
+  const { input, data, phase, printed, durationMs } = call;
+  const command = text(data["command"]) ?? text(input["command"]);
+  const output = plainOutput(printed ?? [data["stdout"], data["stderr"]].filter(Boolean).join("\n"));
+  const box = useRef<HTMLPreElement>(null);
+  useLayoutEffect(() => scrollToEnd(box.current), [output]);
+  const end = [failureOf(call), durationMs !== undefined && formatDuration(durationMs, i18n.language)];
+  return (
+    <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">
+      {command && (
+        <pre className="max-h-24 overflow-y-auto px-3 pt-2 [overflow-wrap:anywhere] whitespace-pre-wrap last:pb-2">
+          <span className="text-faint select-none">$ </span>
+          {command}
+        </pre>
+      )}
+      {output && (
+        <pre
+          ref={box}
+          className="max-h-60 overflow-y-auto px-3 pb-2 [overflow-wrap:anywhere] whitespace-pre-wrap text-muted first:pt-2"
+        >
+          {output}
+        </pre>
+      )}
+      {!output && phase === "done" && <p className="px-3 pb-2 text-faint">{t("card.no_output", "无输出")}</p>}
+      {phase === "done" && (
+        <p className="border-t border-line px-3 py-1 font-sans text-faint tabular-nums empty:hidden">
+          {end.filter(Boolean).join(" · ")}
+        </p>
+      )}
+      {output && (
+        <span className="absolute top-1 right-1 rounded-control bg-sunken opacity-0 group-focus-within:opacity-100 group-hover:opacity-100">
+          <CopyButton text={output} label={t("card.copy_output", "复制输出")} />
+        </span>
+      )}
+    </div>
+  );
+}
+
+/** Unless the person reads further up. */
+function scrollToEnd(box: HTMLElement | null): void {
+  if (!box) return;
+  const fromEnd = box.scrollHeight - box.scrollTop - box.clientHeight;
+  if (box.scrollTop === 0 || fromEnd < NEAR_END_PX) box.scrollTop = box.scrollHeight;
+}
+
+/** As much as a burst of output adds at once. */
+const NEAR_END_PX = 200;

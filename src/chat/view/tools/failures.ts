@@ -1,0 +1,33 @@
+import type { TextKey } from "#src/locales/textKey.ts";
+import i18n from "#src/services/i18n.ts";
+import type { ToolCall } from "../toolCards.tsx";
+
+const KINDS: Partial<Record<string, TextKey>> = {
+  permission_denied: "chat:toolFailure.notAllowed",
+  command_blocked_by_policy: "chat:toolFailure.notAllowed",
+  command_denied_by_validator: "chat:toolFailure.notAllowed",
+  mode_restricted: "chat:toolFailure.notAllowed",
+  resource_not_found: "chat:toolFailure.notFound",
+  cwd_not_found: "chat:toolFailure.notFound",
+  tool_stale_read: "chat:toolFailure.changedMeanwhile",
+  version_conflict: "chat:toolFailure.changedMeanwhile",
+  request_timeout: "chat:card.timeout",
+  network_failed: "chat:toolFailure.noConnection",
+  aborted_by_user: "chat:blockTimeline.partial.aborted",
+};
+
+const EXIT_CODES: Partial<Record<number, TextKey>> = {
+  126: "chat:card.failure_reason_not_executable",
+  127: "chat:card.failure_reason_not_found",
+  130: "chat:card.failure_reason_interrupted",
+};
+
+/** Why a call came to nothing, in two or three words. A command that ran and failed counts too. */
+export function failureOf({ error, data }: Pick<ToolCall, "error" | "data">): string | undefined {
+  if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
+  const { status, exit_code: code } = data;
+  if (status === "killed") return i18n.t("chat:card.terminated", "已终止");
+  if (status !== "failed") return undefined;
+  const known = typeof code === "number" ? EXIT_CODES[code] : undefined;
+  return known ? i18n.t(known) : i18n.t("chat:toolFailure.exitCode", "退出码 {{code}}", { code });
+}

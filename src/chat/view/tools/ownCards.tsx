@@ -1,0 +1,97 @@
+import {
+  CircleQuestionMark,
+  FilePen,
+  FilePlus2,
+  FileSearch,
+  FileText,
+  Folder,
+  ListTodo,
+  Search,
+  SquareTerminal,
+  Trash2,
+} from "lucide-react";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import { registerToolCards, type ToolCard } from "../toolCards.tsx";
+import { AnswersView } from "./answersView.tsx";
+import { ChangeView } from "./changeView.tsx";
+import { CommandView } from "./commandView.tsx";
+import { FoundView } from "./foundView.tsx";
+import { ReadView } from "./readView.tsx";
+
+type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
+
+const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
+const titleOf = ({ title, questions }: Input) => {
+  const [first] = Array.isArray(questions) ? questions : [];
+  return text(title) ?? (isRecord(first) ? text(first["prompt"]) : undefined);
+};
+
+const asking = {
+  icon: CircleQuestionMark,
+  done: "chat:step.asked",
+  subject: titleOf,
+  View: AnswersView,
+} as const;
+
+/** The tools of Norvane's own engine. */
+registerToolCards({
+  run_terminal_command: {
+    icon: SquareTerminal,
+    name: "chat:tool.runCommand",
+    subject: ({ explanation, command }) => text(explanation) ?? text(command),
+    View: CommandView,
+    isOpenFirst: true,
+  },
+  read_terminal: { icon: SquareTerminal, name: "chat:tool.readOutput", View: CommandView },
+  stop_terminal: { icon: SquareTerminal, name: "chat:tool.stopCommand", View: CommandView },
+  read_file: {
+    icon: FileText,
+    name: "chat:tool.readFile",
+    done: "chat:step.read",
+    subject: fileOf,
+    View: ReadView,
+  },
+  write_file: {
+    icon: FilePlus2,
+    name: "chat:tool.writeFile",
+    done: "chat:step.wrote",
+    subject: fileOf,
+    View: ChangeView,
+    isOpenFirst: true,
+  },
+  edit_file: {
+    icon: FilePen,
+    name: "chat:tool.editFile",
+    done: "chat:step.edited",
+    subject: fileOf,
+    View: ChangeView,
+    isOpenFirst: true,
+  },
+  delete_file: { icon: Trash2, name: "chat:tool.deleteFile", done: "chat:step.deleted", subject: fileOf },
+  list_directory: {
+    icon: Folder,
+    name: "chat:tool.listFolder",
+    done: "chat:step.listed",
+    subject: ({ path }) => text(path) ?? ".",
+    View: FoundView,
+  },
+  glob_search: {
+    icon: FileSearch,
+    name: "chat:tool.findFiles",
+    done: "chat:step.searched",
+    subject: ({ glob_pattern: pattern }) => text(pattern),
+    View: FoundView,
+  },
+  grep_search: {
+    icon: Search,
+    name: "chat:tool.searchFiles",
+    done: "chat:step.searched",
+    subject: ({ pattern }) => text(pattern),
+    View: FoundView,
+  },
+  todo: { icon: ListTodo, name: "chat:tool.todo" },
+  ask_user: { ...asking, name: "chat:tool.ask" },
+  ask_form: { ...asking, name: "chat:tool.ask" },
+  request_approval: { ...asking, name: "chat:tool.askApproval" },
+});

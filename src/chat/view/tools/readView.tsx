@@ -1,0 +1,27 @@
+import { useTranslation } from "react-i18next";
+import { text } from "#src/bridge/values.ts";
+import { CodeBlock } from "#src/ui/code.tsx";
+import type { ToolViewProps } from "../toolCards.tsx";
+import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+
+/** The lines of a file that the agent has read. */
+export function ReadView({ call: { input, data }, tabScopeKey }: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const path = text(data["path"]) ?? text(input["path"]) ?? "";
+  const content = text(data["content"]);
+  const first = typeof data["start_line"] === "number" ? data["start_line"] : 1;
+  const lines = content?.split("\n") ?? [];
+  return (
+    <CodeBlock
+      className="[&_pre]:max-h-64 [&_pre]:overflow-y-auto"
+      title={<FileTitle path={path} lines={content ? [first, first + lines.length - 1] : undefined} />}
+      actions={<OpenFileButton path={path} line={first} tabScopeKey={tabScopeKey} />}
+      text={
+        content ??
+        (data["picture"] ? t("card.openFile.openInWorkspace") : t("card.file_content_empty", "文件为空"))
+      }
+      language={content && languageOf(path)}
+      numbers={content ? lines.map((_, place) => first + place) : false}
+    />
+  );
+}

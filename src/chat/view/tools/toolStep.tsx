@@ -1,0 +1,121 @@
+import { Moon } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { isBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { Badge } from "#src/ui/badge.tsx";
+import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
+import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { useKeptOpen } from "../kept.ts";
+import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase } from "../toolCards.tsx";
+import { CallDetails } from "./callDetails.tsx";
+import { countChanges, readChanges } from "./changes.ts";
+import { failureOf } from "./failures.ts";
+import "./ownCards.tsx";
+import { useToolCall } from "./useToolCall.ts";
+
+registerEntryView("tool_use", ToolEntry);
+
+function ToolEntry(props: EntryViewProps) {
+  const { block } = props.entry;
+  return isBlock(block, "tool_use") && <ToolStep {...props} block={block} />;
+}
+
+/** One call of a tool: a line that says what it does and how it stands, and what came of it on a press. */
+function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps & { block: ToolUseBlock }) {
+  const call = useToolCall({ block, ...sources });
+  const card = toolCardOf(call.name);
+  const hasDetails = call.phase !== "calling" || card?.isOpenFirst === true;
+  // while it waits, the approval shows the same
+  const opensItself = card?.isOpenFirst === true && call.phase !== "waiting" && call.phase !== "failed";
+  const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, isInFocus && opensItself);
+  const View = call.error ? CallDetails : (card?.View ?? CallDetails);
+  return (
+    <>
+      <StepLine
+        icon={<ToolIcon toolName={call.name} />}
+        hasFailed={call.phase === "failed"}
+        isOpen={isOpen && hasDetails}
+        onToggle={hasDetails ? () => setOpen(!isOpen) : undefined}
+        aside={<State call={call} />}
+      >
+        <Label call={call} />
+      </StepLine>
+      {isOpen && hasDetails && (
+        <div className="mt-1 mb-2">
+          <View call={call} tabScopeKey={tabScopeKey} />
+        </div>
+      )}
+    </>
+  );
+}
+
+function Label({ call: { name, input, phase } }: { call: ToolCall }) {
+  const { t } = useTranslation("chat");
+  const card = toolCardOf(name);
+  const subject = card?.subject?.(input);
+  if (!subject) return getToolDisplayName(name);
+  if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
+  // what a command is for says enough
+  if (!card?.done) return <StepSubject>{subject}</StepSubject>;
+  return (
+    <>
+      {getToolDisplayName(name)} <StepSubject>{subject}</StepSubject>
+    </>
+  );
+}
+
+/** Stands in a sentence for what is drawn in another colour. */
+const PLACE = "\uFFFC";
+
+function withSubject(sentence: string, subject: string): ReactNode {
+  const [before, after] = sentence.split(PLACE);
+  return (
+    <>
+      {before}
+      <StepSubject>{subject}</StepSubject>
+      {after}
+    </>
+  );
+}
+
+const STATES: Partial<Record<ToolPhase, TextKey>> = {
+  calling: "chat:blockTimeline.toolUse.calling",
+  running: "chat:blockTimeline.toolUse.executing",
+};
+
+function State({ call }: { call: ToolCall }) {
+  const { t } = useTranslation("chat");
+  const { phase, data } = call;
+  const failure = failureOf(call);
+  if (failure) return <span className="text-danger">{failure}</span>;
+  if (phase === "waiting") return <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>;
+  const state = STATES[phase];
+  if (state) return <span className="text-running">{t(state)}</span>;
+  if (data["status"] === "running")
+    return (
+      <Badge className="inline-flex items-center gap-1">
+        <Moon size={11} aria-hidden />
+        {t("card.background_task", "后台")}
+      </Badge>
+    );
+  return <Counts changes={data["changes"]} />;
+}
+
+function Counts({ changes }: { changes: unknown }) {
+  const { t } = useTranslation("chat");
+  const { added, removed } = countChanges(readChanges(changes));
+  if (!added && !removed) return null;
+  return (
+    <span
+      role="img"
+      aria-label={t("card.diffStats", "新增 {{insertions}} 行，删除 {{deletions}} 行", {
+        insertions: added,
+        deletions: removed,
+      })}
+    >
+      {added > 0 && <span className="text-success">+{added}</span>}{" "}
+      {removed > 0 && <span className="text-danger">−{removed}</span>}
+    </span>
+  );
+}

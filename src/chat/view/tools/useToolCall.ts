@@ -1,0 +1,98 @@
+import { Allow, parse } from "partial-json";
+import { useMemo } from "react";
+import type { ToolResultBlock, ToolUseBlock } from "#protocol/agent/messages.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
+import type { ContentBlockEntry, ToolEvent } from "#src/chat/runtime/types.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import type { ToolCall, ToolPhase } from "../toolCards.tsx";
+
+interface Sources {
+  entry: ContentBlockEntry;
+  block: ToolUseBlock;
+  result: ToolResultBlock | undefined;
+  sessionId: string;
+  isLive: boolean;
+}
+
+/** The call as its message, the run and the person's open questions tell of it. */
+export function useToolCall({ entry, block, result, sessionId, isLive }: Sources): ToolCall {
+  const { id, name } = block;
+  // a stored answer is the last word
+  const event = useChatRuntimeStore((state) =>
+    result ? undefined : state.toolEventsBySessionId[sessionId]?.findLast((known) => known.id === id),
+  );
+  const isAsked = useChatStore(
+    ({ pendingApprovalBySessionId, pendingAskUserBySessionId }) =>
+      !result &&
+      (pendingAskUserBySessionId[sessionId]?.toolCallId === id ||
+        pendingApprovalBySessionId[sessionId]?.actionRequests.some((action) => action.tool_call_id === id) ===
+          true),
+  );
+  const input = useMemo(() => readInput(entry, block), [entry, block]);
+  const answer = useMemo(() => readAnswer(result, event), [result, event]);
+  const phase = phaseOf({ isFinal: entry.finalized, isAsked, isLive, answer });
+  return { id, name, phase, input, ...answer, data: answer.data ?? NONE };
+}
+
+const NONE = {};
+
+interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "durationMs">> {
+  hasEnded: boolean;
+}
+
+function phaseOf(facts: { isFinal: boolean; isAsked: boolean; isLive: boolean; answer: Answer }): ToolPhase {
+  const { isFinal, isAsked, isLive, answer } = facts;
+  if (answer.hasEnded) return answer.error ? "failed" : "done";
+  if (!isLive) return "dropped";
+  if (isAsked) return "waiting";
+  return isFinal ? "running" : "calling";
+}
+
+/** An answer is `{ success, data }` or `{ success, error }`; what has another form is shown as it is. */
+export function readAnswer(result: ToolResultBlock | undefined, event: ToolEvent | undefined): Answer {
+  const output = result ? parsed(result.content) : event?.output;
+  const hasEnded = result !== undefined || (event !== undefined && event.phase !== "start");
+  const record = isRecord(output) ? output : {};
+  const data = isRecord(record["data"]) ? record["data"] : output === undefined ? undefined : { output };
+  const hasFailed = result ? result.is_error || record["success"] === false : event?.phase === "error";
+  const durationMs =
+    event?.durationMs ?? (typeof data?.["duration_ms"] === "number" ? data["duration_ms"] : undefined);
+  return {
+    hasEnded,
+    ...(data && !hasFailed && { data }),
+    ...(hasFailed && { error: readError(record, output, event) }),
+    ...(event?.progress && { printed: event.progress.stdout }),
+    ...(durationMs !== undefined && { durationMs }),
+  };
+}
+
+function readError(record: Record<string, unknown>, output: unknown, event: ToolEvent | undefined) {
+  const { error } = record;
+  const message =
+    (isRecord(error) ? text(error["message"]) : text(error)) ?? event?.error ?? text(output) ?? "";
+  const kind = text(record["error_kind"]) ?? event?.errorKind;
+  return { message, ...(kind && { kind }) };
+}
+
+/** Of longer arguments only the beginning is read again and again while they come in. */
+const READ_LENGTH = 64 * 1024;
+
+function readInput({ finalized, pendingInputJson }: ContentBlockEntry, { input }: ToolUseBlock) {
+  if (finalized || !pendingInputJson) return isRecord(input) ? input : {};
+  try {
+    const read: unknown = parse(pendingInputJson.slice(0, READ_LENGTH), Allow.ALL);
+    return isRecord(read) ? read : {};
+  } catch {
+    return {};
+  }
+}
+
+function parsed(content: unknown): unknown {
+  if (typeof content !== "string") return content;
+  try {
+    return JSON.parse(content);
+  } catch {
+    return content;
+  }
+}
