@@ -43,6 +43,7 @@ const root = createRoot(document.getElementById("root")!);
 /** Shows a conversation of this many messages; answers how long it took to get onto the screen. */
 async function open(sessionId: string, messageCount = 0): Promise<number> {
   const messages = longConversation(messageCount);
+  const before = firstRow();
   const started = performance.now();
   useChatStore.getState().setSessionMessages(sessionId, messages);
   attachMainStream(sessionId);
@@ -55,10 +56,14 @@ async function open(sessionId: string, messageCount = 0): Promise<number> {
       </TooltipProvider>
     </QueryClientProvider>,
   );
-  await nextFrame();
+  do await nextFrame();
+  while (messageCount > 0 && (!firstRow() || firstRow() === before));
+  // the picture with it
   await nextFrame();
   return performance.now() - started;
 }
+
+const firstRow = () => document.querySelector("[data-message-enter-key]");
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
