@@ -32,10 +32,8 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
     (state) => (sessionId && state.getSessionById(sessionId)?.workspace_id) || spaceId,
   );
   const limits = useApprovalLimits(workspaceId);
-  const mode = effectiveMode(
-    useApprovalModeStore((state) => chosenMode(state, sessionId)),
-    limits,
-  );
+  const chosen = useApprovalModeStore((state) => chosenMode(state, sessionId));
+  const mode = effectiveMode(chosen, limits);
   const [isAsking, setIsAsking] = useState(false);
 
   const apply = async (next: ApprovalMode) => {
@@ -65,7 +63,8 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
           disabled: !limits.isFree && one !== "always_ask",
         }))}
         onSelect={(next) => {
-          if (next === mode) return;
+          // a freer choice that a limit holds back is taken back by the same press
+          if (next === mode && next === chosen) return;
           if (next === "full_access") setIsAsking(true);
           else void apply(next);
         }}
