@@ -38,8 +38,14 @@ test("a conversation gets a name, goes into the archive, and comes back from the
     await expect(page.getByRole("button", { name: /^Discount/ })).toBeVisible();
     await page.getByRole("button", { name: /^Discount/ }).click();
     await expect(page.getByText("Hello from the model.")).toBeVisible();
-    await choose("Restore");
+    demo.models.play([[{ text: "Hello again." }]]);
+    await composer.fill("Go on");
+    await composer.press("Enter");
+    await expect(page.getByText("Hello again.")).toBeVisible();
+    await page.getByRole("button", { name: "New task" }).first().click();
+    await expect(title).toBeHidden();
     await page.reload();
+    await page.getByRole("button", { name: /^Discount/ }).click();
     await expect(title).toBeVisible();
   } finally {
     await demo.close();

@@ -3,6 +3,7 @@ import { syncContext } from "#src/chat/composer/syncContext.ts";
 import type { SendTurn } from "#src/chat/composer/submitComposer.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
 import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -28,7 +29,9 @@ export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Pro
   const sessionId = place.sessionId ?? (await beginConversation(place));
   if (!sessionId) return { accepted: false, persisted: false, reason: "no_session" };
   void syncContext(sessionId, place.spaceId, tabScope(conversationScopeKey(sessionId)));
-  return sendMessage(message, attachments, contextBlocks, sessionId, options);
+  const result = await sendMessage(message, attachments, contextBlocks, sessionId, options);
+  if (result.accepted) void reviveSession(sessionId);
+  return result;
 }
 
 async function beginConversation({ spaceId, organizationId, scopeKey }: Place): Promise<string | null> {

@@ -49,6 +49,15 @@ export async function restoreSession(spaceId: string, sessionId: string): Promis
   return session;
 }
 
+/** An archived session in which somebody goes on belongs to the lists again. Never fails. */
+export async function reviveSession(sessionId: string): Promise<void> {
+  const session = useChatStore.getState().getSessionById(sessionId);
+  if (session?.status !== "archived") return;
+  await restoreSession(session.space_id, sessionId).catch((error) =>
+    log.warn("a session stays archived", sessionId.slice(0, 8), error),
+  );
+}
+
 /** Removes a session for good. Fails like the request: then it stays. */
 export async function deleteSessionPermanently(spaceId: string, sessionId: string): Promise<void> {
   const isSameAccount = watchAccount();
