@@ -1,16 +1,26 @@
-import { UsersRound } from "lucide-react";
+import { Cpu, UsersRound } from "lucide-react";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
 /** Once a window. */
 export function start(): void {
-  registerSettingsSections({
-    group: "team",
-    category: "organization",
-    section: "teamMembers",
-    titleKey: "settings:sections.teamMembers",
-    icon: UsersRound,
-    Panel: preloadable(() => import("./membersPanel.tsx")),
-    tourTarget: "new-user-organization-members-entry",
-  });
+  registerSettingsSections(
+    {
+      group: "team",
+      category: "organization",
+      section: "teamMembers",
+      titleKey: "settings:sections.teamMembers",
+      icon: UsersRound,
+      Panel: preloadable(() => import("./membersPanel.tsx")),
+      tourTarget: "new-user-organization-members-entry",
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "llm",
+      titleKey: "settings:sections.models",
+      icon: Cpu,
+      Panel: preloadable(() => import("./modelsPanel.tsx")),
+    },
+  );
 }

@@ -66,8 +66,8 @@ export interface RadioGroupProps<Value extends string> {
   /** The question that the group answers; inside a `Field` its label serves. */
   "aria-label"?: string;
   orientation?: "vertical" | "horizontal";
-  /** "rows" for answers that are worth a line each: all of it can be pressed. */
-  look?: "plain" | "rows";
+  /** "rows" for answers that are worth a line each, "cards" for a few that weigh: all of it can be pressed. */
+  look?: "plain" | "rows" | "cards";
   disabled?: boolean;
   className?: string;
 }
@@ -94,12 +94,13 @@ export function RadioGroup<Value extends string>({
       onValueChange={(next) => onValueChange(next as Value)}
       orientation={orientation}
       className={cx(
-        "flex",
-        orientation === "horizontal"
-          ? "flex-wrap gap-x-4 gap-y-2"
-          : look === "rows"
-            ? "flex-col gap-0.5"
-            : "flex-col gap-2",
+        look === "cards" ? "grid grid-cols-[repeat(auto-fit,minmax(14rem,1fr))] gap-2" : "flex",
+        look !== "cards" &&
+          (orientation === "horizontal"
+            ? "flex-wrap gap-x-4 gap-y-2"
+            : look === "rows"
+              ? "flex-col gap-0.5"
+              : "flex-col gap-2"),
         className,
       )}
     >
@@ -109,7 +110,7 @@ export function RadioGroup<Value extends string>({
           id={`${name}-${option.value}`}
           description={option.description}
           aside={option.aside}
-          className={look === "rows" ? ROW : undefined}
+          className={LOOKS[look]}
           disabled={rest.disabled || option.disabled}
           mark={
             <RadioPrimitive.Item
@@ -159,9 +160,16 @@ function Labelled({ id, mark, description, aside, disabled, className, children 
   );
 }
 
-/** The label reaches over the whole row. */
-const ROW =
-  "relative rounded-control px-1.5 py-1 hover:bg-hover has-data-[state=checked]:bg-hover [&_label]:after:absolute [&_label]:after:inset-0";
+/** The label reaches over the whole row or card. */
+const PRESSED_ANYWHERE = "relative [&_label]:after:absolute [&_label]:after:inset-0";
+const LOOKS = {
+  plain: undefined,
+  rows: cx(PRESSED_ANYWHERE, "rounded-control px-1.5 py-1 hover:bg-hover has-data-[state=checked]:bg-hover"),
+  cards: cx(
+    PRESSED_ANYWHERE,
+    "rounded-card border border-line p-2.5 hover:bg-hover has-data-[state=checked]:border-faint has-data-[state=checked]:bg-hover [&_label]:font-semibold",
+  ),
+};
 
 const MARK_BOX =
   "flex size-4 shrink-0 items-center justify-center border border-faint bg-control text-on-primary " +

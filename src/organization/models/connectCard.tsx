@@ -1,0 +1,109 @@
+import { ChevronDown, Monitor } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Card } from "#src/ui/page.tsx";
+import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
+import type { ModelSettingsData } from "./modelSettings.ts";
+import { OwnKeysHint } from "./ownKeysHint.tsx";
+import { type ServiceEntry, serviceEntries } from "./services.ts";
+
+interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayShare"> {
+  services: ModelSettingsData["services"];
+  onConnected: (providerId: string) => void;
+}
+
+/** All services that can be connected; choosing one opens its form below. */
+export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps) {
+  const { t } = useTranslation("organization");
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  const [showsAll, setShowsAll] = useState(false);
+  const entries = serviceEntries(services, t);
+  const chosen = entries.find(({ id }) => id === chosenId);
+  const title = t("llm.connect.title", "连接模型服务");
+  return (
+    <section aria-label={title}>
+      <Card>
+        <div className="flex min-h-11 items-center justify-between gap-2 border-b border-line px-4 py-2">
+          <h3 className="font-semibold">{title}</h3>
+          <OwnKeysHint />
+        </div>
+        <div className="flex flex-col items-start gap-2 p-4">
+          <div className="grid w-full grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
+            {entries
+              .filter((entry) => showsAll || !entry.isRare)
+              .map((entry) => (
+                <ServiceTile
+                  key={entry.id}
+                  entry={entry}
+                  isChosen={entry === chosen}
+                  onChoose={() => setChosenId(entry === chosen ? null : entry.id)}
+                />
+              ))}
+          </div>
+          {!showsAll && (
+            <Button
+              variant="quiet"
+              size="small"
+              className="-ml-2"
+              icon={<ChevronDown size={14} />}
+              onClick={() => setShowsAll(true)}
+            >
+              {t("llm.connect.more", "更多服务")}
+            </Button>
+          )}
+        </div>
+        {chosen && (
+          <ConnectForm
+            {...rest}
+            key={chosen.id}
+            entry={chosen}
+            onCancel={() => setChosenId(null)}
+            onConnected={(providerId) => {
+              setChosenId(null);
+              onConnected(providerId);
+            }}
+          />
+        )}
+      </Card>
+    </section>
+  );
+}
+
+interface ServiceTileProps {
+  entry: ServiceEntry;
+  isChosen: boolean;
+  onChoose: () => void;
+}
+
+function ServiceTile({ entry, isChosen, onChoose }: ServiceTileProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      onClick={onChoose}
+      className={cx(
+        "flex min-w-0 items-center gap-2 rounded-card border border-line p-1.5 text-start hover:bg-hover",
+        isChosen && "border-faint bg-selected hover:bg-selected",
+      )}
+    >
+      <ServiceSign name={entry.name} isNearby={entry.id === "local"} />
+      <span className="truncate" title={entry.name}>
+        {entry.name}
+      </span>
+    </button>
+  );
+}
+
+/** A server on the person's own machine, or the first letter of a service's name. */
+export function ServiceSign({ name, isNearby }: { name: string; isNearby: boolean }) {
+  return (
+    <span
+      aria-hidden
+      className="flex size-7 shrink-0 items-center justify-center rounded-control bg-hover text-sm font-semibold text-muted"
+    >
+      {isNearby ? <Monitor size={14} /> : name.charAt(0).toUpperCase()}
+    </span>
+  );
+}

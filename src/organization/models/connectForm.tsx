@@ -1,0 +1,205 @@
+import { type FormEvent, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ModelScope } from "#protocol/api/llm.ts";
+import { shownNameOf } from "#src/accounts/organizationName.ts";
+import type { Organization } from "#src/accounts/organizationStore.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { errorCodeOf, failureText } from "#src/services/failureText.ts";
+import { createLogger } from "#src/services/log.ts";
+import { Button } from "#src/ui/button.tsx";
+import { RadioGroup } from "#src/ui/choice.tsx";
+import { Field, Input } from "#src/ui/input.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { type Attempt, connectService } from "./connect.ts";
+import { reloadModels } from "./modelSettings.ts";
+import { SecretInput } from "./secretInput.tsx";
+import { completeAddress, type ServiceEntry } from "./services.ts";
+
+export interface ConnectFormProps {
+  organization: Organization;
+  /** The person may connect a service for the whole organisation. */
+  mayShare: boolean;
+  entry: ServiceEntry;
+  onCancel: () => void;
+  onConnected: (providerId: string) => void;
+}
+
+interface Problem {
+  field?: "apiKey" | "baseUrl" | undefined;
+  text: string;
+}
+
+const log = createLogger("ModelSettings");
+
+/** One step from a key, or from the address of a server, to models that answer. */
+export function ConnectForm({ organization, mayShare, entry, onCancel, onConnected }: ConnectFormProps) {
+  const { t } = useTranslation("organization");
+  const [apiKey, setApiKey] = useState("");
+  const [name, setName] = useState(entry.name);
+  const [baseUrl, setBaseUrl] = useState(entry.baseUrl);
+  const [scope, setScope] = useState<ModelScope>("user");
+  const [modelName, setModelName] = useState<string>();
+  const [problem, setProblem] = useState<Problem>();
+  const [isBusy, setIsBusy] = useState(false);
+  const attempt = useRef<Attempt>({});
+  const errorAt = (field: Problem["field"]) => (problem?.field === field ? problem?.text : undefined);
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy) return;
+    const address = completeAddress(baseUrl);
+    if (entry.key === "required" && !apiKey.trim())
+      return setProblem({ field: "apiKey", text: t("llm.planConnect.apiKeyRequired") });
+    if (!baseUrl.trim())
+      return setProblem({ field: "baseUrl", text: t("llm.connectEntries.apiBaseUrlMissing") });
+    if (!address) return setProblem({ field: "baseUrl", text: t("llm.providers.validation.baseUrlInvalid") });
+
+    setProblem(undefined);
+    setIsBusy(true);
+    try {
+      const connection = {
+        providerName: entry.providerName,
+        displayName: name.trim() || entry.name,
+        baseUrl: address,
+        officialBaseUrl: entry.baseUrl,
+        apiKey: apiKey.trim(),
+        scope: mayShare ? scope : "user",
+        modelName: modelName?.trim(),
+      };
+      const providerId = await connectService(organization.id, connection, attempt.current);
+      await reloadModels(organization.id);
+      onConnected(providerId);
+    } catch (error) {
+      log.warn("a service could not be connected:", error);
+      const code = errorCodeOf(error);
+      setProblem({ field: FIELDS[code], text: failureText(error, t("llm.planConnect.failed")) });
+      if (HAS_NO_LIST.has(code)) setModelName((typed) => typed ?? "");
+      // whatever did come about shows above
+      await reloadModels(organization.id);
+    }
+    setIsBusy(false);
+  };
+
+  const address = (
+    <Field label={t("llm.connect.address", "地址")} hint={addressHint()} error={errorAt("baseUrl")}>
+      <Input
+        value={baseUrl}
+        onChange={(event) => setBaseUrl(event.target.value)}
+        placeholder="http://localhost:11434"
+        inputMode="url"
+        autoComplete="off"
+        spellCheck={false}
+        autoFocus={!entry.baseUrl}
+      />
+    </Field>
+  );
+  const isOwn = !entry.baseUrl;
+  return (
+    <form noValidate aria-label={entry.name} onSubmit={(event) => void submit(event)}>
+      <div className="flex flex-col gap-4 px-4 pb-4">
+        {isOwn && address}
+        {entry.key !== "none" && (
+          <Field label={t("llm.connect.apiKey", "API 密钥")} hint={keyHint()} error={errorAt("apiKey")}>
+            <SecretInput
+              value={apiKey}
+              onChange={(event) => setApiKey(event.target.value)}
+              autoFocus={!isOwn}
+            />
+          </Field>
+        )}
+        <div className="grid grid-cols-[repeat(auto-fit,minmax(14rem,1fr))] gap-2">
+          <Field label={t("llm.connect.name", "名称")}>
+            <Input value={name} onChange={(event) => setName(event.target.value)} maxLength={100} />
+          </Field>
+          {!isOwn && address}
+        </div>
+        {modelName !== undefined && (
+          <Field
+            label={t("llm.connect.modelName", "模型名称")}
+            hint={t(
+              "llm.connect.modelNameHint",
+              "如果地址正确，但该服务不提供模型列表，请填写要使用的模型。",
+            )}
+          >
+            <Input
+              value={modelName}
+              onChange={(event) => setModelName(event.target.value)}
+              autoComplete="off"
+              spellCheck={false}
+            />
+          </Field>
+        )}
+        {mayShare && (
+          <RadioGroup<ModelScope>
+            look="cards"
+            aria-label={t("llm.connect.scope", "谁可以使用")}
+            value={scope}
+            onValueChange={setScope}
+            options={[
+              {
+                value: "user",
+                label: t("llm.connect.onlyMe", "仅自己"),
+                description: t("modelSettings.byokScopeWarning.user"),
+              },
+              {
+                value: "organization",
+                label: t("llm.connect.everyone", "「{{name}}」的所有人", {
+                  name: shownNameOf(t, organization),
+                }),
+                description: t("modelSettings.byokScopeWarning.organization"),
+              },
+            ]}
+          />
+        )}
+        {problem && !problem.field && <StatusNotice tone="danger" description={problem.text} />}
+      </div>
+      <div className="flex flex-wrap items-center justify-end gap-2 border-t border-line px-4 py-3">
+        <p className="min-w-0 flex-1 text-sm text-muted">
+          {t("llm.connect.modelsFollow", "该服务的模型会自动添加。")}
+        </p>
+        <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
+          {t("common:cancel")}
+        </Button>
+        <Button type="submit" variant="primary" loading={isBusy}>
+          {t("llm.connect.submit", "连接")}
+        </Button>
+      </div>
+    </form>
+  );
+
+  function keyHint() {
+    const { keyUrl, key } = entry;
+    if (keyUrl)
+      return (
+        <Button
+          variant="link"
+          size="small"
+          className="px-0"
+          onClick={() => void norvane()?.openExternal?.(keyUrl)}
+        >
+          {t("llm.connect.getKey", "在 {{name}} 创建密钥", { name: entry.name })}
+        </Button>
+      );
+    return key === "optional" && t("llm.connect.keyOptional", "仅在服务要求时填写。");
+  }
+
+  function addressHint() {
+    if (entry.key === "none")
+      return t("llm.connect.localHint", "Ollama、LM Studio、llama.cpp 或其他模型服务的地址，无需密钥。");
+    return undefined;
+  }
+}
+
+/** Where the mistake is, by what the backend says of it. */
+const FIELDS: Partial<Record<string, Problem["field"]>> = {
+  API_KEY_REQUIRED: "apiKey",
+  MODEL_SERVICE_AUTH_FAILED: "apiKey",
+  MODEL_SERVICE_QUOTA_EXCEEDED: "apiKey",
+  MODEL_SERVICE_NOT_FOUND: "baseUrl",
+  MODEL_SERVICE_NETWORK: "baseUrl",
+  MODEL_SERVICE_TIMEOUT: "baseUrl",
+  MODEL_SERVICE_UNKNOWN: "baseUrl",
+};
+
+/** Few services don't tell which models they have. */
+const HAS_NO_LIST = new Set(["MODEL_SERVICE_NOT_FOUND", "MODEL_SERVICE_UNKNOWN", "NO_MODELS_FOUND"]);

@@ -1,0 +1,33 @@
+import { useQuery } from "@tanstack/react-query";
+import { LLM_CATALOG, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { queryClient } from "#src/services/queryClient.ts";
+
+const keyFor = (organizationId: string) => ["model-settings", organizationId];
+
+/** The connected services of an organisation with their models, what is chosen among them, and what can be connected. */
+export const useModelSettings = (organizationId: string) =>
+  useQuery({
+    queryKey: keyFor(organizationId),
+    queryFn: () => fetchModelSettings(organizationId),
+    // others of the organisation and other windows change it, too
+    staleTime: 0,
+  });
+
+export type ModelSettingsData = Awaited<ReturnType<typeof fetchModelSettings>>;
+
+async function fetchModelSettings(organizationId: string) {
+  const [{ providers }, settings, { providers: services }] = await Promise.all([
+    apiService.call(LLM_ORGANIZATION.PROVIDERS(organizationId)),
+    apiService.call(LLM_ORGANIZATION.MODELS(organizationId)),
+    apiService.call(LLM_CATALOG.LIST, { query: { organization_id: organizationId } }),
+  ]);
+  return { providers, settings, services };
+}
+
+/** After every change: the lists here, then what the conversations choose from. */
+export async function reloadModels(organizationId: string): Promise<void> {
+  await queryClient.invalidateQueries({ queryKey: keyFor(organizationId) });
+  await useModelStore.getState().refreshModelsIfStale({ force: true });
+}

@@ -1,0 +1,71 @@
+import type { TFunction } from "i18next";
+import type { ModelCatalog } from "#protocol/api/llm.ts";
+
+/** Something that people can connect, as they choose it. */
+export interface ServiceEntry {
+  id: string;
+  /** What the backend calls services of this kind. */
+  providerName: string;
+  name: string;
+  /** Empty where people type their own. */
+  baseUrl: string;
+  key: "required" | "optional" | "none";
+  /** Where to get one. */
+  keyUrl?: string | undefined;
+  /** Shown only when somebody looks for more. */
+  isRare: boolean;
+}
+
+/** Has neither a name nor an address of its own: any server that speaks the common language. */
+const ANY_SERVICE = "openai_compatible";
+
+/** The well-known ones first, then a server of one's own, which needs no key. */
+export function serviceEntries(services: ModelCatalog["providers"], t: TFunction): ServiceEntry[] {
+  const known = Object.entries(services)
+    .filter(([type]) => type !== ANY_SERVICE)
+    .map(([type, service]): ServiceEntry => ({
+      id: type,
+      providerName: type,
+      name: service.display_name,
+      baseUrl: service.default_base_url,
+      key: service.api_key_required ? "required" : "optional",
+      keyUrl: service.key_url,
+      isRare: service.group !== "recommended",
+    }));
+  const own = { providerName: ANY_SERVICE, baseUrl: "" };
+  return [
+    ...known.filter(({ isRare }) => !isRare),
+    {
+      ...own,
+      id: "local",
+      name: t("organization:llm.serviceCatalog.local", "这台电脑"),
+      key: "none",
+      isRare: false,
+    },
+    ...known.filter(({ isRare }) => isRare),
+    {
+      ...own,
+      id: ANY_SERVICE,
+      name: t("organization:llm.serviceCatalog.openaiCompatible.label", "兼容 OpenAI 的服务"),
+      key: "optional",
+      isRare: true,
+    },
+  ];
+}
+
+/**
+ * An address as people type it: "localhost:11434", "api.example.com/v1". Whatever lies out in the web is spoken with
+ * in secret, as a key goes there. Answers nothing for what is no address.
+ */
+export function completeAddress(typed: string): string | null {
+  const text = typed.trim();
+  const address = /^[a-z]+:\/\//i.test(text) ? text : `${isNearby(text) ? "http" : "https"}://${text}`;
+  if (!text || /\s/.test(text) || !URL.canParse(address)) return null;
+  return /^https?:$/.test(new URL(address).protocol) ? address : null;
+}
+
+/** A name without a dot, one of a home network, or a bare number: certificates are rare there. */
+function isNearby(text: string): boolean {
+  const host = text.replace(/[/?#].*$/, "").replace(/:\d+$/, "");
+  return !host.includes(".") || /^[\d.]+$|^\[.*\]$|\.(localhost|local|lan|internal)$/i.test(host);
+}

@@ -1,0 +1,73 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { PageHeader } from "#src/ui/page.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { mayManageMembers } from "./members/rights.ts";
+import { ConnectCard } from "./models/connectCard.tsx";
+import { useModelSettings } from "./models/modelSettings.ts";
+import { ProviderList } from "./models/providerList.tsx";
+
+/** The settings section with the models that agents think with. */
+export default function OrganizationModelsPanel() {
+  const { t } = useTranslation("organization");
+  const organization = useOrganizationStore((state) => state.selectedOrganization);
+  return (
+    <section className="flex flex-col gap-4">
+      <PageHeader
+        title={t("settings:sections.models", "模型")}
+        subtitle={t("llm.subtitle", "你的 Agent 用它们思考。密钥只保存在组织中。")}
+      />
+      {organization && <Models key={organization.id} organization={organization} />}
+    </section>
+  );
+}
+
+function Models({ organization }: { organization: Organization }) {
+  const { t } = useTranslation("organization");
+  const role = useOrganizationStore((state) => state.currentUserRole);
+  const { data, error, isFetching, refetch } = useModelSettings(organization.id);
+  const [connectedId, setConnectedId] = useState<string>();
+  if (!data)
+    return error ? (
+      <StatusNotice
+        tone="danger"
+        description={t("llm.errors.loadModelsFailed")}
+        actions={
+          <Button size="small" loading={isFetching} onClick={() => void refetch()}>
+            {t("common:retry")}
+          </Button>
+        }
+      />
+    ) : (
+      <Spinner className="text-muted" />
+    );
+
+  const connected = data.providers.find(({ id }) => id === connectedId);
+  return (
+    <>
+      {connected && (
+        <StatusNotice
+          tone="success"
+          title={t("llm.connect.done", "已连接「{{name}}」", { name: connected.display_name })}
+          description={t("llm.connect.modelCount", "模型：{{count}}", { count: connected.model_count })}
+          actions={
+            <Button size="small" onClick={useSettingsSpaceStore.getState().closeSettings}>
+              {t("settings:navigation.back")}
+            </Button>
+          }
+        />
+      )}
+      {data.providers.length > 0 && <ProviderList organizationId={organization.id} {...data} />}
+      <ConnectCard
+        organization={organization}
+        mayShare={organization.type !== "personal" && mayManageMembers(role)}
+        services={data.services}
+        onConnected={setConnectedId}
+      />
+    </>
+  );
+}
