@@ -1,5 +1,7 @@
 import { create } from "zustand";
 import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { isLocalControlDevice } from "#src/accounts/localDevice.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { latestOnly, singleFlight } from "#src/services/flow.ts";
@@ -102,8 +104,9 @@ export function resolveSpaceWorkingDir(spaceId: string | null | undefined): stri
 
 /** Another device's folder may have its like here, which the person never meant. */
 function workingDirHere({ device_id, working_dir }: SpaceRecord): string | undefined {
-  const here = accounts().deviceId();
-  return device_id && here && device_id !== here ? undefined : working_dir || undefined;
+  const { currentDevice, devices } = useDeviceStore.getState();
+  const isHere = !device_id || !currentDevice || isLocalControlDevice(device_id, currentDevice, devices);
+  return (isHere && working_dir) || undefined;
 }
 
 /** An organisation's workspaces, without the archived ones. */

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
+import { resolveRunLocation, type RunLocation } from "./runLocation.ts";
 import type { SpaceRecord } from "./useSpaceStore.ts";
 
 export type WorkingDirHealth =
@@ -9,7 +10,7 @@ export type WorkingDirHealth =
   | "ok"
   /** Moved, renamed, deleted, on a disk that isn't there, or closed to Norvane. */
   | "unreachable"
-  /** The workspace works on another device, or on one that is no more. */
+  /** The workspace works on another device. */
   | "elsewhere";
 
 /** A disk that is plugged in, or a folder that the person has just allowed, is noticed by itself. */
@@ -18,15 +19,14 @@ const RECHECK_MS = 4_000;
 const log = createLogger("WorkingDir");
 
 /** Whether the folder of a workspace can be used now. */
-export function useWorkspaceRootHealth({ device_id: deviceId, working_dir: folder = "" }: SpaceRecord) {
-  const here = useDeviceStore((state) => state.currentDevice?.id);
-  const isHere = here !== undefined && deviceId === here;
+export function useWorkspaceRootHealth({ id, working_dir: folder = "" }: SpaceRecord) {
+  const location = useDeviceStore(() => resolveRunLocation({ spaceId: id }));
   const [answer, setAnswer] = useState<{ folder: string; isOk: boolean }>();
   const isOk = answer?.folder === folder ? answer.isOk : undefined;
 
   const retry = useCallback(() => {
-    if (isHere) void isOpenFolder(folder).then((found) => setAnswer({ folder, isOk: found }));
-  }, [isHere, folder]);
+    if (location === "local") void isOpenFolder(folder).then((found) => setAnswer({ folder, isOk: found }));
+  }, [location, folder]);
 
   useEffect(() => {
     retry();
@@ -39,12 +39,12 @@ export function useWorkspaceRootHealth({ device_id: deviceId, working_dir: folde
     return () => clearInterval(timer);
   }, [isOk, retry]);
 
-  return { status: statusOf(here !== undefined, isHere, isOk), retry };
+  return { status: statusOf(location, isOk), retry };
 }
 
-function statusOf(isKnown: boolean, isHere: boolean, isOk: boolean | undefined): WorkingDirHealth {
-  if (isKnown && !isHere) return "elsewhere";
-  if (!isHere || isOk === undefined) return "checking";
+function statusOf(location: RunLocation, isOk: boolean | undefined): WorkingDirHealth {
+  if (location === "remote") return "elsewhere";
+  if (location === "unresolved" || isOk === undefined) return "checking";
   return isOk ? "ok" : "unreachable";
 }
 

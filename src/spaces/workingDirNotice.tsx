@@ -69,9 +69,7 @@ function Notice({ space }: { space: SpaceRecord }) {
       <StatusNotice
         title={t("workingDir.elsewhereTitle", "这个工作空间不在本机运行")}
         description={
-          device
-            ? t("workingDir.elsewhereHint", { device, defaultValue: "它的文件在「{{device}}」上。" })
-            : t("workingDir.deviceGone", "它原来的设备已经移除。")
+          device && t("workingDir.elsewhereHint", { device, defaultValue: "它的文件在「{{device}}」上。" })
         }
         actions={
           <Button loading={isBusy} onClick={() => void mend(() => takeOver(space, currentDevice!.id))}>
