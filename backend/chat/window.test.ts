@@ -110,8 +110,8 @@ test("a new task becomes one session, with what was chosen for it, also when the
   await expect(window.ensureSessionForSpace(workspace.id, organizationId)).rejects.toThrow("cut");
   beforeAnswer = () => undefined;
   const [one, two] = await Promise.all([
-    window.ensureSessionForSpace(workspace.id, organizationId, "model"),
-    window.ensureSessionForSpace(workspace.id, organizationId, "model"),
+    window.ensureSessionForSpace(workspace.id, organizationId),
+    window.ensureSessionForSpace(workspace.id, organizationId),
   ]);
   expect(two).toBe(one);
   await vi.waitFor(() => expect(idsIn(workspace.id)).toEqual([one.sessionId]));

@@ -27,10 +27,6 @@ export interface ChatActions {
   ): void;
   /** What the composer's stop button does: stop, or take the message back when nothing has come yet. */
   abortStreamFromComposer(sessionId: string): Promise<void>;
-  discardAbandonedEmptySessions(
-    sessionIds: readonly string[],
-    why: { reason: string; draftSessionPhase?: "open" | "sending" },
-  ): Promise<void>;
   focusComposer(sessionId: string | null): void;
 }
 
@@ -46,7 +42,6 @@ const actions: ChatActions = {
   selectSession: async () => undefined,
   startDraftSessionForSpace: () => undefined,
   abortStreamFromComposer: async () => undefined,
-  discardAbandonedEmptySessions: async () => undefined,
   focusComposer: () => undefined,
 };
 

@@ -1,4 +1,4 @@
-import { CHAT, type ChatSession, type CreateSessionRequest } from "#protocol/api/chat.ts";
+import { CHAT } from "#protocol/api/chat.ts";
 import type { SelectSessionOptions } from "#src/chat/runtime/chatActions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import type { DraftMessage } from "#src/chat/runtime/types.ts";
@@ -6,7 +6,6 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { modelFor } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { latestOnly } from "#src/services/flow.ts";
-import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
@@ -17,8 +16,6 @@ import { openSessionMessages } from "./messageLoading.ts";
 import { type DraftContext, useDraftMessageStore } from "./useDraftMessageStore.ts";
 
 /** Which session is on screen, and how a new one begins. */
-
-const log = createLogger("Chat");
 
 /** Whatever was asked last to be shown wins over what is still on its way. */
 const selections = latestOnly();
@@ -91,22 +88,12 @@ export interface EnsuredSession {
 
 const creations = new Map<string, Promise<EnsuredSession>>();
 
-/** Settles with the session that is being made for the space's new task, or at once. */
-export async function awaitSpaceSessionCreation(spaceId: string): Promise<void> {
-  await creations.get(spaceId);
-}
-
 /**
  * The session that the space's next message goes to. For a new task one is made, with the agent, mode and model that
  * were chosen for it; `showSession` brings it on screen, once text, files and tabs of the draft have moved over. A
  * second call joins the first, and a try after a lost answer gets the same session.
  */
-export function ensureSessionForSpace(
-  spaceId: string,
-  organizationId: string,
-  modelId?: string | null,
-  { expectedDraftMessageId }: { expectedDraftMessageId?: string | undefined } = {},
-): Promise<EnsuredSession> {
+export function ensureSessionForSpace(spaceId: string, organizationId: string): Promise<EnsuredSession> {
   const running = creations.get(spaceId);
   if (running) return running;
   const { currentSessionId, currentSessionIdBySpaceId, draftSessionBySpaceId } = useChatStore.getState();
@@ -115,10 +102,7 @@ export function ensureSessionForSpace(
     return Promise.resolve({ sessionId: currentSessionId, mode: "existing" });
 
   const draft = useDraftMessageStore.getState().ensureDraftMessage(draftScope, { organizationId });
-  if (expectedDraftMessageId && draft.draftMessageId !== expectedDraftMessageId)
-    return Promise.reject(new Error("This new task is not open any more."));
-
-  const creation = createFromDraft(spaceId, draft, { organizationId, modelId }).finally(() => {
+  const creation = createFromDraft(spaceId, organizationId, draft).finally(() => {
     if (creations.get(spaceId) === creation) creations.delete(spaceId);
   });
   creations.set(spaceId, creation);
@@ -127,63 +111,33 @@ export function ensureSessionForSpace(
 
 async function createFromDraft(
   spaceId: string,
-  draft: DraftMessage,
-  { organizationId, modelId }: { organizationId: string; modelId?: string | null | undefined },
-): Promise<EnsuredSession> {
-  const session = await create(CHAT.QUICK_START, spaceId, {
-    organization_id: organizationId,
-    agent_id: draft.agentId ?? selectedAgentOf(organizationId),
-    model_id: modelId ?? modelFor(draft.modelId, draft.agentId)?.id ?? null,
-    workspace_id: draft.executionWorkspaceId ?? spaceId,
-    draft_message_id: draft.draftMessageId,
-  });
-  await handDraftOver(draft.draftScopeKey, session);
-  return { sessionId: session.id, mode: "created" };
-}
-
-/** A session without a draft, for what begins a conversation by itself. Nothing when it could not be made. */
-export async function createSession(
-  spaceId: string,
   organizationId: string,
-  agentId?: string | null,
-  { activate = true }: { activate?: boolean } = {},
-): Promise<string | null> {
-  const isLatest = selections.watch();
-  try {
-    const session = await create(CHAT.CREATE, spaceId, {
-      organization_id: organizationId,
-      agent_id: agentId ?? selectedAgentOf(organizationId),
-      model_id: modelFor(null, agentId)?.id ?? null,
-      workspace_id: spaceId,
-    });
-    if (activate && isLatest()) showSession(spaceId, session.id);
-    return session.id;
-  } catch (error) {
-    log.error("a session could not be created", error);
-    return null;
-  }
-}
-
-/** Right after a switch it may still be the one of the last organisation; the server then takes its default one. */
-function selectedAgentOf(organizationId: string): string | null {
-  const { selectedAgent } = useAgentStore.getState();
-  return selectedAgent?.organization_id === organizationId ? selectedAgent.id : null;
-}
-
-async function create(
-  endpoint: typeof CHAT.CREATE | typeof CHAT.QUICK_START,
-  spaceId: string,
-  body: CreateSessionRequest,
-): Promise<ChatSession> {
+  draft: DraftMessage,
+): Promise<EnsuredSession> {
   const isSameAccount = watchAccount();
-  const session = await apiService.call(endpoint, { body });
+  const session = await apiService.call(CHAT.QUICK_START, {
+    body: {
+      organization_id: organizationId,
+      agent_id: draft.agentId ?? selectedAgentOf(organizationId),
+      model_id: modelFor(draft.modelId, draft.agentId)?.id ?? null,
+      workspace_id: draft.executionWorkspaceId ?? spaceId,
+      draft_message_id: draft.draftMessageId,
+    },
+  });
   if (!isSameAccount()) throw new Error("The account has ended.");
   const { upsertSessionInSpace, messagesBySessionId, applyLoadedMessages } = useChatStore.getState();
   noteListChange();
   upsertSessionInSpace(spaceId, session);
   // there is nothing to load; a message that comes first must not be taken for the whole
   if (!messagesBySessionId[session.id] && !session.message_count) applyLoadedMessages(session.id, [], false);
-  return session;
+  await handDraftOver(draft.draftScopeKey, session);
+  return { sessionId: session.id, mode: "created" };
+}
+
+/** Right after a switch it may still be the one of the last organisation; the server then takes its default one. */
+function selectedAgentOf(organizationId: string): string | null {
+  const { selectedAgent } = useAgentStore.getState();
+  return selectedAgent?.organization_id === organizationId ? selectedAgent.id : null;
 }
 
 /** False once the workbench has gone to another space. */

@@ -3,6 +3,7 @@ import { type KeyboardEvent, memo, type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -30,6 +31,7 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
         sessionsBySpaceId[space.id]?.some(({ id, is_pinned }) => id === currentSessionId && !is_pinned),
       ),
   );
+  const folder = useSpaceStore(() => resolveSpaceWorkingDir(space.id));
   const toggle = () => onToggle(space.id);
   const handleKey = ({ key }: KeyboardEvent) => {
     if (key === (isCollapsed ? "ArrowRight" : "ArrowLeft")) toggle();
@@ -39,6 +41,7 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
       {...LIST_ROW}
       heading
       label={space.name}
+      title={folder ? `${space.name}\n${folder}` : space.name}
       leading={isCollapsed ? <ChevronRight className="size-3.5!" /> : <ChevronDown className="size-3.5!" />}
       trailing={isCollapsed && count > 0 ? `${count}${hasMore ? "+" : ""}` : undefined}
       active={isCurrent}
