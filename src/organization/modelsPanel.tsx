@@ -7,6 +7,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { PageHeader } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { mayManageMembers } from "./members/rights.ts";
+import { ChoicesCard } from "./models/choicesCard.tsx";
 import { ConnectCard } from "./models/connectCard.tsx";
 import { useModelSettings } from "./models/modelSettings.ts";
 import { ProviderList } from "./models/providerList.tsx";
@@ -46,6 +47,8 @@ function Models({ organization }: { organization: Organization }) {
       <Spinner className="text-muted" />
     );
 
+  const isPersonal = organization.type === "personal";
+  const mayShare = !isPersonal && mayManageMembers(role);
   const connected = data.providers.find(({ id }) => id === connectedId);
   return (
     <>
@@ -61,10 +64,25 @@ function Models({ organization }: { organization: Organization }) {
           }
         />
       )}
-      {data.providers.length > 0 && <ProviderList organizationId={organization.id} {...data} />}
+      {data.providers.length > 0 && (
+        <ProviderList
+          organizationId={organization.id}
+          providers={data.providers}
+          settings={data.settings}
+          mayShare={mayShare}
+        />
+      )}
+      {data.settings.models.length > 0 && (
+        <ChoicesCard
+          organizationId={organization.id}
+          isPersonal={isPersonal}
+          mayShare={mayShare}
+          settings={data.settings}
+        />
+      )}
       <ConnectCard
         organization={organization}
-        mayShare={organization.type !== "personal" && mayManageMembers(role)}
+        mayShare={mayShare}
         services={data.services}
         onConnected={setConnectedId}
       />

@@ -16,6 +16,7 @@ import {
   openAgentChat,
   openMembers,
   openOrganizationSwitcher,
+  startTalking,
 } from "./tour/ways.ts";
 
 const tour = () => useNewUserOrganizationOnboardingStore.getState();
@@ -84,7 +85,10 @@ function Tour({ step, userId }: { step: OnboardingStep; userId: string }) {
       setTimeout(() => findTarget("invite_hint")?.click());
     },
     invite_dialog: () => undefined,
-    agent_chat: tour().complete,
+    agent_chat() {
+      tour().complete();
+      startTalking();
+    },
   };
   const skip = () => {
     if (step === "agent_chat") tour().complete();

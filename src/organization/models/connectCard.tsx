@@ -1,4 +1,4 @@
-import { ChevronDown, Monitor } from "lucide-react";
+import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
@@ -8,6 +8,7 @@ import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
 import type { ModelSettingsData } from "./modelSettings.ts";
 import { OwnKeysHint } from "./ownKeysHint.tsx";
 import { type ServiceEntry, serviceEntries } from "./services.ts";
+import { ServiceSign } from "./serviceSign.tsx";
 
 interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayShare"> {
   services: ModelSettingsData["services"];
@@ -93,17 +94,5 @@ function ServiceTile({ entry, isChosen, onChoose }: ServiceTileProps) {
         {entry.name}
       </span>
     </button>
-  );
-}
-
-/** A server on the person's own machine, or the first letter of a service's name. */
-export function ServiceSign({ name, isNearby }: { name: string; isNearby: boolean }) {
-  return (
-    <span
-      aria-hidden
-      className="flex size-7 shrink-0 items-center justify-center rounded-control bg-hover text-sm font-semibold text-muted"
-    >
-      {isNearby ? <Monitor size={14} /> : name.charAt(0).toUpperCase()}
-    </span>
   );
 }

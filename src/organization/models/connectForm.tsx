@@ -80,7 +80,8 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
     setIsBusy(false);
   };
 
-  const address = (
+  const isOwn = !entry.baseUrl;
+  const addressField = (
     <Field label={t("llm.connect.address", "地址")} hint={addressHint()} error={errorAt("baseUrl")}>
       <Input
         value={baseUrl}
@@ -89,29 +90,23 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
         inputMode="url"
         autoComplete="off"
         spellCheck={false}
-        autoFocus={!entry.baseUrl}
       />
     </Field>
   );
-  const isOwn = !entry.baseUrl;
   return (
-    <form noValidate aria-label={entry.name} onSubmit={(event) => void submit(event)}>
+    <form ref={focusFirstField} noValidate aria-label={entry.name} onSubmit={(event) => void submit(event)}>
       <div className="flex flex-col gap-4 px-4 pb-4">
-        {isOwn && address}
+        {isOwn && addressField}
         {entry.key !== "none" && (
           <Field label={t("llm.connect.apiKey", "API 密钥")} hint={keyHint()} error={errorAt("apiKey")}>
-            <SecretInput
-              value={apiKey}
-              onChange={(event) => setApiKey(event.target.value)}
-              autoFocus={!isOwn}
-            />
+            <SecretInput value={apiKey} onChange={(event) => setApiKey(event.target.value)} />
           </Field>
         )}
         <div className="grid grid-cols-[repeat(auto-fit,minmax(14rem,1fr))] gap-2">
           <Field label={t("llm.connect.name", "名称")}>
             <Input value={name} onChange={(event) => setName(event.target.value)} maxLength={100} />
           </Field>
-          {!isOwn && address}
+          {!isOwn && addressField}
         </div>
         {modelName !== undefined && (
           <Field
@@ -189,6 +184,9 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
     return undefined;
   }
 }
+
+/** Whoever has chosen a service goes on with its key or address. */
+const focusFirstField = (form: HTMLFormElement | null) => form?.querySelector("input")?.focus();
 
 /** Where the mistake is, by what the backend says of it. */
 const FIELDS: Partial<Record<string, Problem["field"]>> = {

@@ -4,12 +4,13 @@ import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 
-const keyFor = (organizationId: string) => ["model-settings", organizationId];
+/** Of all that is known of an organisation’s models: what changes them marks it all stale. */
+export const queryKeyFor = (organizationId: string) => ["model-settings", organizationId];
 
 /** The connected services of an organisation with their models, what is chosen among them, and what can be connected. */
 export const useModelSettings = (organizationId: string) =>
   useQuery({
-    queryKey: keyFor(organizationId),
+    queryKey: queryKeyFor(organizationId),
     queryFn: () => fetchModelSettings(organizationId),
     // others of the organisation and other windows change it, too
     staleTime: 0,
@@ -28,6 +29,6 @@ async function fetchModelSettings(organizationId: string) {
 
 /** After every change: the lists here, then what the conversations choose from. */
 export async function reloadModels(organizationId: string): Promise<void> {
-  await queryClient.invalidateQueries({ queryKey: keyFor(organizationId) });
+  await queryClient.invalidateQueries({ queryKey: queryKeyFor(organizationId) });
   await useModelStore.getState().refreshModelsIfStale({ force: true });
 }

@@ -1,36 +1,70 @@
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ProviderRecord } from "#protocol/api/llm.ts";
 import { ListCard } from "#src/ui/page.tsx";
-import { ServiceSign } from "./connectCard.tsx";
-import type { ModelSettingsData } from "./modelSettings.ts";
+import { type Deletion, DeletionDialog } from "./deletion.tsx";
+import { type ModelSettingsData, reloadModels } from "./modelSettings.ts";
+import { type ProbeOutcome, probeProvider } from "./probe.ts";
+import { ProviderDialog } from "./providerDialog.tsx";
+import { ProviderRow } from "./providerRow.tsx";
 
-interface ProviderListProps extends ModelSettingsData {
+interface ProviderListProps extends Pick<ModelSettingsData, "providers" | "settings"> {
   organizationId: string;
+  /** The person may choose for the whole organisation. */
+  mayShare: boolean;
 }
 
-export function ProviderList({ providers }: ProviderListProps) {
+/** The connected services. Each opens to its keys and models. */
+export function ProviderList({ organizationId, providers, settings, mayShare }: ProviderListProps) {
   const { t } = useTranslation("organization");
+  const { outcomes, testedIds, test } = useProbes(organizationId);
+  const [edited, setEdited] = useState<ProviderRecord | null>(null);
+  const [deletion, setDeletion] = useState<Deletion | null>(null);
   return (
-    <ListCard title={t("llm.providers.title", "已连接")}>
-      {providers.map((provider) => (
-        <ProviderRow key={provider.id} provider={provider} />
-      ))}
-    </ListCard>
+    <>
+      <ListCard title={t("llm.providers.title", "已连接")}>
+        {providers.map((provider) => (
+          <ProviderRow
+            key={provider.id}
+            organizationId={organizationId}
+            provider={provider}
+            settings={settings}
+            mayShare={mayShare}
+            outcome={outcomes[provider.id]}
+            isTesting={testedIds.includes(provider.id)}
+            onTest={() => void test(provider.id)}
+            onEdit={() => setEdited(provider)}
+            onDelete={setDeletion}
+          />
+        ))}
+      </ListCard>
+      {edited && (
+        <ProviderDialog
+          organizationId={organizationId}
+          provider={edited}
+          onClose={() => setEdited(null)}
+          onSaved={() => void test(edited.id)}
+        />
+      )}
+      <DeletionDialog organizationId={organizationId} deletion={deletion} onClose={() => setDeletion(null)} />
+    </>
   );
 }
 
-function ProviderRow({ provider }: { provider: ProviderRecord }) {
+/** What the last test of each service gave, until its next one. */
+function useProbes(organizationId: string) {
   const { t } = useTranslation("organization");
-  const { display_name: name, base_url: address, api_key_preview: key } = provider;
-  return (
-    <li className="flex items-center gap-3 px-4 py-3">
-      <ServiceSign name={name} isNearby={!key} />
-      <div className="min-w-0 flex-1">
-        <div className="truncate font-semibold">{name}</div>
-        <div className="truncate text-sm text-muted">
-          {[key ?? address, t("llm.connect.modelCount", { count: provider.model_count })].join(" · ")}
-        </div>
-      </div>
-    </li>
-  );
+  const [outcomes, setOutcomes] = useState<Partial<Record<string, ProbeOutcome>>>({});
+  const [testedIds, setTestedIds] = useState<readonly string[]>([]);
+  const test = async (providerId: string) => {
+    if (testedIds.includes(providerId)) return;
+    setTestedIds((ids) => [...ids, providerId]);
+    setOutcomes((known) => ({ ...known, [providerId]: undefined }));
+    const outcome = await probeProvider(organizationId, providerId, t);
+    setOutcomes((known) => ({ ...known, [providerId]: outcome }));
+    setTestedIds((ids) => ids.filter((id) => id !== providerId));
+    // a key that was refused rests now, one that works again is ready
+    await reloadModels(organizationId);
+  };
+  return { outcomes, testedIds, test };
 }

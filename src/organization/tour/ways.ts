@@ -1,5 +1,7 @@
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
@@ -15,6 +17,9 @@ export function openAgentChat(): void {
   useMainNavStore.getState().setCurrentTab("agent");
   expandSidebar();
 }
+
+/** The last card has gone: the person's next words go to the agent. */
+export const startTalking = (): void => chatActions().focusComposer(useChatStore.getState().currentSessionId);
 
 /** The menu keeps to itself whether it is open, but listens to its keys. */
 export function openOrganizationSwitcher(): void {
