@@ -54,7 +54,7 @@ function commandSummary({ status, exited_by, exit_code, stdout }: Data): string 
 }
 
 /** What shells mean by the number. */
-function exitReason(exitCode: unknown): string {
+export function exitReason(exitCode: unknown): string {
   if (exitCode === 126) return i18n.t("chat:card.failure_reason_not_executable", "命令不可执行");
   if (exitCode === 127) return i18n.t("chat:card.failure_reason_not_found", "找不到命令");
   if (exitCode === 130) return i18n.t("chat:card.failure_reason_interrupted", "命令已中断");

@@ -6,6 +6,7 @@ import { CodeView } from "./markdown/codeView.tsx";
 import { LinkTarget } from "./markdown/linkTarget.ts";
 import { MarkdownPart } from "./markdown/markdownPart.tsx";
 import { splitMarkdown } from "./markdown/splitMarkdown.ts";
+import { closeOpenMarks } from "./markdown/whileWriting.ts";
 
 preloadMarkdown();
 
@@ -33,13 +34,11 @@ export function ChatMarkdown({
   return (
     <LinkTarget value={open}>
       <div className={cx("markdown-body space-y-2", HEADINGS, className)}>
-        {parts.map(({ text: own, code }, place) =>
-          code ? (
-            <Code key={place} {...code} isOpen={isStreaming && place === parts.length - 1} />
-          ) : (
-            <MarkdownPart key={place} text={own} />
-          ),
-        )}
+        {parts.map(({ text: own, code }, place) => {
+          const isGrowing = isStreaming && place === parts.length - 1;
+          if (code) return <Code key={place} {...code} isOpen={isGrowing} />;
+          return <MarkdownPart key={place} text={isGrowing ? closeOpenMarks(own) : own} />;
+        })}
       </div>
     </LinkTarget>
   );

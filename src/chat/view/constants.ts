@@ -10,6 +10,8 @@ export const END_PX = 24;
 export const KEPT_CHOICES = 500;
 /** Of a message that is quoted in an answer to it. */
 export const QUOTE_LENGTH = 500;
+/** Characters without an empty line between them: beyond this it is data, and would hold up the page. */
+export const LONGEST_PARSED = 30_000;
 /**
  * Lines of code in an answer: up to so many are shown as they are, else only the first ones; a whole file scrolls in a
  * box of its own.

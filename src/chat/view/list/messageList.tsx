@@ -5,6 +5,9 @@ import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { cx } from "#src/ui/className.ts";
+import { CopyButton } from "#src/ui/copy.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
@@ -125,7 +128,34 @@ interface RowProps {
   isLast: boolean;
 }
 
-function Row({ row, ...rest }: RowProps) {
+/** A message that can't be drawn takes none of the others with it. */
+function Row(props: RowProps) {
+  return (
+    <ErrorBoundary fallback={<BrokenRow row={props.row} />} resetKeys={[props.row]}>
+      <RowContent {...props} />
+    </ErrorBoundary>
+  );
+}
+
+function BrokenRow({ row }: { row: MessageRow }) {
+  const { t } = useTranslation("chat");
+  const messages = row.kind === "turn" ? row.messages : [row.message];
+  const who = row.kind === "person" ? t("message.user", "你") : t("message.assistant", "AI 助手");
+  return (
+    <StatusNotice
+      tone="warning"
+      title={who + t("message.renderError", "：此消息无法显示")}
+      actions={
+        <CopyButton
+          text={() => JSON.stringify(messages, null, 2)}
+          label={t("message.copyRawContent", "复制原始内容")}
+        />
+      }
+    />
+  );
+}
+
+function RowContent({ row, ...rest }: RowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
   if (row.kind === "notice") return <NoticeRow message={row.message} />;
   return <AssistantTurn messages={row.messages} continues={row.continues} {...rest} />;

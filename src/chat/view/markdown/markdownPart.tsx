@@ -1,6 +1,8 @@
 import { type ComponentProps, memo, use, useEffect, useState } from "react";
 import { createLogger } from "#src/services/log.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
+import { LONGEST_PARSED } from "../constants.ts";
 import { CodeView } from "./codeView.tsx";
 import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
@@ -10,8 +12,21 @@ import { Picture } from "./picture.tsx";
 
 const log = createLogger("ChatMarkdown");
 
-/** A part of an answer. It is parsed once, however long the answer still grows. */
+/**
+ * A part of an answer. It is parsed once, however long the answer still grows. What nobody could have written as
+ * Markdown, or what its parser fails at, shows as it is.
+ */
 export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string }) {
+  const plain = <p className="whitespace-pre-wrap">{text}</p>;
+  if (text.length > LONGEST_PARSED) return plain;
+  return (
+    <ErrorBoundary fallback={plain} resetKeys={[text]}>
+      <Parsed text={text} />
+    </ErrorBoundary>
+  );
+});
+
+function Parsed({ text }: { text: string }) {
   const open = use(LinkTarget);
   const marked = withFormulas(text);
   const formulas = useFormulas(hasFormulas(marked));
@@ -24,7 +39,7 @@ export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string 
       {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
     />
   );
-});
+}
 
 const LINKS = [remarkLinks];
 

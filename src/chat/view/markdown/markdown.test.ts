@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import { withFormulas } from "./math.ts";
+import { splitMarkdown } from "./splitMarkdown.ts";
+import { closeOpenMarks } from "./whileWriting.ts";
+
+test.each([
+  ["Words\nand more\n\nNext", ["Words\nand more\n", "Next"]],
+  // a list goes on over blank lines, with everything that is indented below an item
+  ["- one\n\n- two\n\n  more\n\nEnd", ["- one\n\n- two\n\n  more\n", "End"]],
+  ["1. a\n   ```\n   code\n\n   code\n   ```\n2. b", ["1. a\n   ```\n   code\n\n   code\n   ```\n2. b"]],
+  [
+    "See [it][1].\n\nEnd\n\n[1]: https://a.b",
+    ["See [it][1].\n\n\n[1]: https://a.b", "End\n", "[1]: https://a.b\n\n[1]: https://a.b"],
+  ],
+  ["Text[^1]\n\n[^1]: Note", ["Text[^1]\n\n[^1]: Note"]],
+])("%j is cut where Markdown begins anew", (text, parts) => {
+  expect(splitMarkdown(text).map((part) => part.text)).toEqual(parts);
+});
+
+test("code in a fence is a part of its own, also before its fence is closed", () => {
+  const code = (text: string) => splitMarkdown(text).map((part) => part.code ?? part.text);
+  expect(code("Use it:\n```ts\na\n\nb\n```\nDone")).toEqual([
+    "Use it:",
+    { language: "ts", text: "a\n\nb" },
+    "Done",
+  ]);
+  expect(code("````md\n```\nstill\n```\n")).toEqual([{ language: "md", text: "```\nstill\n```\n" }]);
+  expect(code("~~~\n```\n~~~")).toEqual([{ language: "", text: "```" }]);
+});
+
+test("what stands before the last part stays as it is while an answer grows", () => {
+  const answer = "# A\n\nWords **bold**\n\n- a\n- b\n\n```js\nx\n```\n\nEnd of it\n\n| a |\n|---|\n| b |";
+  let before = splitMarkdown("");
+  for (let length = 1; length <= answer.length; length++) {
+    const parts = splitMarkdown(answer.slice(0, length));
+    expect(parts.slice(0, before.length - 1)).toEqual(before.slice(0, -1));
+    before = parts;
+  }
+});
+
+test.each([
+  ["a **bo", "a **bo**"],
+  ["a **", "a "],
+  ["a **b**", "a **b**"],
+  ["**a** and *b", "**a** and *b*"],
+  ["run `npm te", "run `npm te`"],
+  ["see [the no", "see the no"],
+  ["see [the notes](https://exa", "see the notes"],
+  ["see [the notes](https://a.b)", "see [the notes](https://a.b)"],
+  ["* item", "* item"],
+  ["2 * 3", "2 * 3"],
+  ["**done**\n\nnow", "**done**\n\nnow"],
+])("%j is shown as %j while it is written", (text, shown) => {
+  expect(closeOpenMarks(text)).toBe(shown);
+});
+
+test.each([
+  [String.raw`Area \(\pi r^2\).`, String.raw`Area $$\pi r^2$$.`],
+  [String.raw`\[x = 1\]`, "\n$$\nx = 1\n$$\n"],
+  ["with $x^2$ and $n$", "with $$x^2$$ and $$n$$"],
+  ["from $5 to $10, or $a/b", "from $5 to $10, or $a/b"],
+  ["echo `$A^$B` in $HOME", "echo `$A^$B` in $HOME"],
+])("%j has its formulas marked: %j", (text, marked) => {
+  expect(withFormulas(text)).toBe(marked);
+});
