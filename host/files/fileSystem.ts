@@ -39,6 +39,7 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
         exists: found !== null,
         isDirectory: found?.isDirectory() === true,
         isFile: found?.isFile() === true,
+        ...(found && { modifiedAt: found.mtimeMs }),
       };
     },
 

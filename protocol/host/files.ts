@@ -63,6 +63,8 @@ export interface PathFound {
   exists: boolean;
   isDirectory: boolean;
   isFile: boolean;
+  /** Milliseconds; rises when somebody writes to a file. */
+  modifiedAt?: number;
   error?: string;
 }
 

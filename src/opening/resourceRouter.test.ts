@@ -7,7 +7,7 @@ import { openResourceUrlInSpace } from "./resourceRouter.ts";
 
 const SCOPE = "conversation:draft:space1";
 const FOLDERS = ["/work/docs", "C:/work/docs"];
-const FILES = ["/work/a b.ts", "/work/docs/plan.md", "C:/work/a.ts"];
+const FILES = ["/work/a b.ts", "/work/a.ts", "/work/docs/plan.md", "C:/work/a.ts"];
 const openExternal = vi.fn(async () => ({ success: true }));
 const openPath = vi.fn(async () => ({ success: true }));
 const fileSystem = {
@@ -35,6 +35,7 @@ beforeEach(() => {
 test.each([
   ["docs/plan.md", "/work/docs/plan.md", undefined],
   ["./a%20b.ts:12:3", "/work/a b.ts", 12],
+  ["a.ts:12", "/work/a.ts", 12],
   ["file:///work/a%20b.ts#L7-L9", "/work/a b.ts", 7],
   ["C:\\work\\a.ts:4", "C:/work/a.ts", 4],
   ["norvane://resource/file/docs%2Fplan.md?title=Plan&line=3", "/work/docs/plan.md", 3],

@@ -92,8 +92,10 @@ interface NamedFile {
 /** "file:///work/a.ts", "src/a.ts:12" and "src/a.ts#L12", as agents write them. */
 function fileNamedBy({ scheme, type, id, raw, meta }: ResourcePointer): NamedFile | undefined {
   if (type) return type === "file" && !isStoredFile(id) ? { path: id, ...lineOf(meta?.["line"]) } : undefined;
-  // "c:\\work\\a.ts" looks like an address, too
-  if (!["file", "unknown"].includes(scheme) && scheme.length > 1) return undefined;
+  // "c:\\work\\a.ts" and "a.ts:12" look like addresses, too
+  const isAddress =
+    !["file", "unknown"].includes(scheme) && scheme.length > 1 && !/^[\w.-]+\.\w+:\d/.test(raw);
+  if (isAddress) return undefined;
   const { path = raw, line } = /^(?<path>.+?)(?::|#L)(?<line>\d+)(?:[:-]L?\d+)?$/.exec(raw)?.groups ?? {};
   return { path: scheme === "file" ? pathOfUrl(path) : decoded(path), ...lineOf(line) };
 }

@@ -1,9 +1,9 @@
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useEffect, useMemo, useRef } from "react";
 import { cx } from "./className.ts";
 import { CopyButton } from "./copy.tsx";
 import type { Token } from "./text/highlight.ts";
 import { useTokens } from "./text/tokens.ts";
-import { VirtualList } from "./virtualList.tsx";
+import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 
 export type LineMark = "added" | "removed" | "new";
 
@@ -38,11 +38,21 @@ export function Code({ className, wrap = false, ...rest }: CodeProps) {
 const WHOLE_LINES = 3_000;
 const LINE_PX = 18;
 
+export interface CodeFileProps extends CodeProps {
+  /** The line that is looked for, from 1: it comes into sight, marked. */
+  line?: number | undefined;
+}
+
 /** A file in its pane: it scrolls by itself and can have any length. */
-export function CodeFile({ className, wrap = false, numbers = true, ...rest }: CodeProps) {
+export function CodeFile({ className, wrap = false, numbers = true, line: sought, ...rest }: CodeFileProps) {
   const lines = useLines({ ...rest, numbers });
+  const list = useRef<VirtualListHandle>(null);
+  useEffect(() => {
+    if (sought !== undefined) list.current?.scrollTo(sought - 1, "center");
+  }, [sought]);
   return (
     <VirtualList
+      listRef={list}
       items={lines}
       keyOf={(_, index) => String(index)}
       rowHeight={LINE_PX}
@@ -50,7 +60,7 @@ export function CodeFile({ className, wrap = false, numbers = true, ...rest }: C
       className={cx("h-full overflow-x-auto py-2 font-mono text-sm", className)}
       listClassName={wrap ? "whitespace-pre-wrap" : "w-max min-w-full whitespace-pre"}
     >
-      {(line) => <Line {...line} />}
+      {(line, index) => <Line {...line} isSought={index + 1 === sought} />}
     </VirtualList>
   );
 }
@@ -86,6 +96,7 @@ interface LineProps {
   /** Number and sign. The stylesheet draws them, so that they aren't copied with the text. */
   lead: string;
   mark?: LineMark | undefined;
+  isSought?: boolean;
 }
 
 function useLines({ text, language, numbers = false, marks }: CodeProps): LineProps[] {
@@ -106,7 +117,7 @@ function useLines({ text, language, numbers = false, marks }: CodeProps): LinePr
 
 const SIGNS: Record<LineMark, string> = { added: "+", removed: "-", new: " " };
 
-function Line({ tokens, lead, mark }: LineProps) {
+function Line({ tokens, lead, mark, isSought = false }: LineProps) {
   return (
     <span
       data-lead={lead}
@@ -114,6 +125,7 @@ function Line({ tokens, lead, mark }: LineProps) {
         "block px-3 leading-[18px]",
         lead && "before:whitespace-pre before:text-faint before:select-none before:content-[attr(data-lead)]",
         mark && MARKS[mark],
+        isSought && "bg-selected",
       )}
     >
       {tokens.map(({ text, className }, index) =>

@@ -5,6 +5,7 @@ import { start as chatComposer } from "#src/chat/composer/start.ts";
 import { start as chatRuntime } from "#src/chat/runtime/start.ts";
 import { start as chatSessions } from "#src/chat/sessions/start.ts";
 import { start as code } from "#src/code/start.ts";
+import { start as files } from "#src/files/start.ts";
 import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
 import { start as organization } from "#src/organization/start.ts";
@@ -22,6 +23,7 @@ const ROOMS = {
   spaces,
   notifications,
   chatRuntime,
+  files,
   code,
   browser,
   agents,

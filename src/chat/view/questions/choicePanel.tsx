@@ -7,7 +7,7 @@ import { Checkbox, RadioGroup } from "#src/ui/choice.tsx";
 import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { focusAfterPress } from "../focusAfterPress.ts";
-import { QuestionCard } from "./agentQuestion.tsx";
+import { QuestionCard } from "./questionCard.tsx";
 import { answersOf, areAnswered, type Given, type GivenById, NOTHING, OWN_WORDS } from "./choiceAnswers.ts";
 
 /** One or more questions with their options, and room for an answer of one's own. */

@@ -8,7 +8,7 @@ import { cx } from "#src/ui/className.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { useRipe } from "../ripe.ts";
-import { CARD } from "./agentQuestion.tsx";
+import { CARD } from "./questionCard.tsx";
 
 /** A yes or no before something of weight: a plan, a step that can't be taken back. */
 export function ConfirmationPanel({ question }: { question: Extract<PendingAskUser, { kind: "approval" }> }) {

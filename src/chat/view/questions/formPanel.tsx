@@ -9,7 +9,7 @@ import { Checkbox } from "#src/ui/choice.tsx";
 import { Field, Input, Textarea } from "#src/ui/input.tsx";
 import { NumberField } from "#src/ui/numberField.tsx";
 import { Select } from "#src/ui/select.tsx";
-import { QuestionCard } from "./agentQuestion.tsx";
+import { QuestionCard } from "./questionCard.tsx";
 import {
   answeredValues,
   attachmentsOf,

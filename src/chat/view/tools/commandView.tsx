@@ -14,7 +14,7 @@ export function CommandView({ call }: ToolViewProps) {
   const command = text(data["command"]) ?? text(input["command"]);
   const output = plainOutput(printed ?? [data["stdout"], data["stderr"]].filter(Boolean).join("\n"));
   const box = useRef<HTMLPreElement>(null);
-  useLayoutEffect(() => scrollToEnd(box.current), [output]);
+  useLayoutEffect(() => scrollToEnd(box.current));
   const end = [failureOf(call), durationMs !== undefined && formatDuration(durationMs, i18n.language)];
   return (
     <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">

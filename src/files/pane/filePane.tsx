@@ -1,0 +1,149 @@
+import { FileQuestionMark, FileX } from "lucide-react";
+import { useCallback, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
+import { text } from "#src/bridge/values.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
+import { Button } from "#src/ui/button.tsx";
+import { CodeFile } from "#src/ui/code.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Markdown } from "#src/ui/markdown.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { endingOf } from "./fileKind.ts";
+import { linkFrom } from "./linkFrom.ts";
+import { PathRow } from "./pathRow.tsx";
+import { useFileContent } from "./useFileContent.ts";
+
+export interface FilePaneProps {
+  tab: ContextTabItem;
+  tabScopeKey: string;
+}
+
+/** A file to read: text, code, Markdown or a picture. */
+export default function FilePane({ tab: { id, title, meta }, tabScopeKey }: FilePaneProps) {
+  const path = text(meta?.["path"]);
+  const name = title || fileNameOf(path ?? id);
+  const line = typeof meta?.["line"] === "number" ? meta["line"] : undefined;
+  const { data: content, error, refetch } = useFileContent(path ? { path } : { fileId: id }, name);
+  // whoever looks for a line wants to see the text as it is written
+  const [isSource, setSource] = useState(line !== undefined);
+  const isMarkdown = content?.kind === "markdown";
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <PathRow
+        name={name}
+        path={path}
+        folder={text(meta?.["working_dir"])}
+        {...(isMarkdown && { isSource, onSourceChange: setSource })}
+      />
+      {error && !content ? (
+        <Unreadable description={failureText(error, "")} onRetry={() => void refetch()} />
+      ) : !content ? (
+        <Spinner size={20} className="m-auto text-muted" />
+      ) : content.kind === "picture" ? (
+        <Picture picture={content.picture} name={name} />
+      ) : isMarkdown && !isSource ? (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <Markdown
+            className="mx-auto max-w-190 px-5 py-4"
+            text={content.text}
+            onLink={(address) => void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey)}
+          />
+        </div>
+      ) : "text" in content ? (
+        <Text content={content} name={name} line={line} />
+      ) : (
+        <Unreadable kind={content.kind} path={path} />
+      )}
+    </div>
+  );
+}
+
+interface TextProps {
+  content: { text: string; isCut: boolean };
+  name: string;
+  line: number | undefined;
+}
+
+function Text({ content, name, line }: TextProps) {
+  const { t } = useTranslation("context");
+  if (!content.text) return <p className="m-auto text-muted">{t("file.empty", "文件为空")}</p>;
+  return (
+    <>
+      <CodeFile text={content.text} language={endingOf(name)} line={line} className="flex-1" />
+      {content.isCut && (
+        <p className="border-t border-line px-4 py-1.5 text-sm text-muted">
+          {t("file.cut", "文件太大，只显示开头部分")}
+        </p>
+      )}
+    </>
+  );
+}
+
+function Picture({ picture, name }: { picture: Blob | string; name: string }) {
+  const show = useCallback(
+    (image: HTMLImageElement | null) => {
+      if (!image || typeof picture === "string") return undefined;
+      const address = URL.createObjectURL(picture);
+      image.src = address;
+      return () => URL.revokeObjectURL(address);
+    },
+    [picture],
+  );
+  return (
+    <div className="flex min-h-0 flex-1 overflow-auto p-4">
+      <img
+        ref={show}
+        src={typeof picture === "string" ? picture : undefined}
+        alt={name}
+        className="m-auto max-h-full max-w-full object-contain"
+      />
+    </div>
+  );
+}
+
+interface UnreadableProps {
+  kind?: "binary" | "missing" | "closed";
+  path?: string | undefined;
+  description?: string;
+  onRetry?: () => void;
+}
+
+function Unreadable({ kind, path, description, onRetry }: UnreadableProps) {
+  const { t } = useTranslation("context");
+  const isBinary = kind === "binary";
+  const texts = {
+    binary: [t("file.binary", "这里无法显示这种文件"), undefined],
+    missing: [
+      t("file.missing", "文件不存在"),
+      t("file.missingHint", "它可能已被移动、重命名或删除。重新出现后会自动显示。"),
+    ],
+    closed: [
+      t("file.closed", "无法读取此文件"),
+      t("openFile.outside", "Norvane 只能打开工作空间文件夹里的文件"),
+    ],
+    failed: [t("file.closed", "无法读取此文件"), description],
+  };
+  const [title, hint] = texts[kind ?? "failed"];
+  const Icon = isBinary ? FileQuestionMark : FileX;
+  return (
+    <EmptyState
+      className="m-auto"
+      icon={<Icon size={28} strokeWidth={1.5} aria-hidden />}
+      title={title}
+      description={hint}
+      action={
+        isBinary && path ? (
+          <Button onClick={() => void norvane()?.openPath?.(path)}>
+            {t("folder.labels.openWithDefault", "用默认应用打开")}
+          </Button>
+        ) : (
+          onRetry && <Button onClick={onRetry}>{t("folder.pathMissing.retry", "重试")}</Button>
+        )
+      }
+    />
+  );
+}

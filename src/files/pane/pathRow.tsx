@@ -1,0 +1,78 @@
+import { ChevronRight, ExternalLink, FolderOpen } from "lucide-react";
+import { Fragment } from "react";
+import { useTranslation } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
+import { pathBelow } from "#src/services/paths.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { CopyButton } from "#src/ui/copy.tsx";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { toast } from "#src/ui/toast.tsx";
+
+export interface PathRowProps {
+  name: string;
+  /** Nothing for a file that was uploaded. */
+  path?: string | undefined;
+  /** The folder in which the path begins to be of interest. */
+  folder?: string | undefined;
+  /** Where a text can also be read as it is meant to look. */
+  isSource?: boolean;
+  onSourceChange?: (isSource: boolean) => void;
+}
+
+/** Where the file lies, and what can be done with it. */
+export function PathRow({ name, path, folder, isSource = false, onSourceChange }: PathRowProps) {
+  const { t } = useTranslation("context");
+  const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
+  const open = async (how: "openPath" | "showItemInFolder") => {
+    const opened = path && (await norvane()?.[how]?.(path));
+    if (!opened || !opened.success) toast.warning(t("openFile.noProgram", "没有可以打开它的程序"));
+  };
+  return (
+    <div className="flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
+      <span
+        className="flex min-w-0 flex-1 items-center justify-end overflow-hidden [direction:rtl]"
+        title={path}
+      >
+        {/* a long path loses its beginning */}
+        <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
+          {steps.map((step, place) => (
+            <Fragment key={place}>
+              {place > 0 && <ChevronRight size={12} aria-hidden className="text-faint" />}
+              <span className={place === steps.length - 1 ? "font-semibold" : "text-muted"}>{step}</span>
+            </Fragment>
+          ))}
+        </span>
+      </span>
+      {onSourceChange && (
+        <SegmentedControl
+          aria-label={name}
+          value={isSource ? "source" : "preview"}
+          onValueChange={(next) => onSourceChange(next === "source")}
+          options={[
+            { value: "preview", label: t("file.preview", "预览") },
+            { value: "source", label: t("file.source", "源码") },
+          ]}
+        />
+      )}
+      {path && (
+        <>
+          <CopyButton text={path} label={t("folder.labels.copyPath", "复制路径")} />
+          <IconButton
+            size="small"
+            label={t("folder.labels.revealInFinder", "在文件管理器中显示")}
+            onClick={() => void open("showItemInFolder")}
+          >
+            <FolderOpen size={14} />
+          </IconButton>
+          <IconButton
+            size="small"
+            label={t("folder.labels.openWithDefault", "用默认应用打开")}
+            onClick={() => void open("openPath")}
+          >
+            <ExternalLink size={14} />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}
