@@ -2,7 +2,6 @@ import { Archive } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
-import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
 import { followReading } from "./markSessionRead.ts";
@@ -13,7 +12,6 @@ import { createLogger } from "#src/services/log.ts";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { useSessionReadStore } from "./useSessionReadStore.ts";
 
 const log = createLogger("Chat");
 
@@ -37,7 +35,6 @@ export function start(): void {
   followServer();
   followSpaces();
   followReading();
-  followReader();
 }
 
 /** Each space comes with its own session, each organisation with its lists. */
@@ -58,19 +55,4 @@ function followSpaces(): void {
 /** What fails for want of a connection is asked again when it is back. */
 function list(organizationId: string): void {
   loadAllSessions(organizationId).catch((error) => log.warn("the sessions could not be listed", error));
-}
-
-/** Everybody who uses this installation comes back to the sessions they have read. */
-function followReader(): void {
-  const { preserveForAccount, restoreForAccount } = useSessionReadStore.getState();
-  let reader: string | null = null;
-  const follow = () => {
-    const userId = accounts().userId();
-    if (userId === reader) return;
-    if (reader) preserveForAccount(reader);
-    if (userId) restoreForAccount(userId);
-    reader = userId;
-  };
-  onOrganizationChange(follow);
-  follow();
 }
