@@ -13,9 +13,9 @@ test.describe("on a German computer", () => {
     page,
   }) => {
     const field = (label: string) => page.getByLabel(label, { exact: true });
-    const workspace = page.getByRole("heading", { name: "Standard-Arbeitsbereich" });
+    const workspace = page.getByRole("button", { name: "Standard-Arbeitsbereich" });
     const folder = (organization: string) =>
-      page.getByText(`/Norvane/${organization}/Standard-Arbeitsbereich`);
+      page.getByTitle(`/Norvane/${organization}/Standard-Arbeitsbereich`);
     const enter = async (name: string) => {
       await organizationMenu(page).click();
       await page.getByRole("menuitemradio", { name }).click();
@@ -31,7 +31,7 @@ test.describe("on a German computer", () => {
     await field("Code").fill(/\d{6}/.exec(message)![0]);
     await page.keyboard.press("Enter");
     await press(page, "Überspringen");
-    await expect(workspace).toBeVisible();
+    await expect(workspace.first()).toBeVisible();
     await expect(folder("Persönlich")).toBeVisible();
 
     await organizationMenu(page).click();
@@ -43,6 +43,7 @@ test.describe("on a German computer", () => {
     await expect(folder("Persönlich")).toBeVisible();
     await enter("Werkstatt");
     await expect(folder("Werkstatt")).toBeVisible();
+    await expect(organizationMenu(page)).toHaveAttribute("aria-busy", "false");
 
     await norvane.restartHost();
     await page.goto(norvane.address());

@@ -27,7 +27,7 @@ test("a workspace's folder opens only when its person says so, until they take i
   await expect.poll(() => write(page, file)).toBe(true);
   expect(existsSync(file)).toBe(true);
 
-  await press(page, "外观与语言");
+  await press(page, "个人资料");
   await press(page, "本机文件夹");
   await expect(page.getByText(folder)).toBeVisible();
   await press(page, "移除");

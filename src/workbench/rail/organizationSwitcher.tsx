@@ -42,6 +42,7 @@ export function OrganizationSwitcher() {
           <button
             type="button"
             title={name}
+            aria-busy={isSelecting}
             data-onboarding-target="new-user-organization-team-switcher"
             className="flex size-10 items-center justify-center rounded-card outline-none hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring data-[state=open]:bg-hover"
           >
