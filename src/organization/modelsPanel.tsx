@@ -31,6 +31,7 @@ function Models({ organization }: { organization: Organization }) {
   const { t } = useTranslation("organization");
   const role = useOrganizationStore((state) => state.currentUserRole);
   const { data, error, isFetching, refetch } = useModelSettings(organization.id);
+  const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const [connectedId, setConnectedId] = useState<string>();
   if (!data)
     return error ? (
@@ -58,8 +59,8 @@ function Models({ organization }: { organization: Organization }) {
           title={t("llm.connect.done", "已连接「{{name}}」", { name: connected.display_name })}
           description={t("llm.connect.modelCount", "模型：{{count}}", { count: connected.model_count })}
           actions={
-            <Button size="small" onClick={useSettingsSpaceStore.getState().closeSettings}>
-              {t("settings:navigation.back")}
+            <Button size="small" onClick={closeSettings}>
+              {t("settings:navigation.backToTasks")}
             </Button>
           }
         />

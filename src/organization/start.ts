@@ -1,4 +1,4 @@
-import { Cpu, UsersRound } from "lucide-react";
+import { Cpu, ShieldCheck, UsersRound } from "lucide-react";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
@@ -21,6 +21,15 @@ export function start(): void {
       titleKey: "settings:sections.models",
       icon: Cpu,
       Panel: preloadable(() => import("./modelsPanel.tsx")),
+    },
+    {
+      group: "team",
+      category: "organization",
+      section: "approvals",
+      titleKey: "settings:sections.approvals",
+      icon: ShieldCheck,
+      Panel: preloadable(() => import("./approvalsPanel.tsx")),
+      isForTeams: true,
     },
   );
 }

@@ -40,6 +40,7 @@ export default function SettingsPage() {
 function Navigation({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  const organization = useOrganizationStore((state) => state.selectedOrganization);
   useShortcut({ id: "settings.close", keys: "Escape", run: closeSettings });
   return (
     <nav
@@ -47,13 +48,15 @@ function Navigation({ current }: { current: SettingsSection }) {
       className="flex w-70 shrink-0 flex-col overflow-y-auto p-2 pt-1 select-none"
     >
       <SidebarRow
-        label={t("navigation.back", "返回主界面")}
+        label={t("navigation.backToTasks", "返回任务")}
         leading={<ArrowLeft />}
         onClick={closeSettings}
       />
       {SETTINGS_GROUPS.map(({ group, titleKey }) => (
         <div key={group} className="flex flex-col">
-          <SidebarHeading>{t(titleKey)}</SidebarHeading>
+          <SidebarHeading>
+            {group === "team" && organization?.type === "team" ? organization.name : t(titleKey)}
+          </SidebarHeading>
           {sectionsOf(group).map((section) => (
             <Entry key={section.section} section={section} isCurrent={section === current} />
           ))}
@@ -87,9 +90,11 @@ function Entry({ section: entry, isCurrent }: { section: SettingsSection; isCurr
 }
 
 /** Nothing while it is not known yet. */
-function useIsOffered({ service }: SettingsSection): boolean | undefined {
+function useIsOffered({ service, isForTeams }: SettingsSection): boolean | undefined {
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
+  const isAlone = useOrganizationStore((state) => state.isPersonalContext());
   const isServiceOffered = useIsServiceOffered(service ?? "", organizationId);
+  if (isForTeams && isAlone) return false;
   return service === undefined || isServiceOffered;
 }
 

@@ -13,6 +13,8 @@ export interface SettingsSection {
   Panel: Preloadable;
   /** Without it in the organisation there is no such entry. */
   service?: string;
+  /** Says nothing to somebody who is alone in their organisation. */
+  isForTeams?: boolean;
   /** By which the tour for new users finds the entry. */
   tourTarget?: string;
 }

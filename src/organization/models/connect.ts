@@ -27,7 +27,7 @@ export interface Attempt {
 
 /**
  * Connects a service, and answers its id. A failure leaves nothing behind, unless the connection broke off or the
- * model had to be named: the next try with the same `attempt` then goes on from there.
+ * model had to be named, which nobody has heard of yet: the next try with the same `attempt` then goes on from there.
  */
 export async function connectService(
   organizationId: string,

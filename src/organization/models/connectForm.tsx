@@ -12,6 +12,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type Attempt, connectService } from "./connect.ts";
 import { reloadModels } from "./modelSettings.ts";
+import { probeProvider } from "./probe.ts";
 import { SecretInput } from "./secretInput.tsx";
 import { completeAddress, type ServiceEntry } from "./services.ts";
 
@@ -67,8 +68,11 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
         modelName: modelName?.trim(),
       };
       const providerId = await connectService(organization.id, connection, attempt.current);
+      // one whose models it listed itself has answered already
+      const outcome = connection.modelName && (await probeProvider(organization.id, providerId, t));
       await reloadModels(organization.id);
-      onConnected(providerId);
+      if (!outcome || outcome.isGood) onConnected(providerId);
+      else setProblem({ field: outcome.isAboutKey ? "apiKey" : undefined, text: outcome.message });
     } catch (error) {
       log.warn("a service could not be connected:", error);
       const code = errorCodeOf(error);

@@ -1,0 +1,65 @@
+import { type FormEvent, type ReactNode, useState } from "react";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { Button } from "#src/ui/button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+
+interface FormDialogProps {
+  title: string;
+  submitText: string;
+  /** Closes the dialog when it succeeds. A failure's message shows in the form, which keeps what was typed. */
+  onSubmit: () => Promise<void>;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+export function FormDialog({ title, submitText, onSubmit, onClose, children }: FormDialogProps) {
+  const kitTexts = useKitTexts();
+  const [problem, setProblem] = useState("");
+  const [isBusy, setIsBusy] = useState(false);
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isBusy) return;
+    setProblem("");
+    setIsBusy(true);
+    try {
+      await onSubmit();
+      onClose();
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+    setIsBusy(false);
+  };
+  return (
+    <Dialog open onOpenChange={() => !isBusy && onClose()}>
+      <DialogContent aria-describedby={undefined} className="max-w-[440px]">
+        <form noValidate className="contents" onSubmit={(event) => void submit(event)}>
+          <DialogHeader>
+            <DialogTitle>{title}</DialogTitle>
+          </DialogHeader>
+          <DialogScrollBody>
+            <div className="flex flex-col gap-3">
+              {children}
+              {problem && <StatusNotice tone="danger" description={problem} />}
+            </div>
+          </DialogScrollBody>
+          <DialogFooter>
+            <Button disabled={isBusy} onClick={onClose}>
+              {kitTexts("common.cancel")}
+            </Button>
+            <Button type="submit" variant="primary" loading={isBusy}>
+              {submitText}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,212 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { Check, Search } from "lucide-react";
+import { useDeferredValue, useState } from "react";
+import { useTranslation } from "react-i18next";
+import {
+  type FoundModel,
+  LLM_ORGANIZATION,
+  LLM_SEARCH_MODELS,
+  type ModelRecord,
+  type ProviderRecord,
+} from "#protocol/api/llm.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { Checkbox } from "#src/ui/choice.tsx";
+import { Field, Input } from "#src/ui/input.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { FormDialog } from "./formDialog.tsx";
+import { reloadModels } from "./modelSettings.ts";
+
+interface ModelDialogProps {
+  organizationId: string;
+  provider: ProviderRecord;
+  /** None adds one. */
+  model: ModelRecord | null;
+  onClose: () => void;
+}
+
+interface Draft {
+  name: string;
+  displayName: string;
+  /** As it is typed. */
+  maxTokens: string;
+  supports_vision: boolean;
+  supports_streaming: boolean;
+  supports_function_calling: boolean;
+}
+
+/** What many small servers hold. */
+const DEFAULT_CONTEXT = 8_192;
+
+export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {
+  const { t } = useTranslation("organization");
+  const [draft, setDraft] = useState(() => draftOf(model));
+  const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
+
+  const save = async () => {
+    const { name, displayName, maxTokens, ...capabilities_config } = draft;
+    const context_window_tokens = Number(maxTokens.trim());
+    if (!name.trim() || !displayName.trim()) throw new Error(t("llm.models.validation.required"));
+    if (!(Number.isInteger(context_window_tokens) && context_window_tokens > 0))
+      throw new Error(t("llm.models.validation.maxTokens"));
+    const body = {
+      model_name: name.trim(),
+      display_name: displayName.trim(),
+      context_window_tokens,
+      capabilities_config,
+    };
+    try {
+      if (model)
+        await apiService.call(LLM_ORGANIZATION.MODEL_DETAIL(organizationId, model.id), {
+          method: "PUT",
+          body,
+        });
+      else
+        await apiService.call(LLM_ORGANIZATION.CREATE_MODEL(organizationId), {
+          body: { provider_id: provider.id, ...body },
+        });
+    } catch (error) {
+      const whatFailed = model ? t("llm.errors.updateModelFailed") : t("llm.errors.createModelFailed");
+      throw new Error(failureText(error, whatFailed), { cause: error });
+    }
+    toast.success(model ? t("llm.models.updateSuccess") : t("llm.models.createSuccess"));
+    await reloadModels(organizationId);
+  };
+  return (
+    <FormDialog
+      title={model ? t("llm.models.edit") : t("llm.models.add")}
+      submitText={model ? t("common:save") : t("llm.models.add")}
+      onSubmit={save}
+      onClose={onClose}
+    >
+      {!model && (
+        <ModelSearch
+          organizationId={organizationId}
+          providerId={provider.id}
+          chosenName={draft.name}
+          onChoose={(found) => setDraft(draftOf(found))}
+        />
+      )}
+      <Field label={t("llm.connect.modelName")}>
+        <Input
+          value={draft.name}
+          maxLength={200}
+          autoComplete="off"
+          spellCheck={false}
+          onChange={(event) => change({ name: event.target.value })}
+        />
+      </Field>
+      <Field label={t("llm.models.displayName", "显示名称")}>
+        <Input
+          value={draft.displayName}
+          maxLength={200}
+          onChange={(event) => change({ displayName: event.target.value })}
+        />
+      </Field>
+      <Field
+        label={t("llm.models.context", "上下文上限")}
+        hint={t("llm.models.contextHint", "模型一次能读取的内容。过大时，服务可能会丢掉对话的开头。")}
+      >
+        <Input
+          value={draft.maxTokens}
+          inputMode="numeric"
+          trailing="tokens"
+          onChange={(event) => change({ maxTokens: event.target.value })}
+        />
+      </Field>
+      <Checkbox
+        checked={draft.supports_function_calling}
+        onCheckedChange={(supports_function_calling) => change({ supports_function_calling })}
+        description={t("llm.models.toolsHint", "没有工具，Agent 只能聊天。")}
+      >
+        {t("llm.models.tools", "能使用工具")}
+      </Checkbox>
+      <Checkbox
+        checked={draft.supports_vision}
+        onCheckedChange={(supports_vision) => change({ supports_vision })}
+      >
+        {t("llm.models.vision", "能看图片")}
+      </Checkbox>
+      <Checkbox
+        checked={draft.supports_streaming}
+        onCheckedChange={(supports_streaming) => change({ supports_streaming })}
+      >
+        {t("llm.models.streaming", "边思考边回答")}
+      </Checkbox>
+    </FormDialog>
+  );
+}
+
+function draftOf(model: ModelRecord | FoundModel | null): Draft {
+  return {
+    name: model?.name ?? "",
+    displayName: model?.display_name ?? "",
+    maxTokens: String(model?.max_tokens || DEFAULT_CONTEXT),
+    supports_vision: model?.supports_vision ?? false,
+    supports_streaming: model?.supports_streaming ?? true,
+    supports_function_calling: model?.supports_function_calling ?? true,
+  };
+}
+
+interface ModelSearchProps {
+  organizationId: string;
+  providerId: string;
+  chosenName: string;
+  onChoose: (found: FoundModel) => void;
+}
+
+/** What the service offers. */
+function ModelSearch({ organizationId, providerId, chosenName, onChoose }: ModelSearchProps) {
+  const { t } = useTranslation("organization");
+  const [typed, setTyped] = useState("");
+  const keyword = useDeferredValue(typed.trim());
+  const { data, error, isFetching } = useQuery({
+    queryKey: ["offered-models", organizationId, providerId, keyword],
+    queryFn: async () =>
+      (
+        await apiService.call(LLM_SEARCH_MODELS, {
+          query: { keyword, organization_id: organizationId, provider_id: providerId },
+        })
+      ).models,
+    placeholderData: keepPreviousData,
+    retry: false,
+  });
+  const label = t("llm.models.search", "搜索该服务的模型");
+  return (
+    <div className="flex flex-col gap-1">
+      <Input
+        type="search"
+        icon={<Search />}
+        aria-label={label}
+        placeholder={label}
+        value={typed}
+        // it only looks, it sends nothing
+        onEnter={(event) => event.preventDefault()}
+        onChange={(event) => setTyped(event.target.value)}
+        trailing={isFetching && <Spinner size={14} />}
+      />
+      {error ? (
+        <p className="text-sm text-danger">{failureText(error, t("llm.errors.searchModelFailed"))}</p>
+      ) : (
+        <ul aria-label={label} className="max-h-40 overflow-y-auto">
+          {data?.map((found) => (
+            <li key={found.name}>
+              <button
+                type="button"
+                disabled={found.is_added}
+                aria-pressed={found.name === chosenName}
+                onClick={() => onChoose(found)}
+                className="flex min-h-7 w-full items-center gap-2 rounded-control px-2 text-start hover:bg-hover disabled:text-faint aria-pressed:bg-selected"
+              >
+                <span className="min-w-0 flex-1 truncate">{found.display_name}</span>
+                {found.is_added && <Check size={14} aria-label={t("llm.models.added", "已添加")} />}
+              </button>
+            </li>
+          ))}
+          {data?.length === 0 && <li className="px-2 text-sm text-muted">{t("llm.models.searchEmpty")}</li>}
+        </ul>
+      )}
+    </div>
+  );
+}
