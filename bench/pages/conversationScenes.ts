@@ -145,6 +145,19 @@ ${"averyveryverylongwordwithoutanyplacetobreak".repeat(12)}
 \`\`\`js
 while (true) {`;
 
+function* backgroundTurn(turn: Turn): TurnScript {
+  yield* turn.begin();
+  yield* turn.startMessage();
+  yield* turn.say("The server's log shows it: the port was taken. I chose another one.");
+  yield* turn.endMessage();
+  yield* turn.end();
+}
+
+const NEWS = `<task-notification kind="shell"><command>npm run dev</command><exit-code>1</exit-code></task-notification>`;
+
+/** As it was pasted: a whole file of code, and data without an empty line. */
+const LONG = `Here is the whole file:\n\n\`\`\`ts\n${"export const value = compute(42); // and so on\n".repeat(10_000)}\`\`\`\n\n${"lorem ipsum ".repeat(5_000)}\n\n${">".repeat(3_000)} deep\n\n| a | b |\n|---|---|\n${"| one | two |\n".repeat(500)}`;
+
 export const SCENES: Record<string, readonly Exchange[]> = {
   work: [
     {
@@ -161,6 +174,8 @@ export const SCENES: Record<string, readonly Exchange[]> = {
     { message: "Thanks! Now upgrade the PDF library.", script: errorTurn },
     { message: "And run all tests.", script: abortTurn },
   ],
+  news: [{ message: NEWS, script: backgroundTurn }],
+  long: [{ message: "All of it, please.\n".repeat(400), script: says(LONG) }],
   markdown: [{ message: "Show me everything.", script: says(MARKDOWN) }],
   hostile: [{ message: "<b>Not bold</b> <script>alert(1)</script>", script: says(HOSTILE) }],
 };
