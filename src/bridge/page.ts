@@ -4,7 +4,7 @@
  */
 import type { PageStart } from "#protocol/host/environment.ts";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
-import { keepBrowserWindowsShut } from "./script/browserKeys.ts";
+import { silenceBrowserKeys } from "./script/browserKeys.ts";
 import { createBridge, createRawChannels } from "./script/bridge.ts";
 import { connectToHost } from "./script/connection.ts";
 
@@ -16,7 +16,7 @@ if (start) {
   window.__norvaneEnvironment = start.environment;
   window.Norvane = createBridge({ connection, start, window, isDevelopment: import.meta.env.DEV });
   window.rawChannels = createRawChannels(connection);
-  keepBrowserWindowsShut(window, start.platform);
+  silenceBrowserKeys(window, start.platform);
   if (import.meta.env.DEV) connection.listen("pages:changed", () => location.reload());
 }
 

@@ -14,6 +14,7 @@ export function start(): void {
     backendAliases: ["kivfiles"],
     // what lies on this computer no server knows of
     persistOnly: true,
+    keepAlive: true,
     transientMeta: ["line", "opened_at"],
     prefetch: load,
     // opened again, it leads to the line once more

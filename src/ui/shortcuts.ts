@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useSyncExternalStore } from "react";
-import { matchesKeys } from "./keys.tsx";
+import { isOnMac, matchesKeys } from "./keys.tsx";
 
 /**
  * What the window can do by a key, all in one place: the menus show these keys, the palette lists these commands.
@@ -88,9 +88,13 @@ function runShortcut(event: KeyboardEvent): void {
 
 const DIALOGS = "[role=dialog], [role=alertdialog], [role=menu]";
 
-/** While somebody types, the keys belong to the text, but for those with Ctrl or ⌘ and F1 to F24. */
+/**
+ * While somebody types, the keys belong to the text, but for those with Ctrl or ⌘ and F1 to F24. Alt with an arrow
+ * moves through the text on a Mac only.
+ */
 function writesText(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.metaKey || /^F\d+$/.test(event.key)) return false;
+  if (event.altKey && event.key.startsWith("Arrow") && !isOnMac()) return false;
   return event.target instanceof Element && event.target.closest(TEXT_FIELDS) !== null;
 }
 

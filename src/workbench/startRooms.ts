@@ -15,6 +15,7 @@ import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
+import { followPlaces } from "./places.ts";
 import { revealTabScope } from "./tasks/viewMode.ts";
 
 /** In the order of the rooms: each registers with those before it. */
@@ -48,6 +49,7 @@ export function startRoomsOnceSignedIn(): void {
 /** A room that fails stops no other. */
 function startRooms(): void {
   fillWorkbenchPort({ revealTabScope });
+  followPlaces();
   for (const [name, start] of Object.entries(ROOMS)) {
     try {
       start();

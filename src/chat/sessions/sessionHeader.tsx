@@ -15,7 +15,7 @@ import { useSessionMenu } from "./sessionMenu.tsx";
 
 export interface SessionHeaderProps {
   sessionId: string;
-  /** Before the menu: what else can be done with the conversation. */
+  /** At the right end, where the line above a new task has them, too. */
   actions?: ReactNode;
 }
 
@@ -59,7 +59,6 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
         </span>
       )}
       <span className="flex-1" />
-      {actions}
       {session && (
         <Menu>
           <MenuTrigger>
@@ -72,6 +71,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
           </MenuContent>
         </Menu>
       )}
+      {actions}
     </header>
   );
 }

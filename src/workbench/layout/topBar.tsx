@@ -1,21 +1,43 @@
-import { PanelLeft } from "lucide-react";
+import { ArrowLeft, ArrowRight, PanelLeft } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { ConnectionStatusIndicator } from "#src/accounts/connectionIndicator.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
+import { isOnMac } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
+import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
 /** Across the whole window. Its first button stands in the middle of the rail below it. */
 export function TopBar() {
   return (
     <header className="flex h-(--bar-height) shrink-0 items-center gap-1 pr-3 pl-[18px] select-none">
       <SidebarToggle />
+      {/* where the sidebar begins */}
+      <div className="ml-[18px] flex gap-1">
+        <StepButton step={-1} />
+        <StepButton step={1} />
+      </div>
       <div className="ml-auto flex min-w-0 items-center gap-1">
         <ConnectionStatusIndicator />
       </div>
     </header>
+  );
+}
+
+function StepButton({ step }: { step: 1 | -1 }) {
+  const { t } = useTranslation("sidebar");
+  const isPossible = usePlacesStore(({ places, at }) => nextPlace(places, at, step) !== undefined);
+  const isBack = step === -1;
+  const label = isBack ? t("steps.back", "后退") : t("steps.forward", "前进");
+  const keys = isOnMac() ? (isBack ? "Mod+[" : "Mod+]") : isBack ? "Alt+ArrowLeft" : "Alt+ArrowRight";
+  const go = () => stepThroughPlaces(step);
+  useShortcut({ id: isBack ? "places.back" : "places.forward", keys, label: () => label, run: go });
+  return (
+    <IconButton label={label} shortcut={keys} disabled={!isPossible} onClick={go}>
+      {isBack ? <ArrowLeft size={16} /> : <ArrowRight size={16} />}
+    </IconButton>
   );
 }
 

@@ -1,0 +1,92 @@
+import { create } from "zustand";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
+import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
+import { type SettingsRoute, useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+
+/** Where a person can be: on a page of the settings, in a conversation, or at a workspace's new task. */
+type Place = { settings: SettingsRoute | null } | { spaceId: string; sessionId: string | null };
+
+interface PlacesState {
+  places: readonly Place[];
+  /** Where the person is among them. */
+  at: number;
+}
+
+/** The places of this window's life, for the way back and forth. */
+export const usePlacesStore = create<PlacesState>()(() => ({ places: [], at: -1 }));
+
+registerStoreReset("places", usePlacesStore);
+
+const KEPT_PLACES = 50;
+/** On the way to a conversation its workspace may show another one for a moment. */
+const SETTLE_MS = 300;
+
+/** Once a window. */
+export function followPlaces(): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const noteLater = () => {
+    clearTimeout(timer);
+    timer = setTimeout(note, SETTLE_MS);
+  };
+  useMainNavStore.subscribe(noteLater);
+  useSettingsSpaceStore.subscribe(noteLater);
+  useSpaceStore.subscribe((state, before) => state.selectedSpace !== before.selectedSpace && noteLater());
+  useChatStore.subscribe(
+    (state, before) => state.currentSessionIdBySpaceId !== before.currentSessionIdBySpaceId && noteLater(),
+  );
+  noteLater();
+}
+
+/** Goes to the next place in this direction that is still there. */
+export function stepThroughPlaces(step: 1 | -1): void {
+  const { places, at } = usePlacesStore.getState();
+  const next = nextPlace(places, at, step);
+  if (next === undefined) return;
+  usePlacesStore.setState({ at: next });
+  goTo(places[next]!);
+}
+
+export function nextPlace(places: readonly Place[], at: number, step: 1 | -1): number | undefined {
+  for (let index = at + step; index >= 0 && index < places.length; index += step)
+    if (isThere(places[index]!)) return index;
+  return undefined;
+}
+
+function note(): void {
+  const place = currentPlace();
+  if (!place) return;
+  const { places, at } = usePlacesStore.getState();
+  if (isSame(places[at], place)) return;
+  const next = [...places.slice(0, at + 1), place].slice(-KEPT_PLACES);
+  usePlacesStore.setState({ places: next, at: next.length - 1 });
+}
+
+function currentPlace(): Place | undefined {
+  if (useMainNavStore.getState().currentTab === "me")
+    return { settings: useSettingsSpaceStore.getState().route };
+  const spaceId = useSpaceStore.getState().selectedSpace?.id;
+  return spaceId === undefined
+    ? undefined
+    : { spaceId, sessionId: useChatStore.getState().currentSessionIdBySpaceId[spaceId] ?? null };
+}
+
+function goTo(place: Place): void {
+  if ("settings" in place) {
+    if (place.settings) useSettingsSpaceStore.getState().setRoute(place.settings);
+    else useMainNavStore.getState().setCurrentTab("me");
+  } else if (place.sessionId) void enterChatSession(place.spaceId, place.sessionId);
+  else openDraftConversation(place.spaceId);
+}
+
+function isThere(place: Place): boolean {
+  if ("settings" in place) return true;
+  if (place.sessionId) return useChatStore.getState().getSessionById(place.sessionId) !== undefined;
+  return useSpaceStore.getState().spaces.some(({ id }) => id === place.spaceId);
+}
+
+/** Places are small, and made in one way only. */
+const isSame = (one: Place | undefined, other: Place) => JSON.stringify(one) === JSON.stringify(other);
