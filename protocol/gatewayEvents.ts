@@ -1,5 +1,6 @@
 import type { ChatGatewayEvents } from "./api/chat.ts";
 import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
+import type { LLM_EVENT, ModelsChangedPayload } from "./api/llm.ts";
 import type {
   InvitationPayload,
   MembersChangedPayload,
@@ -18,5 +19,6 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [ORGANIZATION_EVENT.MEMBERS_CHANGED]: MembersChangedPayload;
   [ORGANIZATION_EVENT.INVITATION]: InvitationPayload;
   [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
+  [LLM_EVENT.CHANGED]: ModelsChangedPayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
 }

@@ -3,6 +3,7 @@ import { z } from "zod";
 import {
   type FoundModel,
   LLM_CATALOG,
+  LLM_EVENT,
   LLM_MODEL,
   LLM_ORGANIZATION,
   LLM_SEARCH_MODELS,
@@ -35,7 +36,7 @@ import {
   requireProvider,
 } from "./providers.ts";
 import { relay } from "./relay.ts";
-import { mayDo } from "./rights.ts";
+import { mayDo, type Owned } from "./rights.ts";
 import { LLM_MIGRATIONS } from "./schema.ts";
 import { describeServices } from "./services.ts";
 
@@ -175,18 +176,23 @@ export const llm: BackendPart = (backend) => {
     const request = await readBody(c, requests.createProvider);
     const owned = { organization_id: id, user_id: userId, scope: request.scope };
     if (!mayDo(backend, userId, "manage", owned)) throw failure("PERMISSION_DENIED");
-    return answer<typeof LLM_ORGANIZATION.CREATE_PROVIDER>(c, await connect(backend, userId, id, request));
+    const created = await connect(backend, userId, id, request);
+    announce(owned);
+    return answer<typeof LLM_ORGANIZATION.CREATE_PROVIDER>(c, created);
   });
 
   api.put(route(LLM_ORGANIZATION.PROVIDER_DETAIL, "id", "providerId"), async (c) => {
     const request = await readBody(c, requests.updateProvider);
-    db.transaction(() => updateProvider(admitTo(c, "manage").provider, request));
+    const { provider } = admitTo(c, "manage");
+    db.transaction(() => updateProvider(provider, request));
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.PROVIDER_DETAIL>(c);
   });
 
   api.delete(route(LLM_ORGANIZATION.DELETE_PROVIDER, "id", "providerId"), (c) => {
     const { provider } = admitTo(c, "manage");
     db.run`DELETE FROM llm_providers WHERE id = ${provider.id}`;
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.DELETE_PROVIDER>(c);
   });
 
@@ -209,6 +215,7 @@ export const llm: BackendPart = (backend) => {
     const { provider } = admitTo(c, "manage");
     if (!api_key) throw llmFailure("API_KEY_REQUIRED");
     const keyId = addKey(backend, provider.id, { api_key, ...request });
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.CREATE_KEY>(c, keyOf(provider.id, keyId));
   });
 
@@ -216,12 +223,14 @@ export const llm: BackendPart = (backend) => {
     const request = await readBody(c, requests.updateKey);
     const { provider } = admitTo(c, "manage");
     changeKey(backend, provider.id, pathId(c, "keyId"), request);
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.PROVIDER_KEY_DETAIL>(c, keyOf(provider.id, pathId(c, "keyId")));
   });
 
   api.delete(route(LLM_ORGANIZATION.DELETE_KEY, "id", "providerId", "keyId"), (c) => {
     const { provider } = admitTo(c, "manage");
     db.run`DELETE FROM llm_keys WHERE id = ${pathId(c, "keyId")} AND provider_id = ${provider.id}`;
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.DELETE_KEY>(c);
   });
 
@@ -255,6 +264,7 @@ export const llm: BackendPart = (backend) => {
     const provider = requireProvider(backend, userId, "manage", request.provider_id);
     if (provider.organization_id !== id) throw failure("NOT_FOUND");
     const modelId = insertModel(backend, provider, request);
+    announce(provider);
     const known = requireModel(backend, userId, "use", modelId);
     return answer<typeof LLM_ORGANIZATION.CREATE_MODEL>(c, modelRecordOf(backend, known));
   });
@@ -262,16 +272,18 @@ export const llm: BackendPart = (backend) => {
   api.put(route(LLM_ORGANIZATION.MODEL_DETAIL, "id", "modelId"), async (c) => {
     const { userId } = admit(backend, c);
     const changes = await readBody(c, requests.updateModel);
-    const { model } = requireModel(backend, userId, "manage", pathId(c, "modelId"));
+    const { model, provider } = requireModel(backend, userId, "manage", pathId(c, "modelId"));
     updateModel(backend, model, changes);
+    announce(provider);
     const known = requireModel(backend, userId, "use", model.id);
     return answer<typeof LLM_ORGANIZATION.MODEL_DETAIL>(c, modelRecordOf(backend, known));
   });
 
   api.delete(route(LLM_ORGANIZATION.DELETE_MODEL, "id", "modelId"), (c) => {
     const { userId } = admit(backend, c);
-    const { model } = requireModel(backend, userId, "manage", pathId(c, "modelId"));
+    const { model, provider } = requireModel(backend, userId, "manage", pathId(c, "modelId"));
     db.run`DELETE FROM llm_models WHERE id = ${model.id}`;
+    announce(provider);
     return answer<typeof LLM_ORGANIZATION.DELETE_MODEL>(c);
   });
 
@@ -280,6 +292,7 @@ export const llm: BackendPart = (backend) => {
     const { id, userId } = admit(backend, c, "admin");
     requireShared(userId, id, model_id);
     chooseModel(backend, id, null, model_id);
+    announce({ organization_id: id, user_id: userId, scope: "organization" });
     return answer<typeof LLM_ORGANIZATION.DEFAULT_MODEL>(c);
   });
 
@@ -288,6 +301,7 @@ export const llm: BackendPart = (backend) => {
     const { id, userId } = admit(backend, c);
     if (model_id) requireUsable(userId, id, model_id);
     chooseModel(backend, id, userId, model_id);
+    announce({ organization_id: id, user_id: userId, scope: "user" });
     return answer<typeof LLM_ORGANIZATION.USER_DEFAULT_MODEL>(c);
   });
 
@@ -296,6 +310,7 @@ export const llm: BackendPart = (backend) => {
     const { id, userId } = admit(backend, c, "admin");
     if (policy.mode === "fixed") requireShared(userId, id, policy.model_id);
     chooseForSubagents(backend, id, null, policy);
+    announce({ organization_id: id, user_id: userId, scope: "organization" });
     return answer<typeof LLM_ORGANIZATION.SUBAGENT_MODEL>(c);
   });
 
@@ -304,6 +319,7 @@ export const llm: BackendPart = (backend) => {
     const { id, userId } = admit(backend, c);
     if (policy.mode === "fixed") requireUsable(userId, id, policy.model_id);
     chooseForSubagents(backend, id, userId, policy);
+    announce({ organization_id: id, user_id: userId, scope: "user" });
     return answer<typeof LLM_ORGANIZATION.USER_SUBAGENT_MODEL>(c);
   });
 
@@ -316,6 +332,17 @@ export const llm: BackendPart = (backend) => {
     const found = await Promise.all(providers.map((provider) => search(provider, keyword.toLowerCase())));
     return answer<typeof LLM_SEARCH_MODELS>(c, { models: found.flat().slice(0, MAX_FOUND) });
   });
+
+  /** What is a person's own concerns nobody else. Whoever isn't there to hear it loads the models when they come. */
+  function announce({ organization_id, user_id, scope }: Owned) {
+    backend.events.publish({
+      type: LLM_EVENT.CHANGED,
+      payload: { organization_id },
+      audience: scope === "organization" ? { organizationId: organization_id } : { userId: user_id },
+      organizationId: organization_id,
+      isPassing: true,
+    });
+  }
 
   /** The provider of the path, if the sender may do that with it. */
   function admitTo(c: Context, what: "use" | "manage") {

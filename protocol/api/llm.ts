@@ -77,6 +77,16 @@ export const LLM_SEARCH_MODELS = get<
   { keyword: string; organization_id?: string; provider_id?: string }
 >`/llm/models/search`;
 
+/** Gateway messages about models. */
+export const LLM_EVENT = {
+  /** To all who can use them: a service, its keys or models, or what is chosen among them. */
+  CHANGED: "llm.changed",
+} as const;
+
+export interface ModelsChangedPayload {
+  organization_id: string;
+}
+
 /** How a service is spoken with. */
 export type ModelProtocol = "openai_compatible" | "openai" | "anthropic" | "google";
 

@@ -54,16 +54,18 @@ function Models({ organization }: { organization: Organization }) {
   return (
     <>
       {connected && (
-        <StatusNotice
-          tone="success"
-          title={t("llm.connect.done", "已连接「{{name}}」", { name: connected.display_name })}
-          description={t("llm.connect.modelCount", "模型：{{count}}", { count: connected.model_count })}
-          actions={
-            <Button size="small" onClick={closeSettings}>
-              {t("settings:navigation.backToTasks")}
-            </Button>
-          }
-        />
+        <div key={connected.id} ref={showWhole}>
+          <StatusNotice
+            tone="success"
+            title={t("llm.connect.done", "已连接「{{name}}」", { name: connected.display_name })}
+            description={t("llm.connect.modelCount", "模型：{{count}}", { count: connected.model_count })}
+            actions={
+              <Button size="small" onClick={closeSettings}>
+                {t("settings:navigation.backToTasks")}
+              </Button>
+            }
+          />
+        </div>
       )}
       {data.providers.length > 0 && (
         <ProviderList
@@ -90,3 +92,6 @@ function Models({ organization }: { organization: Organization }) {
     </>
   );
 }
+
+/** The form that led here lies further down. */
+const showWhole = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" });

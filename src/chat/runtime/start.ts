@@ -1,6 +1,8 @@
+import { LLM_EVENT } from "#protocol/api/llm.ts";
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
 import { setLocalAgentRuns } from "#src/accounts/contextSwitchGuard.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
 import { setOpenSession } from "#src/realtime/presence.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { followGateway } from "./gatewayFollower.ts";
@@ -16,6 +18,10 @@ export function start(): void {
   followGateway();
   followGatewayOutages();
   followOrganization();
+  getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
+    const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
+    if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });
+  });
   askBeforeClosing();
   setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
   onAttention(() => {

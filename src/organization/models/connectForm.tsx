@@ -190,7 +190,10 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
 }
 
 /** Whoever has chosen a service goes on with its key or address. */
-const focusFirstField = (form: HTMLFormElement | null) => form?.querySelector("input")?.focus();
+function focusFirstField(form: HTMLFormElement | null): void {
+  form?.scrollIntoView({ block: "nearest" });
+  form?.querySelector("input")?.focus({ preventScroll: true });
+}
 
 /** Where the mistake is, by what the backend says of it. */
 const FIELDS: Partial<Record<string, Problem["field"]>> = {

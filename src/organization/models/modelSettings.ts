@@ -1,6 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import { LLM_CATALOG, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { useEffect } from "react";
+import { LLM_CATALOG, LLM_EVENT, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
+import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
 
@@ -8,13 +10,20 @@ import { queryClient } from "#src/services/queryClient.ts";
 export const queryKeyFor = (organizationId: string) => ["model-settings", organizationId];
 
 /** The connected services of an organisation with their models, what is chosen among them, and what can be connected. */
-export const useModelSettings = (organizationId: string) =>
-  useQuery({
+export function useModelSettings(organizationId: string) {
+  useEffect(
+    () =>
+      getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
+        void queryClient.invalidateQueries({ queryKey: queryKeyFor(organization_id) });
+      }),
+    [],
+  );
+  return useQuery({
     queryKey: queryKeyFor(organizationId),
     queryFn: () => fetchModelSettings(organizationId),
-    // others of the organisation and other windows change it, too
     staleTime: 0,
   });
+}
 
 export type ModelSettingsData = Awaited<ReturnType<typeof fetchModelSettings>>;
 

@@ -12,6 +12,7 @@ import type { Deletion } from "./deletion.tsx";
 import { KeyList } from "./keyList.tsx";
 import { ModelList } from "./modelList.tsx";
 import type { ProbeOutcome } from "./probe.ts";
+import { isNearby } from "./services.ts";
 import { ServiceSign } from "./serviceSign.tsx";
 
 interface ProviderRowProps {
@@ -52,7 +53,7 @@ export function ProviderRow(props: ProviderRowProps) {
           onClick={() => setIsOpen(!isOpen)}
           className="group flex min-w-56 flex-1 items-center gap-3 rounded-control px-2 py-1 text-start hover:bg-hover"
         >
-          <ServiceSign name={name} isNearby={!provider.api_key_preview && provider.key_count === 0} />
+          <ServiceSign name={name} isNearby={isNearby(provider.base_url)} />
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-1 font-semibold">
               <span className="truncate">{name}</span>

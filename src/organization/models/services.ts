@@ -65,7 +65,10 @@ export function completeAddress(typed: string): string | null {
 }
 
 /** A name without a dot, one of a home network, or a bare number: certificates are rare there. */
-function isNearby(text: string): boolean {
-  const host = text.replace(/[/?#].*$/, "").replace(/:\d+$/, "");
+export function isNearby(address: string): boolean {
+  const host = address
+    .replace(/^[a-z]+:\/\//i, "")
+    .replace(/[/?#].*$/, "")
+    .replace(/:\d+$/, "");
   return !host.includes(".") || /^[\d.]+$|^\[.*\]$|\.(localhost|local|lan|internal)$/i.test(host);
 }

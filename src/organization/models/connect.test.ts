@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Attempt, connectService, type ServiceConnection } from "./connect.ts";
+
+interface Provider {
+  id: string;
+  provider_key: string;
+  scope: string;
+  api_key?: string;
+}
+
+let providers: Provider[];
+let models: { provider_id: string; name: string }[];
+/** The request of this kind does its work, but nobody hears of it; or it is refused. */
+let trouble: { at: string; isLost: boolean } | undefined;
+
+const answer = (data: unknown) => ({ status: 200, headers: {}, data: { success: true, data } });
+
+const connection: ServiceConnection = {
+  providerName: "openai_compatible",
+  displayName: "Mine",
+  baseUrl: "http://localhost:11434",
+  officialBaseUrl: "",
+  apiKey: "first",
+  scope: "user",
+};
+
+beforeEach(() => {
+  [providers, models, trouble] = [[], [], undefined];
+  for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
+  window.Norvane = {
+    async apiRequest({ url, method, body: sent }: { url: string; method?: string; body?: string }) {
+      const body = sent ? JSON.parse(sent) : {};
+      const path = new URL(url).pathname.split("/").slice(5);
+      const what = `${method ?? "GET"} ${path[0]}`;
+      const isInTrouble = trouble?.at === what;
+      if (isInTrouble && !trouble!.isLost)
+        return { status: 422, headers: {}, data: { success: false, code: "REFUSED", message: "No" } };
+      const done = answer(perform(what, path, body));
+      if (isInTrouble) {
+        trouble = undefined;
+        throw new Error("connection lost");
+      }
+      return done;
+    },
+  } as never;
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  delete window.Norvane;
+});
+
+function perform(what: string, [, id]: string[], body: Record<string, string>): unknown {
+  if (what === "POST providers") {
+    const provider = { id: `p${providers.length + 1}`, ...body } as never as Provider;
+    providers.push(provider);
+    return { provider_id: provider.id };
+  }
+  if (what === "PUT providers")
+    Object.assign(
+      providers.find((one) => one.id === id)!,
+      body,
+    );
+  if (what === "POST models") models.push({ provider_id: body["provider_id"]!, name: body["model_name"]! });
+  return { providers, models };
+}
+
+test("a service whose answer got lost counts as connected, and isn't connected twice", async () => {
+  trouble = { at: "POST providers", isLost: true };
+  await expect(connectService("o", connection, {})).resolves.toBe("p1");
+  expect(providers).toHaveLength(1);
+});
+
+test("a refused service leaves nothing that the next try would go on from", async () => {
+  const attempt: Attempt = {};
+  trouble = { at: "POST providers", isLost: false };
+  await expect(connectService("o", connection, attempt)).rejects.toThrow("No");
+  trouble = undefined;
+  providers.push({ id: "theirs", provider_key: "openai_compatible-localhost-11434", scope: "user" });
+  const id = await connectService("o", connection, attempt);
+  expect(providers.map(({ provider_key }) => provider_key)).toEqual([
+    "openai_compatible-localhost-11434",
+    "openai_compatible-localhost-11434-2",
+  ]);
+  expect(id).toBe("p2");
+});
+
+test("a second try adds only what the first one didn't come to", async () => {
+  const attempt: Attempt = {};
+  const named = { ...connection, modelName: "large" };
+  trouble = { at: "POST models", isLost: false };
+  await expect(connectService("o", named, attempt)).rejects.toThrow("No");
+  trouble = undefined;
+  await connectService("o", { ...named, apiKey: "second" }, attempt);
+  await connectService("o", named, attempt);
+  expect(providers).toMatchObject([{ id: "p1", api_key: "first" }]);
+  expect(models).toEqual([{ provider_id: "p1", name: "large" }]);
+});
