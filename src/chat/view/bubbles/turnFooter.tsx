@@ -27,28 +27,28 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const tokens = tokensOf(messages);
   const duration = durationOf(entries);
   return (
-    <div
-      className={cx("flex h-6 items-center gap-3 text-xs text-faint tabular-nums", !isLast && SHOWN_ON_HOVER)}
-    >
+    <div className="flex h-6 items-center gap-3 text-xs text-faint tabular-nums">
       {messages.some(isInterrupted) && <span>{t("message.interrupted", "已中断")}</span>}
-      <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
-      {tokens.written > 0 && (
-        <span
-          title={t("turnFooter.tokens", "读取 {{read}}，写出 {{written}}", {
-            read: formatTokens(tokens.read),
-            written: formatTokens(tokens.written),
-          })}
-        >
-          {formatTokens(tokens.written)} tokens
-        </span>
-      )}
-      {duration !== null && duration >= 1_000 && (
-        <span title={t("roundTiming.tooltipDone", "本轮耗时")}>
-          {formatDuration(duration, i18n.language)}
-        </span>
-      )}
+      <div className={cx("flex items-center gap-3", !isLast && SHOWN_ON_HOVER)}>
+        <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
+        {tokens.written > 0 && (
+          <span
+            title={t("turnFooter.tokens", "读取 {{read}}，写出 {{written}}", {
+              read: formatTokens(tokens.read),
+              written: formatTokens(tokens.written),
+            })}
+          >
+            {formatTokens(tokens.written)} tokens
+          </span>
+        )}
+        {duration !== null && duration >= 1_000 && (
+          <span title={t("roundTiming.tooltipDone", "本轮耗时")}>
+            {formatDuration(duration, i18n.language)}
+          </span>
+        )}
+      </div>
       {text && (
-        <div className={cx("ml-auto flex", isLast && SHOWN_ON_HOVER)}>
+        <div className={cx("ml-auto flex", SHOWN_ON_HOVER)}>
           <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />
           <CopyButton text={text} />
         </div>

@@ -55,16 +55,29 @@ export function MessageList({
 
   useScrollTarget(rows, viewport);
 
-  // also when the first page doesn't fill the window and can't be scrolled
   const loadMore = () => {
     if (hasMore && !isLoadingMore && box.current && box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
   };
-  useEffect(loadMore);
+  // also when a page doesn't fill the window and can't be scrolled; one that failed waits for the next scroll
+  const filledWith = useRef<readonly MessageRow[]>(undefined);
+  useEffect(() => {
+    if (filledWith.current === rows) return;
+    filledWith.current = rows;
+    loadMore();
+  });
 
   if (rows.length === 0 && !isBusy) return empty ?? null;
   return (
     <div className={cx("relative flex min-h-0 flex-1 flex-col", className)}>
-      <div ref={box} onScroll={loadMore} className="min-h-0 flex-1 overflow-y-auto">
+      <div
+        ref={box}
+        role="log"
+        // what the agent is at is told by itself; every word of an answer would be too much
+        aria-live="off"
+        aria-label={t("messageList.label", "对话")}
+        onScroll={loadMore}
+        className="min-h-0 flex-1 overflow-y-auto"
+      >
         <div
           ref={content}
           onClickCapture={({ target }) => viewport.onPress(target as Element)}
