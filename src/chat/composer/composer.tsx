@@ -16,6 +16,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
+import { ContextRing } from "./contextRing.tsx";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
@@ -92,6 +93,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
           <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
         </div>
         <TextLength scopeKey={scopeKey} />
+        <ContextRing scopeKey={scopeKey} sessionId={sessionId} />
         <SendButtons
           canSend={canSend}
           isSending={isSending}

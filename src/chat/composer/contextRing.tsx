@@ -1,0 +1,51 @@
+import { useTranslation } from "react-i18next";
+import { isCompactionSummary } from "#src/chat/runtime/messageKinds.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import { contextSize } from "./controls/models.ts";
+import { useTurnModel, type WritingPlace } from "./controls/turnModel.ts";
+
+/** How much of what the model can keep in view the conversation takes up. */
+export function ContextRing(place: WritingPlace) {
+  const { t } = useTranslation("chat");
+  const { model } = useTurnModel(place);
+  const used = useChatStore((state) => tokensInView(state.messagesBySessionId[place.sessionId ?? ""]));
+  const size = model?.context_window_tokens ?? 0;
+  if (!used || !size) return null;
+  const share = Math.min(used / size, 1);
+  const percent = share.toLocaleString(getCurrentLanguage(), { style: "percent" });
+  const explanation = t("input.contextUse", "这段对话占用了模型上下文的 {{percent}}（共 {{size}}）", {
+    percent,
+    size: contextSize(size),
+  });
+  return (
+    <Tooltip content={explanation}>
+      <span className="flex items-center gap-1.5 px-1 text-sm text-muted tabular-nums">
+        <span
+          aria-hidden
+          className="size-3.5 rounded-full"
+          style={{
+            background: `conic-gradient(hsl(var(--muted-foreground)) ${share * 100}%, hsl(var(--border-strong) / 0.6) 0)`,
+            mask: "radial-gradient(circle, transparent 4.5px, #000 5px)",
+          }}
+        />
+        <span aria-label={explanation}>{percent}</span>
+      </span>
+    </Tooltip>
+  );
+}
+
+/** As the service has counted for the newest answer; nothing after older messages were condensed since. */
+export function tokensInView(messages: readonly ChatMessage[] = []): number {
+  const message = messages.findLast((one) => isCompactionSummary(one) || one.usage_json?.input_tokens);
+  if (!message || isCompactionSummary(message)) return 0;
+  const usage = message.usage_json!;
+  return (
+    (usage.input_tokens ?? 0) +
+    (usage.cache_read_input_tokens ?? 0) +
+    (usage.cache_creation_input_tokens ?? 0) +
+    (usage.output_tokens ?? 0)
+  );
+}
