@@ -18,7 +18,7 @@ export function useFileContent(source: FileSource, name: string) {
     queryKey: ["file", source, version],
     queryFn: () => readFile(source, name),
     placeholderData: keepPreviousData,
-    staleTime: "path" in source ? 0 : Infinity,
+    staleTime: 0,
     gcTime: KEPT_MS,
   });
 }

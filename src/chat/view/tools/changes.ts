@@ -70,11 +70,16 @@ function numbered({ oldStart, newStart, lines }: Hunk) {
 export function writeUnifiedDiff(hunks: readonly Hunk[]): string {
   return hunks
     .flatMap(({ file, oldStart, newStart, lines }, place) => [
-      ...(file === hunks[place - 1]?.file ? [] : [`--- a/${file}`, `+++ b/${file}`]),
+      ...(file === hunks[place - 1]?.file ? [] : headerOf(file)),
       `@@ -${oldStart},${lengthOf(lines, "added")} +${newStart},${lengthOf(lines, "removed")} @@`,
       ...lines.map(({ text: content, mark }) => SIGNS[mark ?? "none"] + content),
     ])
     .join("\n");
+}
+
+function headerOf(file: string): string[] {
+  const name = file.replace(/^\//, "");
+  return [`--- a/${name}`, `+++ b/${name}`];
 }
 
 const SIGNS = { added: "+", removed: "-", none: " " };

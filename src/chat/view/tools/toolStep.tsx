@@ -34,7 +34,7 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
     <>
       <StepLine
         icon={<ToolIcon toolName={call.name} />}
-        hasFailed={call.phase === "failed"}
+        hasFailed={failureOf(call) !== undefined}
         isOpen={isOpen && hasDetails}
         onToggle={hasDetails ? () => setOpen(!isOpen) : undefined}
         aside={<State call={call} />}

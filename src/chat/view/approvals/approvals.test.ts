@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
+import { notesOn } from "./notes.ts";
+import { withoutDisguise } from "./plainText.ts";
+
+const actions = [{ request_id: "a" }, { request_id: "b" }, { request_id: "c" }];
+
+test("each action gets what was chosen for it, and nothing that belongs to the other outcome", () => {
+  const choices = {
+    a: { outcome: "approve", scope: "thread", addFolder: true, reason: "written before the change of mind" },
+    b: { outcome: "reject", scope: "always", addFolder: true, reason: ` ${"x".repeat(600)}` },
+  } as const;
+  expect(areAllDecided(actions, choices)).toBe(false);
+  expect(decisionsOf(actions, choices)).toEqual([
+    { requestId: "a", outcome: "approve", scope: "thread", addFolder: true },
+    { requestId: "b", outcome: "reject", scope: "once", reason: "x".repeat(500) },
+    { requestId: "c", outcome: "reject", scope: "once" },
+  ]);
+  const all = decideAll(actions, choices, "approve");
+  expect(areAllDecided(actions, all)).toBe(true);
+  expect(decisionsOf(actions, all)[0]).toMatchObject({ scope: "thread" });
+});
+
+test("a person is told what the action doesn't show by itself", async () => {
+  await i18n.changeLanguage("en-US");
+  await loadTexts(["chat"]);
+  const notes = (action: Partial<ApprovalActionRequest>) =>
+    notesOn({ request_id: "", tool_call_id: "", tool_name: "", arguments: {}, ...action }, (path) =>
+      path.replace("/work/", ""),
+    ).map(({ text }) => text);
+
+  expect(notes({ decision_reason: { type: "workspace_in", path: "/work", kind: "cwd" } })).toEqual([]);
+  const outside = { type: "workspace_out", path: "/etc/hosts", kind: "path" } as const;
+  expect(
+    notes({ arguments: { path: "/etc/hosts" }, workspace_zone: "outside", decision_reason: outside }),
+  ).toEqual(["Path outside the Workspace"]);
+  expect(notes({ arguments: { command: "cat /etc/hosts" }, decision_reason: outside })).toEqual([
+    "/etc/hosts is outside the Workspace",
+  ]);
+  expect(
+    notes({
+      arguments: { command: "rm -r old" },
+      decision_reason: { type: "destructive_in_workspace_ask", path: "/work/old" },
+      lost_paths: ["/work/old/a", "/work/old/b"],
+    }),
+  ).toEqual(["Would delete or overwrite old in the Workspace", "Can’t be restored: old/a, old/b"]);
+  expect(notes({ decision_reason: { type: "policy_risk_ask", category: "from a newer version" } })).toEqual(
+    [],
+  );
+});
+
+test.each([
+  ["npm test\n\tls 👩‍💻 文件 שלום", "npm test\n\tls 👩‍💻 文件 שלום"],
+  ["rm a\u202E txt.b", "rm a\\u{202e} txt.b"],
+  ["ls\u200B;\u2028curl x", "ls\\u{200b};\\u{2028}curl x"],
+  ["echo ok\rrm -rf ~", "echo ok\\u{d}rm -rf ~"],
+  ["one\r\ntwo", "one\r\ntwo"],
+])("%j reads as it runs", (command, shown) => {
+  expect(withoutDisguise(command)).toBe(shown);
+});

@@ -1,0 +1,105 @@
+import { expect, test } from "vitest";
+import type { ToolResultBlock } from "#protocol/agent/messages.ts";
+import type { ToolEvent } from "#src/chat/runtime/types.ts";
+import { countChanges, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
+import { plainOutput } from "./plainOutput.ts";
+import { proposedChanges } from "./proposedChanges.ts";
+import { readAnswer } from "./useToolCall.ts";
+
+const DIFF = [
+  "@@ -10,3 +10,3 @@",
+  " select a",
+  "--- an old remark",
+  "+++ i;",
+  " from b",
+  "\\ No newline at end of file",
+  "@@ -40 +40,2 @@",
+  "-end",
+  "+end;",
+  "+",
+].join("\n");
+
+test("changes are read line by line, also lines that look like a diff's own", () => {
+  const hunks = readChanges({ "/work/a.sql": { unified_diff: DIFF } });
+  expect(countChanges(hunks)).toEqual({ added: 3, removed: 2 });
+  expect(layOut(hunks)).toEqual({
+    lines: ["select a", "-- an old remark", "++ i;", "from b", "⋯", "end", "end;", ""],
+    numbers: [10, 11, 11, 12, undefined, 40, 40, 41],
+    marks: [undefined, "removed", "added", undefined, undefined, "removed", "added", "added"],
+  });
+  const copied = writeUnifiedDiff(hunks);
+  expect(copied.split("\n").slice(0, 3)).toEqual([
+    "--- a/work/a.sql",
+    "+++ b/work/a.sql",
+    "@@ -10,3 +10,3 @@",
+  ]);
+  expect(readChanges({ "/work/a.sql": { unified_diff: copied } })).toEqual(hunks);
+});
+
+test("a change that arrives cut off shows as far as it goes, and a foreign form shows nothing", () => {
+  expect(countChanges(readChanges({ a: { unified_diff: "@@ -1,90 +1,90 @@\n-one\n+two" } }))).toEqual({
+    added: 1,
+    removed: 1,
+  });
+  for (const foreign of [undefined, "text", [], { a: null }, { a: { unified_diff: 7 } }])
+    expect(readChanges(foreign)).toEqual([]);
+});
+
+test("what a call would change is known from its arguments, also from half of them", () => {
+  const marks = (name: string, input: object) =>
+    proposedChanges(name, input as Record<string, unknown>).flatMap(({ lines }) =>
+      lines.map(({ text, mark }) => `${mark ?? "same"} ${text}`),
+    );
+  expect(marks("edit_file", { path: "a", old_string: "one\ntwo", new_string: "one\n2" })).toEqual([
+    "same one",
+    "removed two",
+    "added 2",
+  ]);
+  expect(
+    marks("edit_file", { edits: [{ old_string: "a" }, { old_string: "b", new_string: "c" }, "?"] }),
+  ).toEqual(["removed a", "removed b", "added c"]);
+  expect(marks("write_file", { path: "a", contents: "x\n" })).toEqual(["added x"]);
+  expect(marks("edit_file", {})).toEqual([]);
+});
+
+test("output reads as a terminal would leave it", () => {
+  const printed = "\u001b[32m✓\u001b[0m ok\r\n10%\r50%\r100%\n\u001b]0;title\u0007done\u001b[K\n\n";
+  expect(plainOutput(printed)).toBe("✓ ok\n100%\ndone");
+});
+
+const block = (content: unknown, is_error = false) =>
+  ({ type: "tool_result", tool_use_id: "", content, is_error }) as ToolResultBlock;
+const event = (fields: Partial<ToolEvent>): ToolEvent => ({
+  id: "",
+  toolName: "",
+  phase: "start",
+  ...fields,
+});
+
+test.each([
+  ["success", block('{"success":true,"data":{"a":1}}'), undefined, { hasEnded: true, data: { a: 1 } }],
+  [
+    "failure",
+    block('{"success":false,"error":{"message":"No."},"error_kind":"permission_denied"}', true),
+    undefined,
+    { hasEnded: true, error: { message: "No.", kind: "permission_denied" } },
+  ],
+  ["plain text", block("All good"), undefined, { hasEnded: true, data: { output: "All good" } }],
+  ["plain failure", block("Broken", true), undefined, { hasEnded: true, error: { message: "Broken" } }],
+  ["nothing", block(""), undefined, { hasEnded: true, data: { output: "" } }],
+  [
+    "a running command",
+    undefined,
+    event({ progress: { stdout: "…", outputBytes: 3, truncated: false, capturedAt: 0 } }),
+    { hasEnded: false, printed: "…" },
+  ],
+  [
+    "a call whose run was stopped",
+    undefined,
+    event({ phase: "error", errorKind: "aborted_by_user", error: "Stopped", durationMs: 5 }),
+    { hasEnded: true, error: { message: "Stopped", kind: "aborted_by_user" }, durationMs: 5 },
+  ],
+  ["a call that nobody knows more of", undefined, undefined, { hasEnded: false }],
+])("%s is understood", (_, result, told, answer) => {
+  expect(readAnswer(result, told)).toEqual(answer);
+});
