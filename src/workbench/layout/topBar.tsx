@@ -15,7 +15,7 @@ export function TopBar() {
     <header className="flex h-(--bar-height) shrink-0 items-center gap-1 pr-3 pl-[18px] select-none">
       <SidebarToggle />
       {/* where the sidebar begins */}
-      <div className="ml-[18px] flex gap-1">
+      <div className="ml-[22px] flex gap-1">
         <StepButton step={-1} />
         <StepButton step={1} />
       </div>

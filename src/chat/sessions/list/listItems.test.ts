@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { buildSessionListItems, type SessionListInput, type SessionListItem } from "./listItems.ts";
+
+const session = (id: string, hour: number, is_pinned = false) =>
+  ({
+    id,
+    is_pinned,
+    last_message_at: `2027-01-01T${String(hour).padStart(2, "0")}:00:00Z`,
+    created_at: "2027-01-01T00:00:00Z",
+  }) as ChatSession;
+
+const INPUT: SessionListInput = {
+  spaces: [
+    { id: "shop", name: "Shop" },
+    { id: "attic", name: "Attic" },
+    { id: "empty", name: "Empty" },
+  ],
+  sessionsBySpaceId: {
+    shop: [session("s2", 9), session("s1", 8, true)],
+    attic: [session("a1", 7)],
+    empty: [],
+  },
+  hasMoreBySpaceId: { attic: true },
+  collapsed: [],
+  sortMode: "activity",
+};
+
+/** One word a row, so that the whole list can be read at a glance. */
+function rows(changes: Partial<SessionListInput>): string {
+  const name = (item: SessionListItem) => {
+    if (item.type === "session") return item.session.id;
+    if (item.type === "space_header")
+      return `[${item.space.name}${item.isCollapsed ? ` ${item.count}` : ""}]`;
+    return {
+      pinned_header: "Pinned:",
+      workspaces_header: "Workspaces:",
+      load_more: "more",
+      no_sessions: "none",
+    }[item.type];
+  };
+  return buildSessionListItems({ ...INPUT, ...changes })
+    .map(name)
+    .join(" ");
+}
+
+test.each<[string, Partial<SessionListInput>, string]>([
+  [
+    "each session once, pinned ones above",
+    {},
+    "Pinned: s1 Workspaces: [Shop] s2 [Attic] a1 more [Empty] none",
+  ],
+  [
+    "workspaces by name",
+    { sortMode: "name" },
+    "Pinned: s1 Workspaces: [Attic] a1 more [Empty] none [Shop] s2",
+  ],
+  [
+    "folded groups with the number of their sessions",
+    { collapsed: ["pinned", "shop", "attic"] },
+    "Pinned: Workspaces: [Shop 1] [Attic 1] [Empty] none",
+  ],
+  ["all workspaces folded away", { collapsed: ["workspaces"] }, "Pinned: s1 Workspaces:"],
+  [
+    "nothing about workspaces whose sessions aren't known yet",
+    { sessionsBySpaceId: {}, hasMoreBySpaceId: {} },
+    "Workspaces: [Attic] [Empty] [Shop]",
+  ],
+])("the list shows %s", (_what, changes, expected) => {
+  expect(rows(changes)).toBe(expected);
+});
