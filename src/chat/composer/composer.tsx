@@ -1,6 +1,7 @@
 import { Paperclip, Undo2, X } from "lucide-react";
 import { type ChangeEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
   discardReturned,
@@ -75,6 +76,11 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
   const sendWaiting = waiting && isEmpty && !isSending ? () => void sendNow(waiting) : undefined;
   const send = () => void submitComposer(scopeKey, sessionId, onSend);
+  /** Buttons that vanish under the press would take the keyboard with them. */
+  const thenWrite = (act: () => void) => () => {
+    act();
+    chatActions().focusComposer(sessionId);
+  };
   return (
     <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
       <ReturnedNotice scopeKey={scopeKey} />
@@ -98,8 +104,8 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
           canSend={canSend}
           isSending={isSending}
           isBusy={isBusy}
-          onSend={send}
-          onStop={onStop}
+          onSend={thenWrite(send)}
+          onStop={thenWrite(onStop)}
           onSendWaiting={sendWaiting}
         />
       </div>

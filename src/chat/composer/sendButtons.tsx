@@ -26,7 +26,7 @@ export function SendButtons(props: SendButtonsProps) {
           {t("queue.interrupt", "插队")}
         </Button>
       )}
-      {(hasMessage || !isBusy) && (
+      {(hasMessage || (!isBusy && !onSendWaiting)) && (
         <IconButton
           label={isSending ? t("input.sending", "发送中") : sendLabel}
           variant={hasMessage ? "primary" : "ghost"}
