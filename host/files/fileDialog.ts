@@ -20,8 +20,8 @@ export function createFileDialog(
   agentFolders: string,
 ): Omit<FileDialogOperations, "allowForAgents"> {
   return {
-    async open({ directory = "home", path = "" }): Promise<DialogStart> {
-      const wanted = isAbsolute(path) ? dirname(path) : userFolder(directory);
+    async open({ directory = "home", path = "", folder }): Promise<DialogStart> {
+      const wanted = folder ?? (isAbsolute(path) ? dirname(path) : userFolder(directory));
       const places = await findPlaces(agentFolders);
       return {
         folder: (await isFolder(wanted)) ? wanted : homedir(),

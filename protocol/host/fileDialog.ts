@@ -4,7 +4,12 @@ import type { AllowedPathRequest } from "./folders.ts";
 /** What the file dialog of the bridge's script asks the host. */
 export interface FileDialogOperations {
   /** Where the dialog starts, and the places beside the list. */
-  open(start: { directory?: SaveDialogRequest["defaultDirectory"]; path?: string }): Promise<DialogStart>;
+  open(start: {
+    directory?: SaveDialogRequest["defaultDirectory"];
+    /** Its folder, with its name in the field. */
+    path?: string;
+    folder?: string | undefined;
+  }): Promise<DialogStart>;
   list(folder: string): Promise<FolderListing>;
   /** What has this name there now: only the file system knows whether "a" and "A" are the same. */
   lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;

@@ -11,6 +11,8 @@ export interface SaveDialogRequest {
 
 export interface OpenDialogRequest {
   properties: ("openFile" | "openDirectory" | "multiSelections")[];
+  /** Where the dialog starts, as long as it is there; else in the home folder. */
+  defaultFolder?: string | undefined;
   filters?: FileFilter[];
 }
 

@@ -22,9 +22,9 @@ export function createFileDialogs(
       return paths[0] ?? null;
     },
 
-    async showOpenDialog({ properties, filters = [] }) {
+    async showOpenDialog({ properties, defaultFolder, filters = [] }) {
       const kind = properties.includes("openDirectory") ? "folder" : "file";
-      const start = await host.open({});
+      const start = await host.open({ folder: defaultFolder });
       const paths = await askForPaths(host, start, {
         kind,
         multiple: properties.includes("multiSelections"),

@@ -6,7 +6,7 @@ import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
@@ -46,7 +46,10 @@ export const canOpenFiles = () => contextRegistry.getHandler("file") !== undefin
 
 /** Lets the person choose a file of this computer, which opens as a tab. */
 export async function openChosenFile({ spaceId, tabScopeKey }: TabContext): Promise<void> {
-  const chosen = await norvane()?.showOpenDialog?.({ properties: ["openFile", "multiSelections"] });
+  const chosen = await norvane()?.showOpenDialog?.({
+    properties: ["openFile", "multiSelections"],
+    defaultFolder: resolveSpaceWorkingDir(spaceId),
+  });
   for (const path of chosen ?? []) {
     const result = await openLocalFileInSpace(spaceId, path, { tabScopeKey });
     if (!result.ok) toast.error(result.message);

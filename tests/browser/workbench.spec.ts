@@ -1,0 +1,111 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { type Demo, startDemo } from "../startDemo.ts";
+import { expect, hasStarted, press, screenSays, test as base, tourTarget } from "./norvane.ts";
+
+const test = base.extend<{ demo: Demo }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  demo: async ({}, provide) => {
+    const demo = await startDemo();
+    await provide(demo);
+    await demo.close();
+  },
+});
+
+test.use({ locale: "en-US" });
+
+const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
+const tab = (page: Page, name: string) => page.getByRole("tab", { name });
+const row = (page: Page, name: string) =>
+  page.getByRole("group", { name: "Conversations" }).getByRole("button", { name, exact: true });
+
+/** With the keyboard alone: the dialog begins in the workspace's folder. */
+async function openFile(page: Page, name: string) {
+  await page.keyboard.press("Control+O");
+  await screenSays(page, "price.test.js");
+  await page.keyboard.type(name);
+  await page.keyboard.press("Enter");
+}
+
+test("files stand side by side where somebody drags them, also after a reload, and one that is gone says so", async ({
+  demo,
+  page,
+}) => {
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await page.getByRole("radio", { name: "Chat and files" }).click();
+  await openFile(page, "price.js");
+  await expect(page.getByText("What an order costs")).toBeVisible();
+  await openFile(page, "README.md");
+  await expect(page.getByText("Prices of a small shop")).toBeVisible();
+  await expect(page.getByText("What an order costs")).toBeHidden();
+
+  const canvas = (await page.getByRole("tabpanel").first().boundingBox())!;
+  await tab(page, "price.js").hover();
+  await page.mouse.down();
+  await page.mouse.move(canvas.x + canvas.width - 60, canvas.y + 200, { steps: 5 });
+  await expect(page.getByRole("status").getByText("right")).toBeVisible();
+  // let go outside of everything, it changes nothing
+  await page.mouse.move(canvas.x + 100, 5, { steps: 5 });
+  await page.mouse.up();
+  await expect(page.getByText("What an order costs")).toBeHidden();
+  await tab(page, "price.js").hover();
+  await page.mouse.down();
+  await page.mouse.move(canvas.x + canvas.width - 60, canvas.y + 200, { steps: 5 });
+  await page.mouse.up();
+  await expect(page.getByText("What an order costs")).toBeVisible();
+  await expect(page.getByText("Prices of a small shop")).toBeVisible();
+
+  await composer(page).fill("a thought");
+  rmSync(join(demo.folder, "price.js"));
+  await page.reload();
+  await expect(page.getByText("Prices of a small shop")).toBeVisible();
+  await expect(composer(page)).toHaveValue("a thought");
+  await expect(tab(page, "price.js")).toHaveAttribute("aria-selected", "true");
+  await expect(page.getByText("What an order costs")).toBeHidden();
+
+  await page.keyboard.press("Control+W");
+  await expect(tab(page, "price.js")).toHaveCount(0);
+  await expect(tab(page, "README.md")).toHaveAttribute("aria-selected", "true");
+  await page.keyboard.press("Control+Shift+T");
+  await expect(tab(page, "price.js")).toBeVisible();
+});
+
+test("somebody with a keyboard starts tasks, finds them again, names and archives them", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play([[{ text: "First answer." }], [{ text: "Second answer." }]]);
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  for (const [words, answer] of [
+    ["One", "First answer."],
+    ["Two", "Second answer."],
+  ] as const) {
+    await page.keyboard.press("Control+N");
+    await expect(composer(page)).toBeFocused();
+    await page.keyboard.type(words);
+    await page.keyboard.press("Enter");
+    await expect(page.getByText(answer)).toBeVisible();
+  }
+
+  await page.keyboard.press("Alt+ArrowLeft");
+  await page.keyboard.press("Alt+ArrowLeft");
+  await expect(page.getByText("First answer.")).toBeVisible();
+
+  await tourTarget(page, "agent-chat").focus();
+  await page.keyboard.press("Tab");
+  // past the heading's buttons, into the list where the open task stands
+  while (!(await page.evaluate(() => document.activeElement?.matches("[data-list-row]"))))
+    await page.keyboard.press("Tab");
+  await page.keyboard.press("F2");
+  await expect(page.getByRole("textbox", { name: "Conversation name" })).toBeFocused();
+  await page.keyboard.type("Renamed");
+  await page.keyboard.press("Enter");
+  await expect(row(page, "Renamed")).toBeFocused();
+  await page.keyboard.press("Delete");
+  await expect(row(page, "Renamed")).toHaveCount(0);
+  await press(page, "Restore conversation");
+  await expect(row(page, "Renamed")).toBeVisible();
+});
