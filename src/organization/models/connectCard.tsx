@@ -62,7 +62,8 @@ export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps
             entry={chosen}
             onCancel={() => setChosenId(null)}
             onConnected={(providerId) => {
-              setChosenId(null);
+              // the person may have gone on to another one meanwhile
+              setChosenId((id) => (id === chosen.id ? null : id));
               onConnected(providerId);
             }}
           />

@@ -1,4 +1,5 @@
 import { type FormEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import type { ModelScope } from "#protocol/api/llm.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
@@ -40,20 +41,29 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
   const [baseUrl, setBaseUrl] = useState(entry.baseUrl);
   const [scope, setScope] = useState<ModelScope>("user");
   const [modelName, setModelName] = useState<string>();
+  /** A server on this computer rarely does, but some do. */
+  const [asksForKey, setAsksForKey] = useState(entry.key !== "none");
   const [problem, setProblem] = useState<Problem>();
   const [isBusy, setIsBusy] = useState(false);
   const attempt = useRef<Attempt>({});
   const errorAt = (field: Problem["field"]) => (problem?.field === field ? problem?.text : undefined);
 
-  const submit = async (event: FormEvent) => {
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     if (isBusy) return;
+    const form = event.currentTarget;
+    const fail = (field: Problem["field"], text: string) => {
+      flushSync(() => {
+        if (field === "apiKey") setAsksForKey(true);
+        setProblem({ field, text });
+      });
+      form.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
+    };
     const address = completeAddress(baseUrl);
     if (entry.key === "required" && !apiKey.trim())
-      return setProblem({ field: "apiKey", text: t("llm.planConnect.apiKeyRequired") });
-    if (!baseUrl.trim())
-      return setProblem({ field: "baseUrl", text: t("llm.connectEntries.apiBaseUrlMissing") });
-    if (!address) return setProblem({ field: "baseUrl", text: t("llm.providers.validation.baseUrlInvalid") });
+      return fail("apiKey", t("llm.planConnect.apiKeyRequired"));
+    if (!baseUrl.trim()) return fail("baseUrl", t("llm.connectEntries.apiBaseUrlMissing"));
+    if (!address) return fail("baseUrl", t("llm.providers.validation.baseUrlInvalid"));
 
     setProblem(undefined);
     setIsBusy(true);
@@ -72,12 +82,12 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
       const outcome = connection.modelName && (await probeProvider(organization.id, providerId, t));
       await reloadModels(organization.id);
       if (!outcome || outcome.isGood) onConnected(providerId);
-      else setProblem({ field: outcome.isAboutKey ? "apiKey" : undefined, text: outcome.message });
+      else fail(outcome.isAboutKey ? "apiKey" : undefined, outcome.message);
     } catch (error) {
       log.warn("a service could not be connected:", error);
       const code = errorCodeOf(error);
-      setProblem({ field: FIELDS[code], text: failureText(error, t("llm.planConnect.failed")) });
       if (HAS_NO_LIST.has(code)) setModelName((typed) => typed ?? "");
+      fail(FIELDS[code], failureText(error, t("llm.planConnect.failed")));
       // whatever did come about shows above
       await reloadModels(organization.id);
     }
@@ -101,7 +111,7 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
     <form ref={focusFirstField} noValidate aria-label={entry.name} onSubmit={(event) => void submit(event)}>
       <div className="flex flex-col gap-4 px-4 pb-4">
         {isOwn && addressField}
-        {entry.key !== "none" && (
+        {asksForKey && (
           <Field label={t("llm.connect.apiKey", "API 密钥")} hint={keyHint()} error={errorAt("apiKey")}>
             <SecretInput value={apiKey} onChange={(event) => setApiKey(event.target.value)} />
           </Field>
