@@ -125,7 +125,10 @@ function Picture({ attachment: { file, remoteUrl }, ...rest }: PictureProps) {
       if (!image || !file) return undefined;
       const address = URL.createObjectURL(file);
       image.src = address;
-      return () => URL.revokeObjectURL(address);
+      return () => {
+        image.removeAttribute("src");
+        URL.revokeObjectURL(address);
+      };
     },
     [file],
   );
