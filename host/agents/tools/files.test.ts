@@ -164,6 +164,17 @@ it("a wrong call is told what is wrong with it", async () => {
   expect(await test.call("read_file", {})).toEqual(failure("missing_required_param"));
   expect(await test.call("read_file", { path: 5 })).toEqual(failure("invalid_param_format"));
   expect(await test.call("fly", {})).toEqual(failure("host_unsupported"));
+});
+
+it("a working folder that has vanished is missed, and not made anew", async () => {
   rmSync(test.folder, { recursive: true });
-  expect(await test.call("list_directory", {})).toEqual(failure("cwd_not_found"));
+  const calls: [string, object][] = [
+    ["list_directory", {}],
+    ["read_file", { path: "a.txt" }],
+    ["write_file", { path: "a.txt", contents: "a" }],
+    ["run_terminal_command", { command: "ls" }],
+  ];
+  for (const [name, input] of calls)
+    expect(await test.call(name, { ...input })).toEqual(failure("cwd_not_found"));
+  expect(existsSync(test.folder)).toBe(false);
 });

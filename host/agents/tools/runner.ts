@@ -174,7 +174,8 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   async function act({ tool, read }: Ready, judged: Judged, run: RunRef): Promise<ToolResult> {
     const permit = await gate.letThrough(judged);
     const { place } = judged;
-    if (NEEDING_FOLDER.includes(read.name) && !(await isFolder(place.root)))
+    // a file written there would make the folder anew, where a disk is missing perhaps
+    if (isAbout(place.root, judged) && !(await isFolder(place.root)))
       throw new ToolFailure("cwd_not_found", `The working folder ${place.root} doesn't exist any more.`);
     await options.beforeChanges(run, foldersAtStake(judged));
     return tool!.run(read.input, {
@@ -279,7 +280,6 @@ const REFUSED: Partial<Record<AgentMode, string[]>> = {
   ask: [...CHANGING, "todo", "ask_user", "ask_form", "request_approval", "read_terminal", "stop_terminal"],
   plan: CHANGING,
 };
-const NEEDING_FOLDER = ["list_directory", "glob_search", "grep_search", "run_terminal_command"];
 
 const sayNo = (reason?: string) =>
   reason ? `The person did not allow this: ${reason}` : "The person did not allow this.";
@@ -288,6 +288,9 @@ const sayNo = (reason?: string) =>
 const isReading = (each: Prepared): boolean =>
   "result" in each ||
   (each.judged.facts.accesses.every(({ kind }) => kind === "read") && each.judged.decision.effect !== "ask");
+
+const isAbout = (folder: string, { facts }: Judged): boolean =>
+  facts.accesses.some((access) => "path" in access && isBelow(folder, access.path));
 
 /** Of the opened folders, those that the call may change. */
 function foldersAtStake({ facts, place }: Judged): string[] {
