@@ -64,12 +64,11 @@ export async function sendMessage(
     else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");
     if (session.title_is_default) triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
     noteInList(sessionId, shownText(outgoing));
-    return { accepted: true, persisted: false, route: "runtime" };
+    return { accepted: true };
   } catch (error) {
     log.error("a message did not go", sessionId.slice(0, 8), error);
     // the answer alone was lost
-    if (hasArrived(sessionId, messageId) === true)
-      return { accepted: true, persisted: false, route: "runtime" };
+    if (hasArrived(sessionId, messageId) === true) return { accepted: true };
     if (isListedAtOnce) removeMessages(sessionId, [messageId], "not-sent");
     tellSendFailed(messageOf(error));
     return refused(messageOf(error));
@@ -78,7 +77,7 @@ export async function sendMessage(
   }
 }
 
-const refused = (reason: string): SendResult => ({ accepted: false, persisted: false, reason });
+const refused = (reason: string): SendResult => ({ accepted: false, reason });
 
 /** Unless the engine has told of it first. */
 function listMessage(sessionId: string, outgoing: Outgoing): void {

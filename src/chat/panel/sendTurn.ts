@@ -27,7 +27,7 @@ const log = createLogger("ChatPanel");
 export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Promise<SendResult> {
   const [message, attachments, contextBlocks, options] = turn;
   const sessionId = place.sessionId ?? (await beginConversation(place));
-  if (!sessionId) return { accepted: false, persisted: false, reason: "no_session" };
+  if (!sessionId) return { accepted: false, reason: "no_session" };
   void syncContext(sessionId, place.spaceId, tabScope(conversationScopeKey(sessionId)));
   const result = await sendMessage(message, attachments, contextBlocks, sessionId, options);
   if (result.accepted) void reviveSession(sessionId);

@@ -37,7 +37,7 @@ export interface SelectSessionOptions {
 }
 
 const actions: ChatActions = {
-  sendMessage: async () => ({ accepted: false, persisted: false, reason: "not_ready" }),
+  sendMessage: async () => ({ accepted: false, reason: "not_ready" }),
   loadSessions: async () => undefined,
   selectSession: async () => undefined,
   startDraftSessionForSpace: () => undefined,

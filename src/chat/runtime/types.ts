@@ -220,9 +220,6 @@ export interface ChatAttachment {
   error?: string;
   fileId?: string;
   remoteUrl?: string;
-  previewUrl?: string;
-  presetSlotKey?: string;
-  presetInstanceId?: string;
 }
 
 /** Something of the workbench that the person points the agent to. */
@@ -242,46 +239,22 @@ export interface ComposerContextRef {
 export type SendRoute = "runtime" | "gateway" | "unavailable";
 
 export interface SendOptions {
-  /** The message already stands on the timeline: it is sent again, not anew. */
+  /** Of a message that is sent once more: whoever has it already doesn't get it twice. */
   existingClientMessageId?: string;
-  /** The draft whose hand-over this message completes. */
-  expectedDraftMessageId?: string;
   replyTo?: { messageId: string; preview: string };
-  skillSlashInvoke?: { skillKey: string; args?: string };
-  allowInterruptedEditRecovery?: boolean;
   /** What the bubble shows in place of the message. */
   displayMessage?: string;
   triggeredBy?: string;
-  source?: string;
-  widgetId?: string;
-  widgetMeta?: Record<string, unknown>;
-  widgetTriggeredAt?: string;
-  spaceId?: string;
-  tabScopeKey?: string;
 }
 
-/** Also for every refusal on the way: a message that isn't accepted goes back to whoever sent it. */
-export type SendResult =
-  | { accepted: true; persisted: boolean; route: SendRoute }
-  | { accepted: false; persisted: false; reason: string };
+/** What stopped a message was told to the person; it is still its sender's. */
+export type SendResult = { accepted: true } | { accepted: false; reason: string };
 
-/** A turn that waits behind the running one. */
+/** A message that waits behind the running turn. */
 export interface HostPendingSend {
   runId: string;
   sessionId: string;
-  /** 1 for the next. */
-  queuePosition: number;
-  phase: "queued" | "starting";
-  createdAt: string;
   userMessage: ChatMessage;
-  titleText: string;
-}
-
-/** What goes back into a composer: a text, or all of a message that was taken back. */
-export interface ComposerDraft {
-  message: string;
-  attachments?: ChatAttachment[];
-  contextBlocks?: ContentBlock[];
 }
 
 /** The new task of a space, before its first message makes a session of it. */

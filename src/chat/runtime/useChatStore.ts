@@ -119,10 +119,8 @@ const MAPS_BY_SESSION = [
   "askUserSubmittingBySessionId",
   "sendInFlightBySessionId",
   "hostPendingSendsBySessionId",
-  "composerClearNonceBySessionId",
   "replyTargetBySessionId",
   "lastContextSyncFingerprintBySessionId",
-  "checkpointPendingContextBySessionId",
 ] as const satisfies readonly (keyof ChatState)[];
 
 function withoutSessions(state: ChatState, sessionIds: readonly string[]): Partial<ChatState> {

@@ -52,7 +52,7 @@ export const useWaitingMessages = (sessionId: string | null): readonly HostPendi
 
 function QueuedRow({ send }: { send: HostPendingSend }) {
   const { t } = useTranslation("chat");
-  const text = send.userMessage.content?.trim() || send.titleText.trim();
+  const text = send.userMessage.content?.trim();
   return (
     <li className="group flex h-7 items-center gap-1 rounded-control pl-2 focus-within:bg-hover hover:bg-hover">
       <span className="min-w-0 flex-1 truncate" title={text}>

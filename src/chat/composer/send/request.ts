@@ -23,7 +23,7 @@ export const shownText = ({ message, options }: Outgoing) => options.displayMess
 /** The message as it stands on the timeline until the agent's own copy is there. */
 export function userMessage(outgoing: Outgoing): ChatMessage {
   const { messageId, attachments, contextBlocks, options } = outgoing;
-  const { replyTo, triggeredBy, source } = options;
+  const { replyTo, triggeredBy } = options;
   const content = shownText(outgoing);
   return {
     id: messageId,
@@ -35,9 +35,7 @@ export function userMessage(outgoing: Outgoing): ChatMessage {
     content_blocks_json: buildUserContentBlocks(content, contextBlocks),
     ...(attachments.length > 0 && { attachments_json: attachments.map(messageAttachment) }),
     ...(replyTo && { reply_to_message_id: replyTo.messageId, reply_to_preview: replyTo.preview }),
-    ...((triggeredBy || source) && {
-      metadata: { ...(triggeredBy && { triggered_by: triggeredBy }), ...(source && { source }) },
-    }),
+    ...(triggeredBy && { metadata: { triggered_by: triggeredBy } }),
   };
 }
 
@@ -54,7 +52,7 @@ export function runOptions(
   { session, workspace, organizationName, modes }: TurnSurroundings,
 ): RunOptions {
   const { messageId, message, attachments, contextBlocks, options } = outgoing;
-  const { triggeredBy, skillSlashInvoke, replyTo, displayMessage } = options;
+  const { triggeredBy, replyTo, displayMessage } = options;
   return withoutAbsent<RunOptions>({
     clientMessageId: messageId,
     organizationId: session.organization_id,
@@ -72,7 +70,6 @@ export function runOptions(
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,
     triggeredBy,
-    skillSlashInvoke,
     replyTo,
     ...(contextBlocks.length > 0 && {
       contextBlocks: [...contextBlocks],
@@ -81,7 +78,7 @@ export function runOptions(
   });
 }
 
-export const messageAttachment = (attachment: ChatAttachment): MessageAttachment =>
+const messageAttachment = (attachment: ChatAttachment): MessageAttachment =>
   withoutAbsent<MessageAttachment>({
     type: attachment.type ?? "file",
     filename: attachment.filename,

@@ -65,17 +65,9 @@ function followRun(sessionId: string, sync: EngineEvents["agent.stream.run_sync"
 /** Also what another window has sent. */
 function queueMessage(
   sessionId: string,
-  { run_id: runId, queue_position: queuePosition, message }: EngineEvents["agent.stream.message_queued"],
+  { run_id: runId, message }: EngineEvents["agent.stream.message_queued"],
 ): void {
-  useChatStore.getState().enqueueHostPendingSend({
-    runId,
-    sessionId,
-    queuePosition,
-    phase: "queued",
-    createdAt: message.created_at,
-    userMessage: message,
-    titleText: message.content ?? "",
-  });
+  useChatStore.getState().enqueueHostPendingSend({ runId, sessionId, userMessage: message });
 }
 
 /** The agent has the person's message, whichever window sent it. */
