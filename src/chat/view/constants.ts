@@ -25,3 +25,5 @@ export const PRESS_MS = 100;
 export const SHOWN_BELOW_PX = 32;
 /** As long as it takes to find the message that was jumped to. */
 export const HIGHLIGHT_MS = 2_000;
+/** Long enough to mark a few words and copy them. */
+export const SELECTION_HOLD_MS = 3_000;

@@ -10,6 +10,7 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
 import { resolveTailActivity } from "./groupBlocks.ts";
 import { RunError } from "./runError.tsx";
+import { useHeldWhileSelecting } from "./selectionHold.ts";
 import { TurnFooter } from "./turnFooter.tsx";
 
 export interface AssistantTurnProps {
@@ -26,7 +27,7 @@ export interface AssistantTurnProps {
 /** All that an agent did and said until the person's next word. */
 export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isLast }: AssistantTurnProps) {
   const isLive = useSessionBusy(sessionId) && isLast;
-  const blocks = useBlocks(sessionId, messages);
+  const blocks = useHeldWhileSelecting(useBlocks(sessionId, messages));
   const results = useMemo(() => resultsById(blocks), [blocks]);
   const last = messages.at(-1)!;
   return (

@@ -1,0 +1,113 @@
+import { randomUUID } from "node:crypto";
+import type { Page } from "@playwright/test";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { type Demo, startDemo } from "../startDemo.ts";
+import { expect, hasStarted, press, test as base } from "./norvane.ts";
+
+const test = base.extend<{ demo: Demo }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  demo: async ({}, provide) => {
+    const demo = await startDemo();
+    await provide(demo);
+    await demo.close();
+  },
+});
+
+test.use({ locale: "en-US" });
+
+async function ask(page: Page, { norvane }: Demo, words: string) {
+  await page.goto(norvane.address());
+  await hasStarted(page);
+  const composer = page.locator('[data-chat-input-textarea="true"]');
+  await composer.fill(words);
+  await composer.press("Enter");
+}
+
+test("a failed answer says why, and goes on when the person wants it", async ({ demo, page }) => {
+  demo.models.play([{ status: 401, error: "This key is not known" }, [{ text: "Here I am again." }]]);
+  await ask(page, demo, "Hello");
+  await expect(page.getByText("The model’s service doesn’t accept the API key")).toBeVisible();
+  await expect(page.getByText("This key is not known")).toBeVisible();
+  await press(page, "Try again");
+  await expect(page.getByText("Here I am again.")).toBeVisible();
+  await expect(page.getByText("doesn’t accept the API key")).toBeHidden();
+  await expect(page.getByText("Please go on.")).toBeHidden();
+});
+
+test("an answer can neither run code nor load anything by itself", async ({ demo, page }) => {
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  const text = `<img src=x onerror="window.taken = 1"><script>window.taken = 1</script>
+
+[click](javascript:window.taken=1) ![chart](https://elsewhere.example/?secret=1)
+
+\`\`\`mermaid
+flowchart LR
+  a["<img src=x onerror=window.taken=1>"] --> b
+  click a "javascript:window.taken=1"
+\`\`\`
+
+The end.`;
+  demo.models.play([[{ text }]]);
+  await ask(page, demo, "Hello");
+  await expect(page.getByText("The end.")).toBeVisible();
+  await expect(page.locator(".markdown-body svg[id^=diagram]")).toBeVisible();
+  await expect(page.getByRole("log").getByRole("link")).toHaveCount(0);
+  expect(await page.evaluate(() => "taken" in window)).toBe(false);
+  expect(requests.filter((url) => url.includes("elsewhere.example"))).toEqual([]);
+  await press(page, "Show the picture from elsewhere.example");
+  await expect.poll(() => requests.some((url) => url.includes("elsewhere.example"))).toBe(true);
+});
+
+test("a long conversation opens at its end and holds still while older messages arrive", async ({
+  demo,
+  page,
+}) => {
+  const send = <Data>(method: string, path: string, body: object) =>
+    demo.norvane.backend.request<Data>(method, path, { token: demo.person.token, body });
+  const { data: session } = await send<ChatSession>("POST", CHAT.CREATE, {
+    organization_id: demo.workspace.organization_id,
+    workspace_id: demo.workspace.id,
+  });
+  for (let number = 0; number < 120; number++) {
+    const stored: StoredMessage = {
+      id: randomUUID(),
+      role: number % 3 === 0 ? "user" : "assistant",
+      created_at: new Date(Date.UTC(2026, 0, 1) + number * 1_000).toISOString(),
+      content: `Message ${number}.`,
+      content_blocks_json: [
+        { type: "text", text: `Message ${number}. ${"More words. ".repeat((number * 7) % 40)}` },
+      ],
+    };
+    await send("PUT", CHAT.PUT_MESSAGE(session!.id, stored.id), stored);
+  }
+  await send("PUT", CHAT.UPDATE(session!.id), { title: "A long talk" });
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await page.getByRole("button", { name: "A long talk" }).click();
+  await expect(page.getByText("Message 119.")).toBeInViewport();
+
+  // the first page is read to its top while no other can come
+  demo.norvane.link.takeDown();
+  const oldest = page.getByText("Message 70.");
+  await page.getByRole("log", { name: "Conversation" }).hover();
+  await expect(async () => {
+    await page.mouse.wheel(0, -2_000);
+    await expect(oldest).toBeInViewport({ timeout: 500 });
+  }).toPass();
+  const place = async () => Math.round((await oldest.boundingBox())!.y);
+  const before = await place();
+  demo.norvane.link.restore();
+  await expect(async () => {
+    await page.mouse.wheel(0, 10);
+    await page.mouse.wheel(0, -10);
+    await expect(page.getByText("Message 69.")).toBeAttached({ timeout: 500 });
+  }).toPass();
+  expect(Math.abs((await place()) - before)).toBeLessThan(15);
+
+  const toLatest = page.getByRole("button", { name: "To the latest message" });
+  await toLatest.click();
+  await expect(page.getByText("Message 119.")).toBeInViewport();
+  await expect(toLatest).toBeHidden();
+});
