@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
-import { Card, PageHeader } from "#src/ui/page.tsx";
+import { Card, Page } from "#src/ui/page.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { mayManageMembers } from "./members/rights.ts";
@@ -13,13 +13,12 @@ export default function OrganizationApprovalsPanel() {
   const { t } = useTranslation("settings");
   const organization = useOrganizationStore((state) => state.selectedOrganization);
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("sections.approvals", "审批")}
-        subtitle={t("approvals.subtitle", "Agent 在执行操作前何时需要询问。")}
-      />
+    <Page
+      title={t("sections.approvals", "审批")}
+      subtitle={t("approvals.subtitle", "Agent 在执行操作前何时需要询问。")}
+    >
       {organization && <FreeMembers key={organization.id} organization={organization} />}
-    </section>
+    </Page>
   );
 }
 
@@ -69,6 +68,7 @@ function FreeMembers({ organization }: { organization: Organization }) {
         restoreFocusOnClose
         title={t("yolo.confirmTitle")}
         description={t("yolo.confirmBody")}
+        confirmText={t("yolo.confirm", "开放")}
         onConfirm={() => save(true)}
       />
     </Card>

@@ -7,7 +7,7 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { ListCard, PageHeader } from "#src/ui/page.tsx";
+import { ListCard, Page } from "#src/ui/page.tsx";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
 import { InviteDialog } from "./members/inviteDialog.tsx";
 import { LinkInvitationRow, PendingInvitationRow } from "./members/invitationRows.tsx";
@@ -45,23 +45,22 @@ function Members({ organization }: { organization: Organization }) {
   };
 
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("members.title")}
-        subtitle={t("members.subtitle", { name: organization.name, count: members.length })}
-        actions={
-          mayManage && (
-            <Button
-              variant="primary"
-              icon={<UserPlus size={14} />}
-              data-onboarding-target="new-user-organization-invite-button"
-              onClick={() => setInviting(true)}
-            >
-              {t("members.actions.invite")}
-            </Button>
-          )
-        }
-      />
+    <Page
+      title={t("members.title")}
+      subtitle={t("members.subtitle", { name: organization.name, count: members.length })}
+      actions={
+        mayManage && (
+          <Button
+            variant="primary"
+            icon={<UserPlus size={14} />}
+            data-onboarding-target="new-user-organization-invite-button"
+            onClick={() => setInviting(true)}
+          >
+            {t("members.actions.invite")}
+          </Button>
+        )
+      }
+    >
       <MemberList organizationId={organization.id} members={members} ownId={userId} ownRole={ownRole} />
       {mayManage && members.length === 1 && invitations.length === 0 && (
         <EmptyState
@@ -115,7 +114,7 @@ function Members({ organization }: { organization: Organization }) {
           onClose={() => setInviting(false)}
         />
       )}
-    </section>
+    </Page>
   );
 }
 
@@ -125,8 +124,7 @@ function PersonalHint() {
   const kitTexts = useKitTexts();
   const [isCreating, setIsCreating] = useState(false);
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader title={t("members.title")} />
+    <Page title={t("members.title")}>
       <EmptyState
         layout="card"
         className="py-8"
@@ -139,6 +137,6 @@ function PersonalHint() {
         }
       />
       <CreateOrganizationDialogHost isOpen={isCreating} onClose={() => setIsCreating(false)} />
-    </section>
+    </Page>
   );
 }

@@ -4,7 +4,7 @@ import { type Organization, useOrganizationStore } from "#src/accounts/organizat
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { PageHeader } from "#src/ui/page.tsx";
+import { Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { mayManageMembers } from "./members/rights.ts";
 import { ChoicesCard } from "./models/choicesCard.tsx";
@@ -17,13 +17,12 @@ export default function OrganizationModelsPanel() {
   const { t } = useTranslation("organization");
   const organization = useOrganizationStore((state) => state.selectedOrganization);
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("settings:sections.models", "模型")}
-        subtitle={t("llm.subtitle", "你的 Agent 用它们思考。密钥只保存在组织中。")}
-      />
+    <Page
+      title={t("settings:sections.models", "模型")}
+      subtitle={t("llm.subtitle", "你的 Agent 用它们思考。密钥只保存在组织中。")}
+    >
       {organization && <Models key={organization.id} organization={organization} />}
-    </section>
+    </Page>
   );
 }
 

@@ -5,7 +5,7 @@ import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
+import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { DeviceRow } from "./devices/deviceRow.tsx";
 
@@ -15,21 +15,20 @@ export function AccountDevicesPanel() {
   const { data: devices, isLoading, isError, isFetching, refetch } = useAccountDevicesQuery();
   const refreshLabel = t("accountDevices.refresh", "刷新");
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("sections.accountDevices", "我的设备")}
-        subtitle={t("accountDevices.subtitle", "查看当前账号已登录的设备和它们此刻是否在线。")}
-        actions={
-          <IconButton
-            label={refreshLabel}
-            title={refreshLabel}
-            disabled={isFetching}
-            onClick={() => void refetch()}
-          >
-            <RefreshCw size={14} aria-hidden className={cx(isFetching && "animate-spin")} />
-          </IconButton>
-        }
-      />
+    <Page
+      title={t("sections.accountDevices", "我的设备")}
+      subtitle={t("accountDevices.subtitle", "查看当前账号已登录的设备和它们此刻是否在线。")}
+      actions={
+        <IconButton
+          label={refreshLabel}
+          title={refreshLabel}
+          disabled={isFetching}
+          onClick={() => void refetch()}
+        >
+          <RefreshCw size={14} aria-hidden className={cx(isFetching && "animate-spin")} />
+        </IconButton>
+      }
+    >
       {isLoading ? (
         <Card>
           <p role="status" className="flex items-center justify-center gap-2 px-4 py-8 text-muted">
@@ -51,7 +50,7 @@ export function AccountDevicesPanel() {
       ) : (
         <DeviceList devices={devices ?? []} />
       )}
-    </section>
+    </Page>
   );
 }
 

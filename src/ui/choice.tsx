@@ -167,7 +167,7 @@ const LOOKS = {
   rows: cx(PRESSED_ANYWHERE, "rounded-control px-1.5 py-1 hover:bg-hover has-data-[state=checked]:bg-hover"),
   cards: cx(
     PRESSED_ANYWHERE,
-    "rounded-card border border-line p-2.5 hover:bg-hover has-data-[state=checked]:border-faint has-data-[state=checked]:bg-hover [&_label]:font-semibold",
+    "rounded-card border border-line p-2.5 hover:bg-hover has-data-[state=checked]:border-muted has-data-[state=checked]:bg-hover [&_label]:font-semibold",
   ),
 };
 

@@ -3,14 +3,25 @@ import { cx } from "./className.ts";
 
 /** What a page of the settings is made of, whichever room it comes from. */
 
-export interface PageHeaderProps {
+export interface PageProps {
   title: ReactNode;
   subtitle?: ReactNode;
   /** Buttons for the page as a whole. */
   actions?: ReactNode;
+  /** Cards, notices, forms. */
+  children: ReactNode;
 }
 
-export function PageHeader({ title, subtitle, actions }: PageHeaderProps) {
+export function Page({ children, ...header }: PageProps) {
+  return (
+    <section className="flex flex-col gap-5">
+      <PageHeader {...header} />
+      {children}
+    </section>
+  );
+}
+
+function PageHeader({ title, subtitle, actions }: Omit<PageProps, "children">) {
   return (
     <header className="flex items-start gap-3">
       <div className="min-w-0 flex-1 break-words">
@@ -27,25 +38,35 @@ export function Card({ className, children }: { className?: string; children: Re
   return <div className={cx("rounded-sheet border border-line", className)}>{children}</div>;
 }
 
-export interface ListCardProps {
+export interface TitledCardProps {
   title: string;
   /** Beside the title: a count, for example. */
   aside?: ReactNode;
-  /** List items. */
+  /** At the end of the line. */
+  action?: ReactNode;
   children: ReactNode;
 }
 
-/** A titled list. */
-export function ListCard({ title, aside, children }: ListCardProps) {
+export function TitledCard({ title, aside, action, children }: TitledCardProps) {
   return (
     <section aria-label={title}>
       <Card>
         <div className="flex min-h-11 items-center gap-2 border-b border-line px-4 py-2">
           <h3 className="font-semibold">{title}</h3>
           {aside && <p className="text-sm text-muted">{aside}</p>}
+          {action && <div className="-mr-2 ml-auto">{action}</div>}
         </div>
-        <ul className="divide-y divide-line">{children}</ul>
+        {children}
       </Card>
     </section>
+  );
+}
+
+/** A titled list; its children are the list's items. */
+export function ListCard({ children, ...rest }: TitledCardProps) {
+  return (
+    <TitledCard {...rest}>
+      <ul className="divide-y divide-line">{children}</ul>
+    </TitledCard>
   );
 }

@@ -10,7 +10,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { Card, PageHeader } from "#src/ui/page.tsx";
+import { Card, Page } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { deleteSessionPermanently } from "./archiveSession.ts";
 import { restoreWithNotice } from "./archiveWithUndo.tsx";
@@ -23,13 +23,12 @@ export default function ArchivedSessionsPanel() {
   const { t } = useTranslation("chat");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("space:tabs.archived", "归档对话")}
-        subtitle={t("archivedSessions.subtitle", "已归档的对话不再出现在列表中，可以随时恢复。")}
-      />
+    <Page
+      title={t("space:tabs.archived", "归档对话")}
+      subtitle={t("archivedSessions.subtitle", "已归档的对话不再出现在列表中，可以随时恢复。")}
+    >
       {organizationId && <ArchivedSessions organizationId={organizationId} />}
-    </section>
+    </Page>
   );
 }
 

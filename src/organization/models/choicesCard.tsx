@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ModelRecord, ModelSettings } from "#protocol/api/llm.ts";
-import { Card } from "#src/ui/page.tsx";
+import { TitledCard } from "#src/ui/page.tsx";
 import { Select, type SelectOption, type SelectSection } from "#src/ui/select.tsx";
 import { type ChoiceKind, choose, chosenIn, FOLLOW_MAIN, FOLLOW_ORGANIZATION } from "./choices.ts";
 
@@ -16,7 +16,6 @@ interface ChoicesCardProps {
 /** Which models answer where nobody has chosen one in the conversation. */
 export function ChoicesCard({ organizationId, isPersonal, mayShare, settings }: ChoicesCardProps) {
   const { t } = useTranslation("organization");
-  const title = t("llm.defaultConfig.title", "默认模型");
   const kinds: ChoiceKind[] = ["own", "ownSubagents"];
   if (mayShare) kinds.push("shared", "sharedSubagents");
   const names: Record<ChoiceKind, string> = {
@@ -26,24 +25,21 @@ export function ChoicesCard({ organizationId, isPersonal, mayShare, settings }: 
     sharedSubagents: t("llm.defaultConfig.sharedSubagents", "团队的子 Agent"),
   };
   return (
-    <section aria-label={title}>
-      <Card>
-        <h3 className="flex min-h-11 items-center border-b border-line px-4 font-semibold">{title}</h3>
-        <ul className="grid grid-cols-[repeat(auto-fit,minmax(18rem,1fr))] gap-x-6 gap-y-3 p-4">
-          {kinds.map((kind) => (
-            <li key={kind}>
-              <ModelChoice
-                label={names[kind]}
-                kind={kind}
-                organizationId={organizationId}
-                isPersonal={isPersonal}
-                settings={settings}
-              />
-            </li>
-          ))}
-        </ul>
-      </Card>
-    </section>
+    <TitledCard title={t("llm.defaultConfig.title", "默认模型")}>
+      <ul className="grid grid-cols-[repeat(auto-fit,minmax(18rem,1fr))] gap-x-6 gap-y-3 p-4">
+        {kinds.map((kind) => (
+          <li key={kind}>
+            <ModelChoice
+              label={names[kind]}
+              kind={kind}
+              organizationId={organizationId}
+              isPersonal={isPersonal}
+              settings={settings}
+            />
+          </li>
+        ))}
+      </ul>
+    </TitledCard>
   );
 }
 

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Card } from "#src/ui/page.tsx";
+import { TitledCard } from "#src/ui/page.tsx";
 import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
 import type { ModelSettingsData } from "./modelSettings.ts";
 import { OwnKeysHint } from "./ownKeysHint.tsx";
@@ -22,54 +22,46 @@ export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps
   const [showsAll, setShowsAll] = useState(false);
   const entries = serviceEntries(services, t);
   const chosen = entries.find(({ id }) => id === chosenId);
-  const title = t("llm.connect.title", "连接模型服务");
   return (
-    <section aria-label={title}>
-      <Card>
-        <div className="flex min-h-11 items-center justify-between gap-2 border-b border-line px-4 py-2">
-          <h3 className="font-semibold">{title}</h3>
-          <OwnKeysHint />
+    <TitledCard title={t("llm.connect.title", "连接模型服务")} action={<OwnKeysHint />}>
+      <div className="flex flex-col items-start gap-2 p-4">
+        <div className="grid w-full grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
+          {entries
+            .filter((entry) => showsAll || !entry.isRare || entry === chosen)
+            .map((entry) => (
+              <ServiceTile
+                key={entry.id}
+                entry={entry}
+                isChosen={entry === chosen}
+                onChoose={() => setChosenId(entry === chosen ? null : entry.id)}
+              />
+            ))}
         </div>
-        <div className="flex flex-col items-start gap-2 p-4">
-          <div className="grid w-full grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
-            {entries
-              .filter((entry) => showsAll || !entry.isRare)
-              .map((entry) => (
-                <ServiceTile
-                  key={entry.id}
-                  entry={entry}
-                  isChosen={entry === chosen}
-                  onChoose={() => setChosenId(entry === chosen ? null : entry.id)}
-                />
-              ))}
-          </div>
-          {!showsAll && (
-            <Button
-              variant="quiet"
-              size="small"
-              className="-ml-2"
-              icon={<ChevronDown size={14} />}
-              onClick={() => setShowsAll(true)}
-            >
-              {t("llm.connect.more", "更多服务")}
-            </Button>
-          )}
-        </div>
-        {chosen && (
-          <ConnectForm
-            {...rest}
-            key={chosen.id}
-            entry={chosen}
-            onCancel={() => setChosenId(null)}
-            onConnected={(providerId) => {
-              // the person may have gone on to another one meanwhile
-              setChosenId((id) => (id === chosen.id ? null : id));
-              onConnected(providerId);
-            }}
-          />
-        )}
-      </Card>
-    </section>
+        <Button
+          variant="quiet"
+          size="small"
+          className="-ml-2"
+          icon={<ChevronDown size={14} className={cx(showsAll && "rotate-180")} />}
+          aria-expanded={showsAll}
+          onClick={() => setShowsAll(!showsAll)}
+        >
+          {t("llm.connect.more", "更多服务")}
+        </Button>
+      </div>
+      {chosen && (
+        <ConnectForm
+          {...rest}
+          key={chosen.id}
+          entry={chosen}
+          onCancel={() => setChosenId(null)}
+          onConnected={(providerId) => {
+            // the person may have gone on to another one meanwhile
+            setChosenId((id) => (id === chosen.id ? null : id));
+            onConnected(providerId);
+          }}
+        />
+      )}
+    </TitledCard>
   );
 }
 
@@ -87,7 +79,7 @@ function ServiceTile({ entry, isChosen, onChoose }: ServiceTileProps) {
       onClick={onChoose}
       className={cx(
         "flex min-w-0 items-center gap-2 rounded-card border border-line p-1.5 text-start hover:bg-hover",
-        isChosen && "border-faint bg-selected hover:bg-selected",
+        isChosen && "border-muted bg-hover",
       )}
     >
       <ServiceSign name={entry.name} isNearby={entry.id === "local"} />

@@ -10,7 +10,7 @@ import { createLogger } from "#src/services/log.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { Card, ListCard, PageHeader } from "#src/ui/page.tsx";
+import { Card, ListCard, Page } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 
 const log = createLogger("Folders");
@@ -35,11 +35,10 @@ export default function FoldersPanel() {
     await refetch();
   };
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader
-        title={t("sections.folders", "本机文件夹")}
-        subtitle={t("folders.subtitle", "Norvane 可以在这台设备的哪些文件夹中工作。")}
-      />
+    <Page
+      title={t("sections.folders", "本机文件夹")}
+      subtitle={t("folders.subtitle", "Norvane 可以在这台设备的哪些文件夹中工作。")}
+    >
       {folders?.length === 0 && (
         <Card>
           <EmptyState
@@ -65,7 +64,7 @@ export default function FoldersPanel() {
         </ListCard>
       )}
       <CommandBoxCard />
-    </section>
+    </Page>
   );
 }
 

@@ -5,7 +5,7 @@ import { useLanguagePreferenceStore } from "#src/accounts/useLanguagePreferenceS
 import { LANGUAGE_NAMES, SUPPORTED_LANGUAGES, type UiLanguagePreference } from "#src/services/uiLanguage.ts";
 import { type Theme, useUIStore } from "#src/shell/useUIStore.ts";
 import { COLOR_SCHEMES, type ColorSchemeId } from "#src/ui/colorSchemes.ts";
-import { Card, PageHeader } from "#src/ui/page.tsx";
+import { Card, Page } from "#src/ui/page.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Select } from "#src/ui/select.tsx";
 
@@ -13,8 +13,7 @@ import { Select } from "#src/ui/select.tsx";
 export default function LanguagePanel() {
   const { t } = useTranslation("settings");
   return (
-    <section className="flex flex-col gap-4">
-      <PageHeader title={t("sections.language", "外观与语言")} subtitle={t("general.description")} />
+    <Page title={t("sections.language", "外观与语言")} subtitle={t("general.description")}>
       <Card className="divide-y divide-line">
         <Row title={t("general.languageSection")}>
           <LanguageSelect />
@@ -26,7 +25,7 @@ export default function LanguagePanel() {
           <AccentColors />
         </Row>
       </Card>
-    </section>
+    </Page>
   );
 }
 

@@ -6,7 +6,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { PageHeader } from "#src/ui/page.tsx";
+import { Card, Page } from "#src/ui/page.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { AvatarCropUploader } from "../avatarCropUploader.tsx";
 import { UserIdEntry } from "./userIdEntry.tsx";
@@ -22,18 +22,19 @@ export default function ProfilePanel() {
     toast.success(t("avatar.saved", "头像已保存"));
   };
   return (
-    <section className="flex flex-col gap-6">
-      <PageHeader title={t("title", "个人资料")} />
-      <AvatarCropUploader
-        currentAvatar={user.avatar}
-        label={user.nickname || user.username}
-        seed={user.id}
-        uploadOptions={{ module: "profile", folder: "avatars", isPublic: true }}
-        onUploadComplete={saveAvatar}
-        onRemove={() => saveAvatar("")}
-      />
-      <ProfileForm user={user} />
-    </section>
+    <Page title={t("title", "个人资料")}>
+      <Card className="flex flex-col gap-6 p-4">
+        <AvatarCropUploader
+          currentAvatar={user.avatar}
+          label={user.nickname || user.username}
+          seed={user.id}
+          uploadOptions={{ module: "profile", folder: "avatars", isPublic: true }}
+          onUploadComplete={saveAvatar}
+          onRemove={() => saveAvatar("")}
+        />
+        <ProfileForm user={user} />
+      </Card>
+    </Page>
   );
 }
 
