@@ -77,6 +77,14 @@ export async function sendMessage(
   }
 }
 
+/** Whether an agent can begin a task in the workspace from here. Why it can't is told in words. */
+export function canBeginIn(spaceId: string): boolean {
+  const route = getSessionController("").resolveSendRoute({ spaceId });
+  const refusal = refusalOf({ isKnown: true, approval: undefined, question: undefined, route });
+  if (refusal) tellRefusal(refusal);
+  return !refusal;
+}
+
 const refused = (reason: string): SendResult => ({ accepted: false, reason });
 
 /** Unless the engine has told of it first. */

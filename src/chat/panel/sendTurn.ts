@@ -1,10 +1,11 @@
-import { sendMessage } from "#src/chat/composer/sendMessage.ts";
+import { canBeginIn, sendMessage } from "#src/chat/composer/sendMessage.ts";
 import { syncContext } from "#src/chat/composer/syncContext.ts";
 import type { SendTurn } from "#src/chat/composer/submitComposer.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
 import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
+import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -35,6 +36,8 @@ export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Pro
 }
 
 async function beginConversation({ spaceId, organizationId, scopeKey }: Place): Promise<string | null> {
+  const { executionWorkspaceId = spaceId } = useDraftMessageStore.getState().draftMessages[scopeKey] ?? {};
+  if (!canBeginIn(executionWorkspaceId)) return null;
   let sessionId: string;
   try {
     ({ sessionId } = await ensureSessionForSpace(spaceId, organizationId));

@@ -31,6 +31,10 @@ export function tellRefusal(refusal: Refusal): void {
     toast.info(i18n.t("chat:input.placeholderPending", "请先处理待审批的操作"));
   else if (refusal === "awaiting_ask_user")
     toast.info(i18n.t("chat:input.placeholderAskUserPending", "Agent 正在等待你的回答"));
+  else if (refusal === "device_offline")
+    toast.warning(
+      i18n.t("chat:messages.worksElsewhere", "Agent 在这个工作空间所在的设备上工作，请在那台设备上发送"),
+    );
   else if (refusal === "no_session") tellSendFailed(i18n.t("chat:messages.unknownError", "未知错误"));
   else
     toast.warning(i18n.t("chat:messages.deviceRequiredHint"), {
