@@ -1,11 +1,11 @@
-import { type ComponentProps, memo, useCallback, useMemo } from "react";
+import { type ComponentProps, memo, useCallback, useMemo, useState } from "react";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { preloadMarkdown } from "#src/ui/markdown.tsx";
 import { CodeView } from "./markdown/codeView.tsx";
 import { LinkTarget } from "./markdown/linkTarget.ts";
 import { MarkdownPart } from "./markdown/markdownPart.tsx";
-import { splitMarkdown } from "./markdown/splitMarkdown.ts";
+import { createSplitter } from "./markdown/splitMarkdown.ts";
 import { closeOpenMarks } from "./markdown/whileWriting.ts";
 
 preloadMarkdown();
@@ -26,7 +26,8 @@ export function ChatMarkdown({
   isStreaming = false,
   className,
 }: ChatMarkdownProps) {
-  const parts = useMemo(() => splitMarkdown(text), [text]);
+  const [split] = useState(createSplitter);
+  const parts = useMemo(() => split(text), [split, text]);
   const open = useCallback(
     (address: string) => void openResourceUrlInSpace(address, tabScopeKey),
     [tabScopeKey],

@@ -12,6 +12,10 @@ export const KEPT_CHOICES = 500;
 export const QUOTE_LENGTH = 500;
 /** Characters without an empty line between them: beyond this it is data, and would hold up the page. */
 export const LONGEST_PARSED = 30_000;
+/** Stars, underscores and brackets in one paragraph: the parser's time grows with their square. */
+export const MOST_MARKS = 3_000;
+/** Characters that are parsed within a frame. */
+export const LONGEST_AT_ONCE = 4_000;
 /**
  * Lines of code in an answer: up to so many are shown as they are, else only the first ones; a whole file scrolls in a
  * box of its own.

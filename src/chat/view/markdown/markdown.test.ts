@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { withFormulas } from "./math.ts";
-import { splitMarkdown } from "./splitMarkdown.ts";
+import { createSplitter, type MarkdownPart, splitMarkdown } from "./splitMarkdown.ts";
 import { closeOpenMarks } from "./whileWriting.ts";
 
 test.each([
@@ -28,14 +28,19 @@ test("code in a fence is a part of its own, also before its fence is closed", ()
   expect(code("~~~\n```\n~~~")).toEqual([{ language: "", text: "```" }]);
 });
 
-test("what stands before the last part stays as it is while an answer grows", () => {
-  const answer = "# A\n\nWords **bold**\n\n- a\n- b\n\n```js\nx\n```\n\nEnd of it\n\n| a |\n|---|\n| b |";
-  let before = splitMarkdown("");
+test("a text that grows is cut as if it had been there at once, and its parts stay the same objects", () => {
+  const answer =
+    "# A\n\nWords **bold**\n\n- a\n\n- b\n\n1. c\n\n```js\nx\n\ny\n```\nEnd\n\n\n~~~\nz\n~~~\n\n| a |\n|---|\n\n[x]: https://a.b\n\nSee [x]";
+  const split = createSplitter();
+  let before: readonly MarkdownPart[] = [];
   for (let length = 1; length <= answer.length; length++) {
-    const parts = splitMarkdown(answer.slice(0, length));
-    expect(parts.slice(0, before.length - 1)).toEqual(before.slice(0, -1));
+    const text = answer.slice(0, length);
+    const parts = split(text);
+    expect(parts).toEqual(splitMarkdown(text));
+    if (!text.includes("[x]:") && before.length > 2) expect(parts[0]).toBe(before[0]);
     before = parts;
   }
+  expect(split("Another one")).toEqual([{ text: "Another one" }]);
 });
 
 test.each([

@@ -1,8 +1,8 @@
-import { type ComponentProps, memo, use, useEffect, useState } from "react";
+import { type ComponentProps, memo, use, useDeferredValue, useEffect, useState } from "react";
 import { createLogger } from "#src/services/log.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
-import { LONGEST_PARSED } from "../constants.ts";
+import { LONGEST_AT_ONCE, LONGEST_PARSED, MOST_MARKS } from "../constants.ts";
 import { CodeView } from "./codeView.tsx";
 import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
@@ -17,16 +17,25 @@ const log = createLogger("ChatMarkdown");
  * Markdown, or what its parser fails at, shows as it is.
  */
 export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string }) {
-  const plain = <p className="whitespace-pre-wrap">{text}</p>;
-  if (text.length > LONGEST_PARSED) return plain;
+  // a long table that is being written keeps the page free: it is drawn as often as there is time
+  const later = useDeferredValue(text);
+  const shown = text.length > LONGEST_AT_ONCE ? later : text;
+  const plain = <p className="whitespace-pre-wrap">{shown}</p>;
+  if (!isParseable(shown)) return plain;
   return (
-    <ErrorBoundary fallback={plain} resetKeys={[text]}>
-      <Parsed text={text} />
+    <ErrorBoundary fallback={plain} resetKeys={[shown]}>
+      <Parsed text={shown} />
     </ErrorBoundary>
   );
 });
 
-function Parsed({ text }: { text: string }) {
+/** Some texts take the parser minutes. No answer to a person looks like them. */
+function isParseable(text: string): boolean {
+  if (text.length > LONGEST_PARSED || /^(\s*>){20}/m.test(text)) return false;
+  return text.length < MOST_MARKS || (text.match(/[*_[\]]/g)?.length ?? 0) < MOST_MARKS;
+}
+
+const Parsed = memo(function Parsed({ text }: { text: string }) {
   const open = use(LinkTarget);
   const marked = withFormulas(text);
   const formulas = useFormulas(hasFormulas(marked));
@@ -39,7 +48,7 @@ function Parsed({ text }: { text: string }) {
       {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
     />
   );
-}
+});
 
 const LINKS = [remarkLinks];
 

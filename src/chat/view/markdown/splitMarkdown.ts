@@ -5,35 +5,75 @@ export interface MarkdownPart {
   code?: { language: string; text: string };
 }
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
-const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/;
-/** What it defines is meant for the whole text. */
-const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/m;
-const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:[ \t]*\S+.*$/gm;
-
 /**
  * Cuts a text where Markdown itself begins anew. While an answer comes in only its last part changes, so that what
  * stands before isn't parsed and drawn again with every word; and nothing moves when the answer is complete.
  */
 export function splitMarkdown(text: string): MarkdownPart[] {
   if (FOOTNOTE.test(text)) return [{ text }];
-  const parts: MarkdownPart[] = [];
+  const parts = cut(text).map(({ part }) => part);
+  const definitions = text.match(DEFINITION)?.join("\n");
+  if (!definitions) return parts;
+  return parts.map((part) =>
+    !part.code && part.text.includes("[") ? { text: `${part.text}\n\n${definitions}` } : part,
+  );
+}
+
+/** What these lines define is meant for the whole text: notes, and addresses for links. */
+const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/m;
+const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:[ \t]*\S+.*$/gm;
+const EITHER = /^ {0,3}\[[^\]]+\]:/m;
+
+/** The same for a text that grows, in time for its end alone. */
+export function createSplitter(): (text: string) => MarkdownPart[] {
+  let known = "";
+  let cuts: readonly Cut[] = [];
+  return (text) => {
+    // the last line may still turn out to belong to the part above it
+    const kept = text.startsWith(known) ? cuts.slice(0, -2) : [];
+    const start = cuts[kept.length]?.start ?? 0;
+    const end = kept.length > 0 ? text.slice(start) : text;
+    if (EITHER.test(end)) {
+      [known, cuts] = ["", []];
+      return splitMarkdown(text);
+    }
+    cuts = [
+      ...kept,
+      ...cut(end).map((one) => ({ ...one, start: one.start + (kept.length > 0 ? start : 0) })),
+    ];
+    known = text;
+    return cuts.map(({ part }) => part);
+  };
+}
+
+interface Cut {
+  part: MarkdownPart;
+  /** Where it begins in the text. */
+  start: number;
+}
+
+const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
+const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/;
+
+function cut(text: string): Cut[] {
+  const cuts: Cut[] = [];
   let lines: string[] = [];
+  let start = 0;
   let fence: { marker: string; language: string; isOwnPart: boolean; code: string[] } | undefined;
   let isAfterBlank = false;
   let isList = false;
 
-  const cut = () => {
-    if (lines.some((line) => line.trim())) parts.push({ text: lines.join("\n") });
+  const end = (code?: MarkdownPart["code"]) => {
+    const own = lines.join("\n");
+    if (code || own.trim()) cuts.push({ part: { text: own, ...(code && { code }) }, start });
+    start += lines.length > 0 ? own.length + 1 : 0;
     lines = [];
     isList = false;
   };
-
   const endCode = () => {
     const { language, code } = fence!;
-    parts.push({ text: lines.join("\n"), code: { language, text: code.join("\n") } });
-    lines = [];
     fence = undefined;
+    end({ language, text: code.join("\n") });
   };
 
   for (const line of text.split("\n")) {
@@ -50,27 +90,17 @@ export function splitMarkdown(text: string): MarkdownPart[] {
     // an indented line after a blank one still belongs to the item above it
     const isInList = isList && (isItem || /^\s/.test(line));
     if (marker) {
-      if (!isInList) cut();
+      if (!isInList) end();
       const language = info.trim().split(/\s+/)[0] ?? "";
       fence = { marker, language, isOwnPart: !isInList && !line.startsWith(" "), code: [] };
-    } else if (isAfterBlank && line.trim() && !/^\s/.test(line) && !isInList) cut();
+    } else if (isAfterBlank && line.trim() && !/^\s/.test(line) && !isInList) end();
     if (isItem) isList = true;
     lines.push(line);
     isAfterBlank = !line.trim();
   }
   if (fence?.isOwnPart) endCode();
-  else cut();
-  return withDefinitions(parts, text);
-}
-
-/** Addresses that the text names once, for links all over it. */
-function withDefinitions(parts: MarkdownPart[], text: string): MarkdownPart[] {
-  const definitions = text.match(DEFINITION);
-  if (!definitions) return parts;
-  const all = definitions.join("\n");
-  return parts.map((part) =>
-    !part.code && part.text.includes("[") ? { text: `${part.text}\n\n${all}` } : part,
-  );
+  else end();
+  return cuts;
 }
 
 const closes = (line: string, marker: string) => {

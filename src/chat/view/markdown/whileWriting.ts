@@ -6,6 +6,7 @@ export function closeOpenMarks(text: string): string {
   // marks reach no further back than their paragraph
   const start = text.lastIndexOf("\n\n") + 1;
   const written = text.slice(start);
+  if (written.length > LONGEST_SENTENCES) return text;
   const withoutCode = written.replaceAll(/(`+)[^`]+\1/g, "");
   if (withoutCode.includes("`")) return text.endsWith("`") ? text.replace(/`+$/, "") : `${text}\``;
 
@@ -22,6 +23,9 @@ export function closeOpenMarks(text: string): string {
   );
   return text.slice(0, start) + shown + open.closing;
 }
+
+/** A paragraph beyond this isn't made of sentences, and would be searched with every word. */
+const LONGEST_SENTENCES = 4_000;
 
 /** "a **" begins something that isn't there yet; "**a**" ends it. */
 const isOpening = (text: string, marks: string) => text.slice(0, -marks.length).split(marks).length % 2 === 1;
