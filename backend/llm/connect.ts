@@ -4,7 +4,7 @@ import { SECOND } from "../core/time.ts";
 import { chooseModel, choicesFor } from "./choices.ts";
 import { askForText, type Connection, offeredModels, type OfferedModel } from "./discovery.ts";
 import { llmFailure, serviceFailure } from "./failures.ts";
-import { addKey } from "./keys.ts";
+import { addKey, noteUse, usableKeys } from "./keys.ts";
 import { insertOffered, modelRecordOf, modelsFor } from "./models.ts";
 import {
   allowsPrivate,
@@ -117,16 +117,21 @@ export async function probe(
 ): Promise<ProbeResult> {
   const started = performance.now();
   const latency = () => performance.now() - started;
+  const connection = connectionTo(backend, provider);
+  const [key] = usableKeys(backend, provider.id);
+  const note = (status: number) => key && noteUse(backend, key.id, { status });
   try {
-    const connection = connectionTo(backend, provider);
     const model = modelName ?? firstModelOf(backend, provider);
     // a service without a list may still answer
-    if (level > 0 && model) await askForText(connection, model, "Answer with one word: hello", WORD_TIMEOUT);
-    else await offeredModels(connection);
+    if (level > 0 && model) {
+      await askForText(connection, model, "Answer with one word: hello", WORD_TIMEOUT);
+      note(200);
+    } else await offeredModels(connection);
     return { valid: true, latency_ms: latency() };
   } catch (error) {
     if (!(error instanceof ServiceError)) throw error;
     const { code, message, status } = error;
+    if (status) note(status);
     return {
       valid: false,
       latency_ms: latency(),

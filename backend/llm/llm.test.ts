@@ -420,8 +420,12 @@ describe("the relay", () => {
   });
 });
 
-it("tests a provider by a word from its model, and says what is wrong", async () => {
-  const { owner, id, providerId } = await connected();
+it("tests a provider by a word from its model, and says what is wrong; a refused key then rests", async () => {
+  const { owner, id, providerId } = await connected({ api_key: "a-key" });
+  const rests = async () => {
+    const keys = LLM_ORGANIZATION.PROVIDER_KEYS(id, providerId);
+    return (await as<ProviderKeyRecord[]>(owner, "GET", keys)).data![0]!.cooldown_until !== null;
+  };
   const probe = async (level: number) =>
     (
       await as<ProbeResult>(
@@ -432,8 +436,10 @@ it("tests a provider by a word from its model, and says what is wrong", async ()
     ).data;
   models.play([[{ text: "Hello" }], { status: 402, error: "Insufficient balance" }]);
   expect(await probe(1)).toMatchObject({ valid: true, latency_ms: expect.any(Number) });
+  expect(await rests()).toBe(false);
   expect(await probe(1)).toMatchObject({ valid: false, error_code: "QUOTA_EXCEEDED", status_code: 402 });
   expect(await probe(0)).toMatchObject({ valid: true });
+  expect(await rests()).toBe(true);
 });
 
 it("forgets a choice together with its model", async () => {

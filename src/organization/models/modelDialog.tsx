@@ -1,6 +1,6 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { Check, Search } from "lucide-react";
-import { useDeferredValue, useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   type FoundModel,
@@ -38,6 +38,8 @@ interface Draft {
 
 /** What many small servers hold. */
 const DEFAULT_CONTEXT = 8_192;
+/** Each search asks the service itself. */
+const TYPING_PAUSE_MS = 300;
 
 export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {
   const { t } = useTranslation("organization");
@@ -160,7 +162,11 @@ interface ModelSearchProps {
 function ModelSearch({ organizationId, providerId, chosenName, onChoose }: ModelSearchProps) {
   const { t } = useTranslation("organization");
   const [typed, setTyped] = useState("");
-  const keyword = useDeferredValue(typed.trim());
+  const [keyword, setKeyword] = useState("");
+  useEffect(() => {
+    const timer = setTimeout(() => setKeyword(typed.trim()), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [typed]);
   const { data, error, isFetching } = useQuery({
     queryKey: ["offered-models", organizationId, providerId, keyword],
     queryFn: async () =>
