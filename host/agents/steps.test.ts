@@ -202,6 +202,11 @@ describe("stopping", () => {
       await expect.poll(() => page.typesOf()).toContain("system_notice");
       await page.ask.abortRun(test.sessionId);
       expect(page.terminals()).toEqual(["aborted"]);
+      await expect
+        .poll(async () => (await test.storedMessages())[1])
+        .toMatchObject({
+          error_info_json: { aborted: true },
+        });
       await page.ask.startRun(test.request("Go on"));
       await page.ended(2);
       const roles = test.models.requests[1]!.body.messages.map(({ role }) => role);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { RunResult } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
+import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type { FinishedCall, Prompt, RunRef, ToolCall, ToolRunner, Transcript } from "../contracts.ts";
@@ -68,6 +69,8 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       if (calls.length > 0) {
         await Promise.all([transcript.put(draft.stored()), around.isReady]);
         await answer(calls, draft);
+        // whoever reads the message later sees that it was stopped here
+        run.signal.throwIfAborted();
       }
       await close(draft);
       draft = undefined;
@@ -133,12 +136,14 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
       limits.note(finished);
     }
     // whatever the tools did not answer would leave the conversation unreadable for the model
-    for (const call of into.openCalls()) into.add(unansweredBlock(call, "The call was not run."));
+    for (const call of into.openCalls()) into.add(unansweredBlock(call, NOT_RUN));
   }
 
   async function close(finished: Draft, error?: MessageErrorInfo) {
-    const reason = run.signal.aborted ? "Stopped by the user." : "The run ended before this call was run.";
-    for (const call of finished.openCalls()) finished.add(unansweredBlock(call, reason));
+    const result = run.signal.aborted
+      ? toolFailure("aborted_by_user", "Stopped by the user.")
+      : toolFailure("internal_error", "The run ended before this call was run.");
+    for (const call of finished.openCalls()) finished.add(unansweredBlock(call, result));
     finished.close(error);
     await transcript.put(finished.stored());
     around.onDraft(undefined);
@@ -207,8 +212,8 @@ export function resultOf(
   };
 }
 
-function unansweredBlock(call: ToolCall, message: string): FinishedCall["block"] {
-  const error_kind = "internal_error";
-  const result = { success: false, error: { message, code: error_kind }, error_kind };
+const NOT_RUN = toolFailure("internal_error", "The call was not run.");
+
+function unansweredBlock(call: ToolCall, result: ToolResult): FinishedCall["block"] {
   return { type: "tool_result", tool_use_id: call.id, content: JSON.stringify(result), is_error: true };
 }
