@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { guardAgentContextSwitch, setLocalAgentRuns } from "./contextSwitchGuard.ts";
+import { endAgentsToSignOut, guardAgentContextSwitch, setLocalAgentRuns } from "./contextSwitchGuard.ts";
 
 let busy: string[];
 let isStoppable: boolean;
@@ -51,4 +51,22 @@ test.each([
   prepare();
   expect(await guard()).toBe(false);
   expect(action).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["no agent works", () => (busy = []), true, 0],
+  ["the person agrees", () => undefined, true, 2],
+  ["the person declines", () => confirm.mockReturnValue(false), false, 0],
+  [
+    "nobody can tell what runs",
+    () => setLocalAgentRuns({ listBusySessionIds: () => Promise.reject(new Error("?")), abort }),
+    true,
+    0,
+  ],
+])("signs out when %s: agents end first", async (_case, prepare, mayLeave, stopped) => {
+  prepare();
+  const answer = endAgentsToSignOut();
+  await vi.runAllTimersAsync();
+  expect(await answer).toBe(mayLeave);
+  expect(abort).toHaveBeenCalledTimes(stopped);
 });

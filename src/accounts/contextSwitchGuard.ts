@@ -30,7 +30,8 @@ export function guardAgentContextSwitch(kind: string, action: () => Promise<void
   return guards.run("switch", async () => {
     try {
       const busy = (await runs?.listBusySessionIds()) ?? [];
-      if (busy.length > 0 && !((await confirmStop(busy.length)) && (await stopAll()))) return false;
+      if (busy.length > 0 && !((await confirmStop(switchTexts(busy.length))) && (await stopAll())))
+        return false;
       await action();
       log.info("Agent context switch completed", { kind, stopped: busy.length });
       return true;
@@ -42,17 +43,45 @@ export function guardAgentContextSwitch(kind: string, action: () => Promise<void
   });
 }
 
-function confirmStop(count: number): Promise<boolean> {
-  return notify.confirm({
+/**
+ * Whoever signs out ends the agents that work on this machine: false when they would rather stay. What the agents have
+ * done so far reaches the server while the session still counts.
+ */
+export async function endAgentsToSignOut(): Promise<boolean> {
+  try {
+    const busy = (await runs?.listBusySessionIds()) ?? [];
+    if (busy.length === 0) return true;
+    if (!(await confirmStop(signOutTexts(busy.length)))) return false;
+    await stopAll();
+  } catch (error) {
+    // nothing may keep a person signed in
+    log.warn("signs out without knowing what runs:", error);
+  }
+  return true;
+}
+
+const confirmStop = (texts: { description: string; confirmLabel: string }): Promise<boolean> =>
+  notify.confirm({
     title: i18n.t("common:agentSwitch.stopTitle", "停止正在运行的 Agent？"),
-    description: i18n.t("common:agentSwitch.stopDescription", {
-      defaultValue: "切换前需要停止 {{count}} 个正在运行的 Agent 任务。",
-      count,
-    }),
-    confirmLabel: i18n.t("common:agentSwitch.stopConfirm", "停止并切换"),
+    ...texts,
     destructive: true,
   });
-}
+
+const switchTexts = (count: number) => ({
+  description: i18n.t("common:agentSwitch.stopDescription", {
+    defaultValue: "切换前需要停止 {{count}} 个正在运行的 Agent 任务。",
+    count,
+  }),
+  confirmLabel: i18n.t("common:agentSwitch.stopConfirm", "停止并切换"),
+});
+
+const signOutTexts = (count: number) => ({
+  description: i18n.t("common:agentSwitch.signOutDescription", {
+    defaultValue: "退出登录会停止 {{count}} 个正在运行的 Agent 任务。",
+    count,
+  }),
+  confirmLabel: i18n.t("common:agentSwitch.signOutConfirm", "停止并退出登录"),
+});
 
 /** One after the other: a run that ends may start the next in its queue. */
 async function stopAll(): Promise<boolean> {

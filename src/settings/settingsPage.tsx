@@ -2,6 +2,7 @@ import { ArrowLeft, LogOut } from "lucide-react";
 import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
 import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import type { SettingsSection } from "#src/shell/settingsSections.ts";
@@ -103,7 +104,7 @@ function SignOutButton() {
   const [isLeaving, setIsLeaving] = useState(false);
   const signOut = async () => {
     setIsLeaving(true);
-    await useAuthStore.getState().logout();
+    if (await endAgentsToSignOut()) await useAuthStore.getState().logout();
     setIsLeaving(false);
   };
   return (
