@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { GATEWAY_PATH } from "#protocol/gateway.ts";
+import { GATEWAY_MESSAGE, GATEWAY_PATH } from "#protocol/gateway.ts";
 import { IM_PATH } from "#protocol/im.ts";
 import { expect, openAs, test } from "./norvane.ts";
 
@@ -12,6 +12,7 @@ test("a window says when it is cut off, and comes back by itself with what it mi
 }) => {
   const { backend, link } = norvane;
   const ada = await backend.signUp();
+  const signIns = countSignIns(page);
   await openAs(ada, norvane, page);
 
   const indicator = page.getByRole("button", { name: /^连接状态/ });
@@ -34,16 +35,26 @@ test("a window says when it is cut off, and comes back by itself with what it mi
 
   await indicator.click();
   for (const interrupt of [backend.crash, () => backend.skip(31 * 60_000)]) {
-    const reconnections = Promise.all(
-      [GATEWAY_PATH, IM_PATH].map((path) =>
-        page.waitForEvent("websocket", (socket) => socket.url().endsWith(path)),
-      ),
-    );
+    const before = signIns();
+    const messages = page.waitForEvent("websocket", (socket) => socket.url().endsWith(IM_PATH));
     await interrupt();
-    await reconnections;
+    await messages;
+    await expect.poll(signIns).toBeGreaterThan(before);
     await expectConnected(page);
   }
 });
+
+/** At the gateway, where a renewed token also counts on the connection that stands. */
+function countSignIns(page: Page): () => number {
+  let count = 0;
+  page.on("websocket", (socket) => {
+    if (!socket.url().endsWith(GATEWAY_PATH)) return;
+    socket.on("framesent", ({ payload }) => {
+      if (JSON.parse(String(payload)).type === GATEWAY_MESSAGE.AUTH) count++;
+    });
+  });
+  return () => count;
+}
 
 async function expectConnected(page: Page): Promise<void> {
   await expect(page.getByText("本地 Agent 网关就绪")).toBeVisible();
