@@ -33,6 +33,7 @@ export const TOOL_ERROR_KINDS = [
   "cwd_not_found",
   "os_access_error",
   "widget_render_failed",
+  "aborted_by_user",
   "internal_error",
   "todo_list_already_open",
   "todo_list_not_open",

@@ -52,6 +52,9 @@ test("an agent mends a bug while its person decides by keyboard alone", async ({
   expect(readFileSync(join(demo.folder, "price.js"), "utf8")).toContain("total >= 100");
   await expect(page.getByText("Edited price.js")).toBeVisible();
 
+  // what lies out of sight in the conversation makes the window itself no longer
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
+
   await press(page, "Preview here");
   await expect(page.getByRole("tabpanel")).toContainText("total >= 100 ? total * 0.9 : total");
 });

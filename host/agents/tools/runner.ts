@@ -273,7 +273,7 @@ interface Words {
 }
 
 const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
-const STOPPED = toolFailure("internal_error", "Stopped by the user.");
+const STOPPED = toolFailure("aborted_by_user", "Stopped by the user.");
 const CHANGING = ["write_file", "edit_file", "delete_file"];
 /** What the gate would refuse anyway. Commands are left: some only read. */
 const REFUSED: Partial<Record<AgentMode, string[]>> = {

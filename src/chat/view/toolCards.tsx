@@ -47,7 +47,7 @@ export type ToolPhase =
   | "running"
   | "done"
   | "failed"
-  /** Its run ended before it did. */
+  /** The person stopped it, or its run ended before it did. */
   | "dropped";
 
 const cards = new Map<string, ToolCard>();

@@ -27,10 +27,17 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
     run: () => focusFirst(box.current!),
   });
   return (
-    <div ref={box} className="empty:hidden">
-      {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
-      {!approval && question && <AgentQuestion key={question.interruptId} question={question} />}
-    </div>
+    <>
+      <span role="status" className="sr-only">
+        {approval
+          ? t("review.title", "需要确认执行操作")
+          : question && t("messages.askUserWaiting", "等待你的回答…")}
+      </span>
+      <div ref={box} className="empty:hidden">
+        {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
+        {!approval && question && <AgentQuestion key={question.interruptId} question={question} />}
+      </div>
+    </>
   );
 }
 

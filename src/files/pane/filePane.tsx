@@ -46,7 +46,7 @@ export default function FilePane({ tab: { id, title, meta }, tabScopeKey }: File
       ) : content.kind === "picture" ? (
         <Picture picture={content.picture} name={name} />
       ) : isMarkdown && !isSource ? (
-        <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="relative min-h-0 flex-1 overflow-y-auto">
           <Markdown
             className="mx-auto max-w-190 px-5 py-4"
             text={content.text}

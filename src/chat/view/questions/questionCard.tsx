@@ -44,7 +44,7 @@ export function QuestionCard({
         {icon ?? <CircleQuestionMark size={16} aria-hidden className="text-muted" />}
         <span className="min-w-0 [overflow-wrap:anywhere]">{title}</span>
       </h2>
-      <fieldset disabled={isSubmitting} className="min-h-0 overflow-y-auto px-3 pb-0.5">
+      <fieldset disabled={isSubmitting} className="relative min-h-0 overflow-y-auto px-3 pb-0.5">
         {children}
       </fieldset>
       {submitError && (

@@ -13,7 +13,6 @@ const KINDS: Partial<Record<string, TextKey>> = {
   version_conflict: "chat:toolFailure.changedMeanwhile",
   request_timeout: "chat:card.timeout",
   network_failed: "chat:toolFailure.noConnection",
-  aborted_by_user: "chat:blockTimeline.partial.aborted",
 };
 
 const EXIT_CODES: Partial<Record<number, TextKey>> = {
@@ -23,7 +22,8 @@ const EXIT_CODES: Partial<Record<number, TextKey>> = {
 };
 
 /** Why a call came to nothing, in two or three words. A command that ran and failed counts too. */
-export function failureOf({ error, data }: Pick<ToolCall, "error" | "data">): string | undefined {
+export function failureOf({ error, data, phase }: ToolCall): string | undefined {
+  if (phase === "dropped") return undefined;
   if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
   const { status, exit_code: code } = data;
   if (status === "killed") return i18n.t("chat:card.terminated", "已终止");

@@ -1,5 +1,5 @@
 import { Moon } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
@@ -27,9 +27,9 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   const card = toolCardOf(call.name);
   const hasDetails = call.phase !== "calling" || card?.isOpenFirst === true;
   // while it waits, the approval shows the same
-  const opensItself = card?.isOpenFirst === true && call.phase !== "waiting" && call.phase !== "failed";
+  const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
   const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, isInFocus && opensItself);
-  const View = call.error ? CallDetails : (card?.View ?? CallDetails);
+  const View = call.phase === "failed" ? CallDetails : (card?.View ?? CallDetails);
   return (
     <>
       <StepLine
@@ -90,6 +90,7 @@ function State({ call }: { call: ToolCall }) {
   const failure = failureOf(call);
   if (failure) return <span className="text-danger">{failure}</span>;
   if (phase === "waiting") return <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>;
+  if (phase === "dropped") return t("blockTimeline.partial.aborted", "已中断");
   const state = STATES[phase];
   if (state) return <span className="text-running">{t(state)}</span>;
   if (data["status"] === "running")
@@ -104,7 +105,7 @@ function State({ call }: { call: ToolCall }) {
 
 function Counts({ changes }: { changes: unknown }) {
   const { t } = useTranslation("chat");
-  const { added, removed } = countChanges(readChanges(changes));
+  const { added, removed } = useMemo(() => countChanges(readChanges(changes)), [changes]);
   if (!added && !removed) return null;
   return (
     <span

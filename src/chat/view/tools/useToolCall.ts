@@ -43,6 +43,7 @@ interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "
 
 function phaseOf(facts: { isFinal: boolean; isAsked: boolean; isLive: boolean; answer: Answer }): ToolPhase {
   const { isFinal, isAsked, isLive, answer } = facts;
+  if (answer.error?.kind === "aborted_by_user") return "dropped";
   if (answer.hasEnded) return answer.error ? "failed" : "done";
   if (!isLive) return "dropped";
   if (isAsked) return "waiting";
