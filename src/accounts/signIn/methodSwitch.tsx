@@ -25,7 +25,7 @@ export function MethodSwitch({ method, onSwitch }: MethodSwitchProps) {
           key={id}
           type="button"
           aria-pressed={id === method}
-          data-state={id === method ? "on" : "off"}
+          data-state={id === method ? "active" : "inactive"}
           onClick={() => onSwitch(id)}
           className={cx(SEGMENT, "h-7 flex-1 justify-center")}
         >
