@@ -71,7 +71,7 @@ export const useModelStore = create<ModelState>()((set, get) => ({
 
   async refreshModelsIfStale({ maxAgeMs = FRESH_MS, force = false } = {}) {
     const { loadedOrganizationId: organizationId, isLoadingModels, modelsLoadedAt, loadModels } = get();
-    if (!organizationId || isLoadingModels) return;
+    if (!organizationId || (isLoadingModels && !force)) return;
     if (modelsLoadedAt === null) return loadModels(organizationId);
     if (!force && Date.now() - modelsLoadedAt < maxAgeMs) return;
     // what has just changed may be missing in an answer that is on its way

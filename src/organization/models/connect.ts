@@ -5,6 +5,7 @@ import {
   type ProviderRecord,
 } from "#protocol/api/llm.ts";
 import { ApiError, apiService } from "#src/services/api.ts";
+import { SERVICE_TIMEOUT_MS } from "./probe.ts";
 import { suggestProviderKey } from "./providerKey.ts";
 
 export interface ServiceConnection {
@@ -69,6 +70,7 @@ async function create(organizationId: string, request: CreateProviderRequest, at
   try {
     const created = await apiService.call(LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
       body: request,
+      timeoutMs: SERVICE_TIMEOUT_MS,
     });
     return created.provider_id;
   } catch (error) {

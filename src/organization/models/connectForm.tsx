@@ -89,7 +89,7 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
       if (HAS_NO_LIST.has(code)) setModelName((typed) => typed ?? "");
       fail(FIELDS[code], failureText(error, t("llm.planConnect.failed")));
       // whatever did come about shows above
-      await reloadModels(organization.id);
+      void reloadModels(organization.id);
     }
     setIsBusy(false);
   };

@@ -14,6 +14,8 @@ export interface ProbeOutcome {
   isAboutKey?: boolean;
 }
 
+/** A model on somebody's own computer may have to load first; the backend gives up a little earlier. */
+export const SERVICE_TIMEOUT_MS = 75_000;
 const ABOUT_KEY = ["unauthorized", "forbidden", "quotaExceeded"];
 
 /** Has a model of the service say a word. Never fails. */
@@ -24,7 +26,10 @@ export async function probeProvider(
 ): Promise<ProbeOutcome> {
   try {
     const endpoint = LLM_ORGANIZATION.PROVIDER_PROBE(organizationId, providerId);
-    const result = await apiService.call(withQuery(endpoint, { level: 1 }), { method: "POST" });
+    const result = await apiService.call(withQuery(endpoint, { level: 1 }), {
+      method: "POST",
+      timeoutMs: SERVICE_TIMEOUT_MS,
+    });
     if (!result.valid) {
       const isAboutKey = ABOUT_KEY.includes(classifyProbeFailure(result).kind);
       return { isGood: false, isAboutKey, ...describeProbeFailure(result, t) };

@@ -24,6 +24,8 @@ export type CallRequest<Method, Input> = Named<Method, Input> &
   Taken<Method, Input> & {
     /** For services that live apart from the rest. */
     baseUrl?: string;
+    /** How long the server may be silent, where that is longer than usual. */
+    timeoutMs?: number;
   };
 
 /** A request may be left out when it would say nothing. */
@@ -35,17 +37,19 @@ interface AnyRequest {
   query?: unknown;
   body?: unknown;
   baseUrl?: string;
+  timeoutMs?: number;
 }
 
 export function configOf(
   endpoint: Endpoint<string, unknown, unknown>,
-  { method, query, body, baseUrl }: AnyRequest = {},
+  { method, query, body, baseUrl, timeoutMs }: AnyRequest = {},
 ): ApiRequestConfig {
   return {
     url: withQuery(endpoint, (query ?? {}) as Query),
     method: method ?? (body === undefined ? "GET" : "POST"),
     data: body,
     baseUrl,
+    timeoutMs,
   };
 }
 

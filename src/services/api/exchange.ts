@@ -18,6 +18,8 @@ export interface ApiRequestConfig {
   headers?: HeadersInput;
   /** A form goes as multipart, anything else as JSON. */
   data?: unknown;
+  /** How long the server may be silent, where that is longer than usual. */
+  timeoutMs?: number | undefined;
 }
 
 export function requireHost(): void {
@@ -25,12 +27,13 @@ export function requireHost(): void {
 }
 
 export async function sendRequest(
-  { url = "", baseUrl = API_CONFIG.baseURL, method = "GET", headers: own, data }: ApiRequestConfig,
+  config: ApiRequestConfig,
   token: string | null,
   retryConfig?: RetryConfig,
 ): Promise<ApiProxyResponse> {
+  const { url = "", baseUrl = API_CONFIG.baseURL, method = "GET", headers: own, data } = config;
   const headers = mergeHeaders(requestHeaders(own), token ? { Authorization: `Bearer ${token}` } : {});
-  const { timeout: timeoutMs } = API_CONFIG;
+  const { timeoutMs = API_CONFIG.timeout } = config;
   const request = { url: joinApiUrl(baseUrl, url), method, headers, retryConfig, timeoutMs };
   if (!(data instanceof FormData))
     return norvane()!.apiRequest!({ ...request, body: data == null ? undefined : JSON.stringify(data) });
