@@ -74,7 +74,7 @@ async function measureStreaming(page: Page) {
 }
 
 /** Ends with the second call. */
-function countFrames(page: Page): () => Promise<string> {
+export function countFrames(page: Page): () => Promise<string> {
   const counting = page.evaluate(
     () =>
       new Promise<number[]>((resolve) => {

@@ -131,3 +131,37 @@ describe("a store that moved to a new key", () => {
     expect(storage?.getItem("new")).toEqual({ state: { size: 7 } });
   });
 });
+
+test("a store writes only what is new, a large one when things have settled or the window goes", () => {
+  vi.useFakeTimers();
+  const setItem = vi.fn();
+  const storage = createJSONStorage<Pick<Settings, "tags">>(() => ({
+    getItem: () => null,
+    setItem,
+    removeItem: vi.fn(),
+  }));
+  const store = create(
+    persist(
+      () => defaults,
+      withPersistSafety<Settings, Pick<Settings, "tags">>({
+        name: "large",
+        settleMs: 100,
+        partialize: ({ tags }) => ({ tags }),
+        ...(storage && { storage }),
+      }),
+    ),
+  );
+  const written = () =>
+    setItem.mock.calls.map(([, record]) => JSON.parse(record as string).state.tags.join());
+  store.setState({ tags: ["a"] });
+  store.setState({ tags: ["b"] });
+  expect(written()).toEqual([]);
+  vi.advanceTimersByTime(100);
+  store.setState({ size: 7 });
+  vi.advanceTimersByTime(100);
+  expect(written()).toEqual(["b"]);
+  store.setState({ tags: ["c"] });
+  window.dispatchEvent(new Event("pagehide"));
+  expect(written()).toEqual(["b", "c"]);
+  vi.useRealTimers();
+});

@@ -3,7 +3,9 @@ import {
   type PersistOptions,
   type PersistStorage,
   type StateStorage,
+  type StorageValue,
 } from "zustand/middleware";
+import { isRecord } from "#src/bridge/values.ts";
 import { createLogger } from "./log.ts";
 import { registerResetAction } from "./resets.ts";
 
@@ -79,6 +81,8 @@ export interface PersistSafetyEvent {
 
 type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
   onSafetyEvent?: (event: PersistSafetyEvent) => void;
+  /** For large records: written once nothing has changed for so long, or as the window goes out of sight. */
+  settleMs?: number;
 };
 
 /**
@@ -89,7 +93,7 @@ type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
 export function withPersistSafety<State, Persisted = State>(
   options: SafetyOptions<State, Persisted>,
 ): PersistOptions<State, Persisted> {
-  const { onSafetyEvent, ...safe } = options;
+  const { onSafetyEvent, settleMs, ...safe } = options;
   const { name, merge, migrate, onRehydrateStorage } = options;
 
   const report = (type: PersistSafetyEvent["type"], what: string, error: unknown) => {
@@ -149,7 +153,7 @@ export function withPersistSafety<State, Persisted = State>(
     };
 
   const storage = options.storage ?? createJSONStorage<Persisted>(() => localStorage);
-  if (storage) safe.storage = forgiving(storage);
+  if (storage) safe.storage = forgiving(storage, settleMs);
   return safe;
 }
 
@@ -179,10 +183,29 @@ export function noteFullStorage(): void {
   isFull = true;
 }
 
-/** A store goes on from memory when its record can't be written. */
-function forgiving<Persisted>(storage: PersistStorage<Persisted>): PersistStorage<Persisted> {
+/**
+ * A store goes on from memory when its record can't be written. Stores change much that they don't keep: a record
+ * with nothing new isn't written again.
+ */
+function forgiving<Persisted>(
+  storage: PersistStorage<Persisted>,
+  settleMs: number | undefined,
+): PersistStorage<Persisted> {
+  let latest: StorageValue<Persisted> | undefined;
+  const write = (name: string, value: StorageValue<Persisted>) => {
+    if (onlyCopies.has(name)) return;
+    try {
+      return storage.setItem(name, value);
+    } catch (error) {
+      safetyLog(name).error("the record could not be written:", error);
+      noteFullStorage();
+    }
+  };
+  const later = settleMs === undefined ? undefined : settled(write, settleMs);
   return {
     getItem(name) {
+      // another window may have written something else since
+      latest = undefined;
       try {
         return storage.getItem(name);
       } catch (error) {
@@ -191,15 +214,47 @@ function forgiving<Persisted>(storage: PersistStorage<Persisted>): PersistStorag
       }
     },
     setItem(name, value) {
-      if (onlyCopies.has(name)) return;
-      try {
-        return storage.setItem(name, value);
-      } catch (error) {
-        safetyLog(name).error("the record could not be written:", error);
-        noteFullStorage();
-      }
+      if (latest && hasSameValues(latest.state, value.state)) return;
+      latest = value;
+      return later ? later.write(name, value) : write(name, value);
     },
-    removeItem: (name) => storage.removeItem(name),
+    removeItem(name) {
+      latest = undefined;
+      later?.cancel();
+      return storage.removeItem(name);
+    },
+  };
+}
+
+function hasSameValues(one: unknown, other: unknown): boolean {
+  if (!isRecord(one) || !isRecord(other)) return Object.is(one, other);
+  const names = Object.keys(one);
+  return (
+    names.length === Object.keys(other).length && names.every((name) => Object.is(one[name], other[name]))
+  );
+}
+
+function settled<Args extends unknown[]>(work: (...args: Args) => unknown, settleMs: number) {
+  let waiting: Args | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const cancel = () => {
+    clearTimeout(timer);
+    waiting = undefined;
+  };
+  const finish = () => {
+    const args = waiting;
+    cancel();
+    if (args) work(...args);
+  };
+  window.addEventListener("pagehide", finish);
+  document.addEventListener("visibilitychange", () => document.hidden && finish());
+  return {
+    write(...args: Args) {
+      cancel();
+      waiting = args;
+      timer = setTimeout(finish, settleMs);
+    },
+    cancel,
   };
 }
 

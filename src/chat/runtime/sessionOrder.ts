@@ -3,9 +3,10 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 /** The order of every list of sessions: whichever was spoken in last comes first. */
 export function inSessionOrder(sessions: readonly ChatSession[]): ChatSession[] {
   return sessions.toSorted(
-    (one, other) => lastActive(other) - lastActive(one) || (one.id < other.id ? -1 : 1),
+    (one, other) => lastActivity(other) - lastActivity(one) || (one.id < other.id ? -1 : 1),
   );
 }
 
-const lastActive = ({ last_message_at, created_at }: ChatSession) =>
+/** When somebody last said something in it, in milliseconds. */
+export const lastActivity = ({ last_message_at, created_at }: ChatSession): number =>
   Date.parse(last_message_at ?? created_at) || 0;

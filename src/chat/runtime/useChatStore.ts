@@ -1,11 +1,13 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import type { ChatSession } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { getStreamingSessionIds } from "./runState.ts";
+import { lastActivity } from "./sessionOrder.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
 import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
@@ -24,6 +26,28 @@ export interface ChatState
 
 /** What a start shows before the server has answered. */
 type Kept = Pick<ChatState, "sessionsBySpaceId" | "currentSessionIdBySpaceId" | "draftSessionBySpaceId">;
+
+/** Sessions that the next start shows before the server has answered. More would only take time and room. */
+const KEPT_SESSIONS = 500;
+const KEEP_AFTER_MS = 500;
+
+/** Those that were active last; the same object for the same lists. */
+function firstLists(lists: SessionLists): SessionLists {
+  if (lists === kept?.of) return kept.lists;
+  const latest = (list: readonly ChatSession[]) => (list[0] ? lastActivity(list[0]) : 0);
+  const newestFirst = Object.entries(lists).toSorted(([, one], [, other]) => latest(other) - latest(one));
+  let room = KEPT_SESSIONS;
+  const first = newestFirst.flatMap(([spaceId, list]) => {
+    const sessions = list.length > room ? list.slice(0, room) : list;
+    room -= sessions.length;
+    return sessions.length > 0 || list.length === 0 ? [[spaceId, sessions] as const] : [];
+  });
+  kept = { of: lists, lists: Object.fromEntries(first) };
+  return kept.lists;
+}
+
+type SessionLists = ChatState["sessionsBySpaceId"];
+let kept: { of: SessionLists; lists: SessionLists } | undefined;
 
 const log = createLogger("Chat");
 
@@ -59,8 +83,9 @@ export const useChatStore = create<ChatState>()(
     withPersistSafety<ChatState, Kept>({
       name: PERSIST_KEYS.chat,
       version: 1,
+      settleMs: KEEP_AFTER_MS,
       partialize: ({ sessionsBySpaceId, currentSessionIdBySpaceId, draftSessionBySpaceId }) => ({
-        sessionsBySpaceId,
+        sessionsBySpaceId: firstLists(sessionsBySpaceId),
         currentSessionIdBySpaceId,
         draftSessionBySpaceId,
       }),

@@ -1,14 +1,12 @@
 import { PanelsTopLeft } from "lucide-react";
-import { type ReactNode, useEffect } from "react";
+import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { TabContext } from "#src/shell/contextRegistry.ts";
-import { reopenClosedTab } from "#src/shell/recentlyClosedTabs.ts";
-import { tabScope, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import { Panes } from "./panes.tsx";
-import { canOpenFiles, closeTabs, openChosenFile, stepThroughTabs } from "./tabCommands.ts";
+import { canOpenFiles, openChosenFile } from "./tabCommands.ts";
 import { TabStrip } from "./tabStrip.tsx";
 
 export interface CanvasSheetProps extends TabContext {
@@ -23,7 +21,6 @@ export function CanvasSheet({ spaceId, tabScopeKey, children }: CanvasSheetProps
   const context = { spaceId, tabScopeKey };
   // what an agent opened in the background is there to be looked at
   const activeKey = scope.activeKey ?? scope.order[0] ?? null;
-  useTabKeys(spaceId, tabScopeKey);
   return (
     <>
       <TabStrip context={context} scope={scope} activeKey={activeKey}>
@@ -53,39 +50,4 @@ function NoTabs({ context }: { context: TabContext }) {
       }
     />
   );
-}
-
-/** The keys for tabs, as people know them from browsers and editors. */
-function useTabKeys(spaceId: string, tabScopeKey: string): void {
-  const { t } = useTranslation("context");
-  useEffect(() => {
-    const context = { spaceId, tabScopeKey };
-    const closeActive = () => {
-      const { activeKey, order } = tabScope(tabScopeKey);
-      const tabKey = activeKey ?? order[0];
-      if (tabKey) void closeTabs([tabKey], context);
-    };
-    return registerShortcuts([
-      { id: "tabs.close", keys: "Mod+W", label: () => t("tab.menu.close", "关闭标签"), run: closeActive },
-      {
-        id: "tabs.reopen",
-        keys: "Mod+Shift+T",
-        label: () => t("tab.menu.reopenClosedTab", "恢复关闭的标签"),
-        run: () => reopenClosedTab(tabScopeKey),
-      },
-      {
-        id: "tabs.open",
-        keys: "Mod+O",
-        label: () => t("tab.openFile", "打开文件…"),
-        run: () => void openChosenFile(context),
-        isEnabled: canOpenFiles,
-      },
-      { id: "tabs.next", keys: ["Ctrl+Tab", "Ctrl+PageDown"], run: () => stepThroughTabs(tabScopeKey, 1) },
-      {
-        id: "tabs.previous",
-        keys: ["Ctrl+Shift+Tab", "Ctrl+PageUp"],
-        run: () => stepThroughTabs(tabScopeKey, -1),
-      },
-    ]);
-  }, [spaceId, tabScopeKey, t]);
 }

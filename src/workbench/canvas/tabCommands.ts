@@ -5,13 +5,20 @@ import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { reopenClosedTab } from "#src/shell/recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { workbench } from "#src/shell/workbenchPort.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 
 /** One after the other, as each may ask about its unsaved changes. What the person keeps stays open. */
 export async function closeTabs(tabKeys: readonly string[], context: TabContext): Promise<void> {
   for (const tabKey of tabKeys) await closeContextTab(tabKey, context);
+}
+
+/** The tab that was closed last comes back, and into sight. */
+export function reopenTab(scopeKey: string): void {
+  if (reopenClosedTab(scopeKey)) workbench().revealTabScope(scopeKey);
 }
 
 /** Goes on from the last tab to the first one, and back. */

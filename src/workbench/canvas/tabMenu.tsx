@@ -1,7 +1,7 @@
 import { Columns2, MessageSquarePlus, RotateCw, Rows2, Undo2, X } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
-import { reopenClosedTab, useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
+import { useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
 import {
   MAX_SPLIT_TABS,
   splitOf,
@@ -11,7 +11,7 @@ import {
 } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { keysOf } from "#src/ui/shortcuts.ts";
-import { addTabToChat, closeTabs } from "./tabCommands.ts";
+import { addTabToChat, closeTabs, reopenTab } from "./tabCommands.ts";
 
 const tabs = () => useSpaceContextTabsStore.getState();
 
@@ -76,7 +76,7 @@ export function useTabMenu(
       icon: <Undo2 />,
       shortcut: keysOf("tabs.reopen"),
       disabled: !hasClosed,
-      onSelect: () => reopenClosedTab(scopeKey),
+      onSelect: () => reopenTab(scopeKey),
     },
     {
       label: t("tab.menu.close", "关闭标签"),

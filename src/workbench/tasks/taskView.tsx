@@ -10,6 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { ResizeHandle } from "../layout/resizeHandle.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
+import { useTaskKeys } from "./useTaskKeys.ts";
 import { useTaskViewMode } from "./viewMode.ts";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 
@@ -33,6 +34,7 @@ const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";
 function Task({ workspace: { id: spaceId, organization_id } }: { workspace: SpaceRecord }) {
   const scopeKey = useChatStore(() => resolveSpaceTabScopeKey(spaceId));
   const mode = useTaskViewMode(scopeKey);
+  useTaskKeys(spaceId, scopeKey, mode);
   const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
   return (
     <>

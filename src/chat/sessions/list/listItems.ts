@@ -1,5 +1,5 @@
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { inSessionOrder } from "#src/chat/runtime/sessionOrder.ts";
+import { inSessionOrder, lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import type { ById } from "#src/services/byId.ts";
 import type { WorkspaceSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 
@@ -76,16 +76,13 @@ function sortSpaces(
 ): ListedSpace[] {
   const byName = new Intl.Collator(undefined, { numeric: true });
   const activity = new Map(
-    spaces.map(({ id }) => [id, Math.max(0, ...(sessionsBySpaceId[id] ?? []).slice(0, 1).map(lastActive))]),
+    spaces.map(({ id }) => [id, Math.max(0, ...(sessionsBySpaceId[id] ?? []).slice(0, 1).map(lastActivity))]),
   );
   return spaces.toSorted((one, other) => {
     const difference = sortMode === "activity" ? activity.get(other.id)! - activity.get(one.id)! : 0;
     return difference || byName.compare(one.name, other.name);
   });
 }
-
-const lastActive = ({ last_message_at, created_at }: ChatSession) =>
-  Date.parse(last_message_at ?? created_at) || 0;
 
 export function keyOfItem(item: SessionListItem): string {
   if (item.type === "session") return item.session.id;
