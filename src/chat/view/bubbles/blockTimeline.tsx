@@ -3,6 +3,7 @@ import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "../entryViews.ts";
+import "../results/resultView.tsx";
 import "../tools/toolStep.tsx";
 import { groupBlocks, isStep, latestChange, type TimelineItem, type TurnEntry } from "./groupBlocks.ts";
 import "./plainViews.tsx";

@@ -1,0 +1,79 @@
+import { File, Link2 } from "lucide-react";
+import { type MouseEvent, useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
+import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
+import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { Button } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { Picture } from "../markdown/picture.tsx";
+import { isFirstOpening } from "./openOnce.ts";
+import { linkTo, nameOf, type Payload } from "./resultLink.ts";
+
+registerEntryView("norvane_rich_content", ResultView);
+registerEntryView("rich_content", ResultView);
+
+/** Something that an agent hands over besides words: a picture, a file, a table or document that it has made. */
+function ResultView({ entry: { block }, tabScopeKey }: EntryViewProps) {
+  const { t } = useTranslation("chat");
+  const fields = block as unknown as Payload;
+  // newer messages have the kind's own fields in a payload
+  const payload = isRecord(fields["payload"]) ? { ...fields, ...fields["payload"] } : fields;
+  const { kind } = fields;
+  if (kind === "image" && text(payload["url"]))
+    return <Picture src={String(payload["url"])} alt={text(payload["title"]) ?? ""} />;
+  const link = kind === "file" || kind === "resource_ref" ? linkTo(payload) : undefined;
+  if (link) return <ResultCard payload={payload} link={link} tabScopeKey={tabScopeKey} />;
+  return (
+    <StatusNotice
+      size="sm"
+      title={text(fields["summary"])}
+      description={t("blockTimeline.fallback.unsupported", "此内容暂不支持，请更新到最新版本查看")}
+    />
+  );
+}
+
+interface ResultCardProps {
+  payload: Payload;
+  link: string;
+  tabScopeKey: string | null;
+}
+
+function ResultCard({ payload, link, tabScopeKey }: ResultCardProps) {
+  const { t } = useTranslation("chat");
+  useTabOf(payload, link, tabScopeKey);
+  const place = text(payload["space_name"]);
+  const Icon = parseResourcePointer(link).type === "file" ? File : Link2;
+  const open = ({ metaKey, ctrlKey }: MouseEvent) =>
+    void openResourceUrlInSpace(link, tabScopeKey, { external: metaKey || ctrlKey });
+  return (
+    <div className="flex max-w-100 items-center gap-2 rounded-card border border-line py-1.5 pr-1.5 pl-3">
+      <Icon size={16} aria-hidden className="shrink-0 text-muted" />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{nameOf(payload)}</span>
+        {place && <span className="block truncate text-sm text-muted">{place}</span>}
+      </span>
+      <Button size="small" onClick={open}>
+        {text(payload["open_label"]) ?? t("richContent.open", "打开")}
+      </Button>
+    </div>
+  );
+}
+
+/** The agent may put what it has made among the conversation's tabs, or show it at once. */
+function useTabOf(payload: Payload, link: string, tabScopeKey: string | null): void {
+  const isListed = payload["auto_register"] === true;
+  const token = payload["auto_open"] === true ? text(payload["auto_open_token"]) : undefined;
+  useEffect(() => {
+    if (!tabScopeKey?.startsWith("conversation:")) return;
+    if (token && isFirstOpening(token))
+      void openResourceUrlInSpace(link, tabScopeKey, { suppressErrorToast: true });
+    else if (isListed)
+      void resourceRouter.open(resolveTabScopeSpaceId(tabScopeKey), parseResourcePointer(link), {
+        tabScopeKey,
+        registerOnly: true,
+      });
+  }, [isListed, token, link, tabScopeKey]);
+}

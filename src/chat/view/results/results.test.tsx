@@ -1,0 +1,99 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
+import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { entryViewOf } from "../entryViews.ts";
+import { linkTo, nameOf } from "./resultLink.ts";
+import "./resultView.tsx";
+
+const SCOPE = "conversation:draft:space1";
+const tabs = () => useSpaceContextTabsStore.getState();
+const openKeys = () => tabs().scopes[SCOPE]?.order ?? [];
+
+contextRegistry.register({
+  type: "table",
+  appId: "tables",
+  persistOnly: true,
+  renderPane: () => null,
+});
+
+beforeEach(() => {
+  tabs().clearSpaceTabs(SCOPE);
+  sessionStorage.clear();
+  vi.stubGlobal("Norvane", {});
+  useSpaceStore.setState({ spaces: [{ id: "space1" } as WorkspaceRecord] });
+});
+
+function show(payload: object, kind = "resource_ref") {
+  const View = entryViewOf("norvane_rich_content")!;
+  const block = { type: "norvane_rich_content", kind, summary: "Prices", payload } as unknown as ContentBlock;
+  return render(
+    <View
+      entry={{ index: 0, block_id: "b", block, finalized: true, partial: false }}
+      sessionId="s"
+      messageId="m"
+      tabScopeKey={SCOPE}
+      result={undefined}
+      isLive={false}
+      isInFocus={false}
+    />,
+  );
+}
+
+const TABLE = { resource_type: "table", resource_id: "t1", resource_name: "Prices 2027" };
+
+test("a table that the agent has made opens on a press", async () => {
+  show(TABLE);
+  expect(openKeys()).toEqual([]);
+  fireEvent.click(screen.getByRole("button"));
+  await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
+  expect(tabs().scopes[SCOPE]?.items["table:t1"]).toMatchObject({ title: "Prices 2027" });
+});
+
+test("what the agent lists among the tabs stays closed once the person has closed it", async () => {
+  show({ ...TABLE, auto_register: true });
+  await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
+  tabs().closeExplicitTab(SCOPE, "table:t1");
+  show({ ...TABLE, auto_register: true });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(openKeys()).toEqual([]);
+});
+
+test("what the agent shows at once is shown once", async () => {
+  const shown = { ...TABLE, auto_open: true, auto_open_token: "k1" };
+  show(shown);
+  await vi.waitFor(() => expect(openKeys()).toEqual(["table:t1"]));
+  tabs().closeTab(SCOPE, "table:t1");
+  show(shown);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(openKeys()).toEqual([]);
+});
+
+test("a result of a newer kind is named, and nothing of it is hidden", () => {
+  show({}, "hologram");
+  expect(screen.getByText("Prices")).toBeTruthy();
+});
+
+test.each([
+  [
+    { artifact_kind: "local_file", relative_path: "out/a b.csv" },
+    "norvane://resource/file/out%2Fa%20b.csv?hint=kivfiles&title=a+b.csv",
+  ],
+  [
+    { artifact_kind: "oss_file", file_id: "f1", filename: "x.pdf" },
+    "norvane://resource/file/f1?hint=kivfiles&title=x.pdf",
+  ],
+  [{ artifact_kind: "oss_file", url: "norvane://resource/file/f2" }, "norvane://resource/file/f2"],
+  [{ artifact_kind: "oss_file", url: "https://example.com/f2" }, undefined],
+  [{ resource_type: "table" }, undefined],
+])("%j leads to %s", (payload, link) => {
+  expect(linkTo(payload)).toBe(link);
+});
+
+test("a thing without any name goes by the beginning of its id", () => {
+  expect(nameOf({ resource_id: "0123456789abcdef" })).toBe("01234567…");
+  expect(nameOf({ resource_id: "docs/plan.md", title: "Something" })).toBe("plan.md");
+});
