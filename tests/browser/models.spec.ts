@@ -15,14 +15,15 @@ async function openModels(page: Page) {
   await press(page, "Models");
 }
 
-/** A model service that wants its key. */
+/** A model service that wants its key. After a while it has a second model. */
 async function startGuardedService(): Promise<Server & { url: string }> {
-  const server = createServer(({ headers }, response) => {
+  let lists = 0;
+  const server = createServer(({ headers, url }, response) => {
     const isKnown = headers.authorization === `Bearer ${GOOD_KEY}`;
+    if (isKnown && url === "/v1/models") lists++;
+    const data = [{ id: "workhorse" }, { id: "pony" }].slice(0, lists);
     response.writeHead(isKnown ? 200 : 401, { "content-type": "application/json" });
-    response.end(
-      JSON.stringify(isKnown ? { data: [{ id: "workhorse" }] } : { error: { message: "Incorrect API key" } }),
-    );
+    response.end(JSON.stringify(isKnown ? { data } : { error: { message: "Incorrect API key" } }));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return Object.assign(server, { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1` });
@@ -94,5 +95,52 @@ test("an administrator shares a service whose key was wrong at first; members us
   await expect(page.getByRole("button", { name: "Workshop: More" })).toBeHidden();
   await press(page, "Approvals");
   await expect(page.getByRole("switch")).toBeDisabled();
+  service.close();
+});
+
+test("a person keeps the keys, models and defaults of a service in order", async ({ norvane, page }) => {
+  const service = await startGuardedService();
+  await openAs(await norvane.backend.signUp(), norvane, page);
+  await openModels(page);
+  await press(page, "More services");
+  await press(page, "OpenAI-compatible service");
+  await page.getByLabel("Address").fill(service.url);
+  await page.getByRole("textbox", { name: "API key" }).fill(GOOD_KEY);
+  await press(page, "Connect");
+  const card = connected(page);
+  await card
+    .getByRole("button", { name: /^OpenAI-compatible/ })
+    .first()
+    .click();
+
+  await press(page, "Add key");
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("textbox", { name: "API key" }).fill("sk-spare-0123456789");
+  await dialog.getByLabel("Name").fill("Spare");
+  await page.keyboard.press("Enter");
+  await expect(card.getByText("Spare")).toBeVisible();
+  await card.getByRole("button", { name: "Disable key" }).first().click();
+  await expect(card.getByText("Disabled")).toBeVisible();
+  await press(page, "Test");
+  await expect(card.getByText("The API key isn’t valid. Check it and try again.")).toBeVisible();
+  await press(page, "Enable key");
+  await card.getByRole("button", { name: "Delete key" }).last().click();
+  await dialog.getByRole("button", { name: "Delete key" }).click();
+  await expect(card.getByText("Spare")).toBeHidden();
+
+  await press(page, "Add model");
+  await expect(dialog.getByRole("button", { name: "workhorse" })).toBeDisabled();
+  await dialog.getByRole("button", { name: "pony" }).click();
+  await dialog.getByLabel("Display name").fill("Pony");
+  await dialog.getByLabel("Context limit").fill("0");
+  await dialog.getByRole("button", { name: "Add model" }).click();
+  await expect(dialog.getByText("The context limit must be a number above 0")).toBeVisible();
+  await dialog.getByLabel("Context limit").fill("32000");
+  await dialog.getByRole("button", { name: "Add model" }).click();
+  await press(page, "Pony: More");
+  await page.getByRole("menuitem", { name: "Set as my default" }).click();
+  await expect(page.getByRole("combobox", { name: "Agents", exact: true })).toHaveText("Pony");
+  await page.getByRole("button", { name: "Back to tasks" }).first().click();
+  await expect(page.getByRole("combobox", { name: "Model: Pony" })).toBeVisible();
   service.close();
 });
