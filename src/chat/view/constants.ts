@@ -31,3 +31,5 @@ export const SHOWN_BELOW_PX = 32;
 export const HIGHLIGHT_MS = 2_000;
 /** Long enough to mark a few words and copy them. */
 export const SELECTION_HOLD_MS = 3_000;
+/** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */
+export const STALLED_MS = { some: 30_000, long: 90_000 } as const;

@@ -12,12 +12,15 @@ import { resolveTailActivity } from "./groupBlocks.ts";
 import { RunError } from "./runError.tsx";
 import { useHeldWhileSelecting } from "./selectionHold.ts";
 import { TurnFooter } from "./turnFooter.tsx";
+import { Working } from "./working.tsx";
 
 export interface AssistantTurnProps {
   /** One for each of the agent's steps. */
   messages: readonly ChatMessage[];
   /** Its beginning stands above, with the agent's name. */
   continues: boolean;
+  /** Its end stands below. */
+  isContinued: boolean;
   sessionId: string;
   tabScopeKey: string | null;
   /** Nothing stands below it in the conversation. */
@@ -25,11 +28,21 @@ export interface AssistantTurnProps {
 }
 
 /** All that an agent did and said until the person's next word. */
-export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isLast }: AssistantTurnProps) {
+export function AssistantTurn({
+  messages,
+  continues,
+  isContinued,
+  sessionId,
+  tabScopeKey,
+  isLast,
+}: AssistantTurnProps) {
   const isLive = useSessionBusy(sessionId) && isLast;
   const blocks = useHeldWhileSelecting(useBlocks(sessionId, messages));
   const results = useMemo(() => resultsById(blocks), [blocks]);
   const last = messages.at(-1)!;
+  const isWriting = useChatRuntimeStore(
+    ({ openMessagesBySessionId }) => openMessagesBySessionId[sessionId]?.[last.id] !== undefined,
+  );
   return (
     <div className="group/turn flex flex-col gap-2">
       {!continues && <AgentName message={messages[0]!} />}
@@ -42,9 +55,13 @@ export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isL
         isLive={isLive}
       />
       {isLast && !isLive && <RunError message={last} sessionId={sessionId} />}
-      {isLive ? (
-        <Working activity={resolveTailActivity(blocks.flat(), (id) => results.has(id))} />
-      ) : (
+      {isLive && (
+        <Working
+          activity={isWriting ? resolveTailActivity(blocks.flat(), (id) => results.has(id)) : undefined}
+          sign={blocks}
+        />
+      )}
+      {!isLive && !isContinued && (
         <TurnFooter messages={messages} blocks={blocks} sessionId={sessionId} isLast={isLast} />
       )}
     </div>
@@ -52,25 +69,11 @@ export function AssistantTurn({ messages, continues, sessionId, tabScopeKey, isL
 }
 
 /** Before the agent's first sign of life. */
-export function AwaitedTurn({ sessionId }: { sessionId: string }) {
+export function AwaitedTurn() {
   return (
-    <div className="flex flex-col gap-2" data-session-id={sessionId}>
+    <div className="flex flex-col gap-2">
       <AgentName />
-      <Working activity="none" />
-    </div>
-  );
-}
-
-/** As high as the line that takes its place when the turn is over, so that nothing moves then. */
-function Working({ activity }: { activity: ReturnType<typeof resolveTailActivity> }) {
-  const { t } = useTranslation("chat");
-  const text =
-    activity === "none"
-      ? t("blockTimeline.thinking.streaming", "思考中…")
-      : activity === "settledTool" && t("blockTimeline.thinking.planningNext", "正在计划下一步...");
-  return (
-    <div role="status" data-testid="agent-awaiting-thought" className="flex h-6 items-center">
-      {text && <span className="text-running">{text}</span>}
+      <Working activity="none" sign={null} />
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { ArrowDown } from "lucide-react";
-import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -76,7 +76,7 @@ export function MessageList({
         aria-live="off"
         aria-label={t("messageList.label", "对话")}
         onScroll={loadMore}
-        className="min-h-0 flex-1 overflow-y-auto"
+        className="relative min-h-0 flex-1 overflow-y-auto"
       >
         <div
           ref={content}
@@ -90,12 +90,12 @@ export function MessageList({
                 row={row}
                 sessionId={sessionId}
                 tabScopeKey={tabScopeKey}
-                isLast={drawn.first + place === rows.length - 1}
+                next={rows[drawn.first + place + 1]}
               />
             </div>
           ))}
           <div style={{ height: drawn.below }} />
-          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
+          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn />}
         </div>
       </div>
       {isLoadingMore && <Spinner className="absolute top-2 left-1/2 -translate-x-1/2" />}
@@ -138,17 +138,18 @@ interface RowProps {
   row: MessageRow;
   sessionId: string;
   tabScopeKey: string | null;
-  isLast: boolean;
+  /** Below it; nothing for the last one. */
+  next: MessageRow | undefined;
 }
 
 /** A message that can't be drawn takes none of the others with it. */
-function Row(props: RowProps) {
+const Row = memo(function Row(props: RowProps) {
   return (
     <ErrorBoundary fallback={<BrokenRow row={props.row} />} resetKeys={[props.row]}>
       <RowContent {...props} />
     </ErrorBoundary>
   );
-}
+});
 
 function BrokenRow({ row }: { row: MessageRow }) {
   const { t } = useTranslation("chat");
@@ -168,8 +169,16 @@ function BrokenRow({ row }: { row: MessageRow }) {
   );
 }
 
-function RowContent({ row, ...rest }: RowProps) {
+function RowContent({ row, next, ...rest }: RowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
   if (row.kind === "notice") return <NoticeRow message={row.message} />;
-  return <AssistantTurn messages={row.messages} continues={row.continues} {...rest} />;
+  return (
+    <AssistantTurn
+      messages={row.messages}
+      continues={row.continues}
+      isContinued={next?.kind === "turn"}
+      isLast={!next}
+      {...rest}
+    />
+  );
 }

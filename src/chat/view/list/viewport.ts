@@ -126,6 +126,16 @@ export function createViewport<Row extends { key: string }>(
     drawMissing();
   }
 
+  /** The browser would glide to where the end was, while the words that come in run away from it. */
+  function onWheel({ deltaY }: WheelEvent): void {
+    if (!isFollowing && deltaY > 0 && deltaY >= distanceToEnd()) followLatest();
+  }
+
+  function followLatest(): void {
+    follow(true);
+    settle();
+  }
+
   return {
     /** For the rows that are about to be drawn. */
     arrange(next: readonly Row[]): DrawnRows {
@@ -172,6 +182,7 @@ export function createViewport<Row extends { key: string }>(
       observer.observe(scroller);
       observer.observe(content);
       scroller.addEventListener("scroll", scrolled, { passive: true });
+      scroller.addEventListener("wheel", onWheel, { passive: true });
       settle();
       const next = requestAnimationFrame(() => {
         beyond = DRAWN_BEYOND_PX;
@@ -182,13 +193,11 @@ export function createViewport<Row extends { key: string }>(
         observer.disconnect();
         clearTimeout(pressed);
         newScroller.removeEventListener("scroll", scrolled);
+        newScroller.removeEventListener("wheel", onWheel);
         scroller = content = undefined;
       };
     },
-    followLatest(): void {
-      follow(true);
-      settle();
-    },
+    followLatest,
   };
 }
 
