@@ -5,10 +5,11 @@ let busy: string[];
 let isStoppable: boolean;
 const confirm = vi.fn();
 const action = vi.fn(async () => undefined);
-const abort = vi.fn(async (sessionId: string) => {
+const stop = async (sessionId: string) => {
   if (isStoppable) busy = busy.filter((id) => id !== sessionId);
   return true;
-});
+};
+const abort = vi.fn(stop);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -17,6 +18,7 @@ beforeEach(() => {
   vi.spyOn(console, "warn").mockReturnValue();
   busy = ["s1", "s2"];
   isStoppable = true;
+  abort.mockImplementation(stop);
   setLocalAgentRuns({ listBusySessionIds: async () => busy, abort });
 });
 afterEach(() => vi.useRealTimers());
@@ -37,6 +39,16 @@ test("leaves at once when no agent works, and two requests make one switch", asy
 test("stops every run before it leaves", async () => {
   expect(await guard()).toBe(true);
   expect(abort.mock.calls).toEqual([["s1"], ["s2"]]);
+});
+
+test("stops what waits behind a run too, and minds no run that has just ended by itself", async () => {
+  busy = ["s1", "s1", "s2"];
+  abort.mockImplementation(async (sessionId) => {
+    busy = busy.slice(1);
+    return sessionId !== "s2";
+  });
+  expect(await guard()).toBe(true);
+  expect(abort.mock.calls).toEqual([["s1"], ["s1"], ["s2"]]);
 });
 
 test.each([

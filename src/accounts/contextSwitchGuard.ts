@@ -83,18 +83,18 @@ const signOutTexts = (count: number) => ({
   confirmLabel: i18n.t("common:agentSwitch.signOutConfirm", "停止并退出登录"),
 });
 
-/** One after the other: a run that ends may start the next in its queue. */
+/** One after the other, and a session again whose queue goes on with the next message. */
 async function stopAll(): Promise<boolean> {
   const deadline = Date.now() + STOP_DEADLINE_MS;
-  let stopping: string | undefined;
+  const listBusy = async () => (await runs?.listBusySessionIds()) ?? [];
   while (Date.now() < deadline) {
-    const [sessionId] = (await runs?.listBusySessionIds()) ?? [];
+    const [sessionId] = await listBusy();
     if (!sessionId) return true;
-    if (sessionId !== stopping && !(await runs?.abort(sessionId))) {
+    // what has ended by itself meanwhile needs no stop
+    if (!(await runs?.abort(sessionId)) && (await listBusy()).includes(sessionId)) {
       log.warn("Agent context switch could not request run abort", sessionId.slice(0, 8));
       return false;
     }
-    stopping = sessionId;
     await delay(STOP_CHECK_MS);
   }
   log.warn("Agent context switch timed out waiting for runs to stop", { timeoutMs: STOP_DEADLINE_MS });
