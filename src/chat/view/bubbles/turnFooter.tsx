@@ -1,5 +1,6 @@
 import { Reply } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { isBlock } from "#protocol/agent/messages.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
@@ -28,7 +29,9 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const duration = durationOf(entries);
   return (
     <div className="flex h-6 items-center gap-3 text-xs text-faint tabular-nums">
-      {messages.some(isInterrupted) && <span>{t("message.interrupted", "已中断")}</span>}
+      {messages.some(isInterrupted) && !entries.some(saysSoItself) && (
+        <span>{t("message.interrupted", "已中断")}</span>
+      )}
       <div className={cx("flex items-center gap-3", !isLast && SHOWN_ON_HOVER)}>
         <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
         {tokens.written > 0 && (
@@ -56,6 +59,10 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
     </div>
   );
 }
+
+/** A text that was cut off ends with why. */
+const saysSoItself = ({ block, partial }: ContentBlockEntry) =>
+  partial && isBlock(block, "text") && block.text.trim() !== "";
 
 const isInterrupted = ({ error_info_json: error, stop_reason }: ChatMessage) =>
   stop_reason === "aborted" || error?.aborted === true || Boolean(error?.error_class);
