@@ -25,5 +25,7 @@ export function DetailList({ title, action, error, children }: DetailListProps) 
 
 /** A state at a glance; beside it stands the word. */
 export const Dot = ({ className }: { className: string }) => (
-  <span aria-hidden className={cx("size-1.5 shrink-0 rounded-full forced-color-adjust-none", className)} />
+  <span aria-hidden className="flex size-3 shrink-0 items-center justify-center">
+    <span className={cx("size-1.5 rounded-full forced-color-adjust-none", className)} />
+  </span>
 );

@@ -110,7 +110,7 @@ function ModelRow({ model, settings, entries }: ModelRowProps) {
       : t("llm.models.statusProviderDisabled");
   return (
     <li className="flex min-h-7 items-center gap-2">
-      <span title={readiness} className="flex size-3 items-center justify-center">
+      <span title={readiness} className="flex">
         <Dot className={is_ready ? "bg-success" : "bg-faint"} />
       </span>
       <span className="truncate" title={name}>
