@@ -14,7 +14,7 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 import { MessageView } from "#src/chat/view/messageView.tsx";
-import { longConversation, SCENES } from "./conversationScenes.ts";
+import { longConversation, SCENES, WITH_EVERYTHING } from "./conversationScenes.ts";
 
 /**
  * Conversations without host and backend, played by recorded turns: `npx vite`, then
@@ -101,6 +101,7 @@ declare global {
 window.conversation = probe;
 
 await open("s", Number(query.get("messages") ?? 0));
+if (query.has("given")) useChatStore.getState().setSessionMessages("s", [WITH_EVERYTHING]);
 for (const { message, blocks } of exchanges) {
   await getSessionController("s").startRun({
     message,

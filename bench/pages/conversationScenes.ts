@@ -180,6 +180,46 @@ export const SCENES: Record<string, readonly Exchange[]> = {
   hostile: [{ message: "<b>Not bold</b> <script>alert(1)</script>", script: says(HOSTILE) }],
 };
 
+const PICTURE = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="400" height="240"><rect width="400" height="240" fill="#7ab"/></svg>')}`;
+
+/** Everything that can go with a person's message. */
+export const WITH_EVERYTHING: StoredMessage = {
+  id: "given",
+  role: "user",
+  created_at: "2026-12-31T10:00:00Z",
+  content: "Compare both and put the differences into a table.",
+  reply_to_preview: "Each line is rounded on its own, the total once more. Three items at 3.335 € show it.",
+  content_blocks_json: [
+    {
+      type: "code_selection",
+      file_path: "src/invoice.ts",
+      start_line: 12,
+      end_line: 30,
+      preview: "const a = 1;",
+    },
+    { type: "webpage", url: "https://example.com/rates", label: "VAT rates for 2027" },
+    { type: "folder", folder_path: "/home/jonas/billing", label: "billing" },
+    { type: "conversation_reference", session_id: "s2", label: "Upgrade the PDF library" },
+  ],
+  attachments_json: [
+    {
+      type: "file",
+      filename: "Kostenvoranschlag_Dachsanierung_Einfamilienhaus_2027.pdf",
+      mime_type: "application/pdf",
+      size: 3_400_000,
+      file_id: "f1",
+    },
+    {
+      type: "image",
+      filename: "chart.svg",
+      mime_type: "image/svg+xml",
+      size: 900,
+      file_id: "f2",
+      url: PICTURE,
+    },
+  ],
+};
+
 /** Questions and answers of all lengths, as they come from storage. `from` numbers the first one. */
 export function longConversation(count: number, from = 0): StoredMessage[] {
   return Array.from({ length: count }, (_, place) => {
