@@ -4,6 +4,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
+import { ANSWER_KEYS } from "./constants.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
 import "./tools/ownCards.tsx";
 import { AgentQuestion } from "./questions/agentQuestion.tsx";
@@ -21,7 +22,7 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
   useFocusBack(box, key, sessionId);
   useShortcut({
     id: "chat.answerAgent",
-    keys: "Mod+J",
+    keys: ANSWER_KEYS,
     ...(key && { label: () => t("approval.attentionDock.reviewAndDecide", "审阅并决定") }),
     isEnabled: () => key !== undefined,
     run: () => focusFirst(box.current!),
