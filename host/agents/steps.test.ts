@@ -282,13 +282,17 @@ it("after a crash an open call is answered, and the question to it is over", asy
   await page.ask.startRun(test.request("Delete it"));
   await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
   test.restart();
-  await expect
-    .poll(test.storedMessages)
-    .toMatchObject([
-      {},
-      { content_blocks_json: [{ type: "tool_use" }, { type: "tool_result", is_error: true }] },
-      { metadata: { hitl: { status: "expired" } } },
-    ]);
+  await expect.poll(test.storedMessages).toMatchObject([
+    {},
+    {
+      content_blocks_json: [
+        { type: "tool_use" },
+        { type: "tool_result", content: expect.stringContaining("This was not run") },
+      ],
+      error_info_json: { partial_reason: "stream_interrupted" },
+    },
+    { metadata: { hitl: { status: "expired" } } },
+  ]);
   const later = test.openPage();
   await later.ask.watchSession(test.sessionId);
   await later.ask.startRun(test.request("Go on"));

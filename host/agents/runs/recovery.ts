@@ -24,9 +24,15 @@ export async function recoverRuns(
 }
 
 async function interrupt({ runId }: RunRecord, stored: readonly StoredMessage[], transcript: Transcript) {
-  for (const message of stored) {
-    if (message.agent_run_id !== runId) continue;
-    const mended = expired(message) ?? withAllResults(message);
+  const messages = stored.filter((message) => message.agent_run_id === runId);
+  const asked = messages.flatMap(callsAskedAbout);
+  const last = messages.findLast(({ message_kind: kind }) => kind === "llm");
+  for (const message of messages) {
+    const mended =
+      expired(message) ??
+      withAllResults(message, asked) ??
+      // the agent had its tools' answers, and would have gone on
+      (message === last && message.stop_reason === "tool_use" ? endedEarly(message) : null);
     if (mended) await transcript.put(mended);
   }
   transcript.reportRun({
@@ -42,8 +48,21 @@ const UNKNOWN = toolFailure(
   "Norvane ended while this ran. Whether it took effect is unknown.",
 );
 
+const NOT_RUN = toolFailure(
+  "aborted_by_user",
+  "Norvane ended before the person had answered. This was not run.",
+);
+
+/** The calls for which a person's word is still missing. */
+function callsAskedAbout({ metadata }: StoredMessage): unknown[] {
+  const { status, payload = {} } = metadata?.hitl ?? {};
+  if (status !== "pending") return [];
+  const actions = payload["action_requests"];
+  return Array.isArray(actions) ? actions.map((action) => action.tool_call_id) : [payload["tool_call_id"]];
+}
+
 /** Nothing to mend gives nothing. */
-function withAllResults(message: StoredMessage): StoredMessage | null {
+function withAllResults(message: StoredMessage, asked: readonly unknown[] = []): StoredMessage | null {
   const blocks = message.content_blocks_json ?? [];
   const answered = new Set(blocks.map((block) => isBlock(block, "tool_result") && block.tool_use_id));
   const missing = blocks.filter((block) => isBlock(block, "tool_use")).filter(({ id }) => !answered.has(id));
@@ -52,7 +71,7 @@ function withAllResults(message: StoredMessage): StoredMessage | null {
     type: "tool_result",
     block_id: `${id}-result`,
     tool_use_id: id,
-    content: JSON.stringify(UNKNOWN),
+    content: JSON.stringify(asked.includes(id) ? NOT_RUN : UNKNOWN),
     is_error: true,
   }));
   return endedEarly({ ...message, content_blocks_json: [...blocks, ...results] });

@@ -27,7 +27,7 @@ export function RunError({ message, sessionId }: RunErrorProps) {
   };
   return (
     <StatusNotice
-      tone="danger"
+      tone={error.isOnlyInterrupted ? "warning" : "danger"}
       title={t(error.title)}
       description={
         <>

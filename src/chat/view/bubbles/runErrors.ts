@@ -9,6 +9,8 @@ export interface RunErrorText {
   help: TextKey;
   /** Asking the agent to go on may help. */
   canRetry: boolean;
+  /** Nothing failed by itself. */
+  isOnlyInterrupted?: boolean;
 }
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
@@ -49,9 +51,17 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
   LLM_CAPABILITY_GATE: { title: "chat:runError.model", help: "chat:runError.modelHelp", canRetry: true },
 };
 
+const INTERRUPTED: RunErrorText = {
+  title: "chat:runError.interrupted",
+  help: "chat:runError.interruptedHelp",
+  canRetry: true,
+  isOnlyInterrupted: true,
+};
+
 /** Nothing for a run that ended well, and for one that the person stopped. */
 export function describeRunError(error: MessageErrorInfo | undefined): RunErrorText | null {
   const errorClass = error && refineErrorClass(error);
+  if (!errorClass && error?.partial_reason === "stream_interrupted") return INTERRUPTED;
   if (!errorClass || errorClass === "ABORT" || error.aborted) return null;
   return TEXTS[errorClass] ?? TEXTS.INTERNAL;
 }

@@ -76,6 +76,7 @@ test("a run that ended well or was stopped has no failure to tell; an unknown on
   expect(describeRunError({ partial_reason: "aborted", aborted: true })).toBeNull();
   expect(describeRunError({ error_class: "ABORT" })).toBeNull();
   expect(describeRunError({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ canRetry: true });
+  expect(describeRunError({ partial_reason: "stream_interrupted" })).toMatchObject({ canRetry: true });
 });
 
 test("news of background work are read as they are written", () => {
