@@ -4,7 +4,6 @@ import { text } from "#src/bridge/values.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
-import { failureOf } from "./failures.ts";
 import { plainOutput } from "./plainOutput.ts";
 
 /** A command and what it prints. Its end says most. */
@@ -15,7 +14,11 @@ export function CommandView({ call }: ToolViewProps) {
   const output = plainOutput(printed ?? [data["stdout"], data["stderr"]].filter(Boolean).join("\n"));
   const box = useRef<HTMLPreElement>(null);
   useLayoutEffect(() => scrollToEnd(box.current));
-  const end = [failureOf(call), durationMs !== undefined && formatDuration(durationMs, i18n.language)];
+  const { exit_code: code } = data;
+  const end = [
+    typeof code === "number" && code !== 0 && t("toolFailure.exitCode", "退出码 {{code}}", { code }),
+    durationMs !== undefined && formatDuration(durationMs, i18n.language),
+  ];
   return (
     <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">
       {command && (

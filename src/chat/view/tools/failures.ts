@@ -1,3 +1,4 @@
+import { exitReason } from "#src/chat/runtime/toolSummary.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ToolCall } from "../toolCards.tsx";
@@ -15,19 +16,11 @@ const KINDS: Partial<Record<string, TextKey>> = {
   network_failed: "chat:toolFailure.noConnection",
 };
 
-const EXIT_CODES: Partial<Record<number, TextKey>> = {
-  126: "chat:card.failure_reason_not_executable",
-  127: "chat:card.failure_reason_not_found",
-  130: "chat:card.failure_reason_interrupted",
-};
-
 /** Why a call came to nothing, in two or three words. A command that ran and failed counts too. */
 export function failureOf({ error, data, phase }: ToolCall): string | undefined {
   if (phase === "dropped") return undefined;
   if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
   const { status, exit_code: code } = data;
   if (status === "killed") return i18n.t("chat:card.terminated", "已终止");
-  if (status !== "failed") return undefined;
-  const known = typeof code === "number" ? EXIT_CODES[code] : undefined;
-  return known ? i18n.t(known) : i18n.t("chat:toolFailure.exitCode", "退出码 {{code}}", { code });
+  return status === "failed" ? exitReason(code) : undefined;
 }
