@@ -9,6 +9,8 @@ import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { ResizeHandle } from "../layout/resizeHandle.tsx";
+import { useToastCenter } from "../layout/useToastCenter.ts";
+import { NoWorkspace } from "./noWorkspace.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
 import { useTaskKeys } from "./useTaskKeys.ts";
 import { useTaskViewMode } from "./viewMode.ts";
@@ -17,11 +19,18 @@ import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 /** The tasks of an organisation, and beside them the one that is open. */
 export function TaskView() {
   const workspace = useSpaceStore((state) => state.selectedSpace);
+  const toastCenter = useToastCenter();
   return (
     <>
       <TaskSidebar />
-      <main className="flex min-w-0 flex-1 gap-0.5">
-        {workspace ? <Task workspace={workspace} /> : <section className={cx(SHEET, "flex-1")} />}
+      <main ref={toastCenter} className="flex min-w-0 flex-1 gap-0.5">
+        {workspace ? (
+          <Task workspace={workspace} />
+        ) : (
+          <section className={cx(SHEET, "flex-1")}>
+            <NoWorkspace />
+          </section>
+        )}
       </main>
     </>
   );

@@ -1,0 +1,65 @@
+import { useTranslation } from "react-i18next";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+
+/** In a task's place while the window is in no workspace: says why, and what helps. */
+export function NoWorkspace() {
+  const { t } = useTranslation("organization");
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganization()?.id);
+  const blockedId = useConnectionStateStore((state) => state.organizationAccessBlockedId);
+  const blockedName = useConnectionStateStore((state) => state.organizationAccessBlockedName);
+  const { spaces, loadedOrganizationIds, loadErrorByOrganizationId, loadSpaces } = useSpaceStore();
+  const openCreate = useCreateSpaceDialogStore((state) => state.openCreate);
+
+  if (blockedId && (!organizationId || blockedId === organizationId))
+    return (
+      <EmptyState
+        className="m-auto"
+        title={t("welcome.organizationBlockedTitle", "无法访问当前组织")}
+        description={t("welcome.organizationBlockedDesc", {
+          name: blockedName,
+          defaultValue: "组织「{{name}}」已不存在或你已无访问权限，请在左侧选择其他组织",
+        })}
+      />
+    );
+  if (organizationId && organizationId in loadErrorByOrganizationId)
+    return (
+      <EmptyState
+        className="m-auto"
+        title={t("welcome.loadFailed", "工作空间没有加载出来")}
+        description={t("chat:messageList.loadFailedHint", "请检查网络后重试")}
+        action={
+          <Button onClick={() => void loadSpaces(organizationId)}>
+            {t("chat:messageList.retryLoad", "重试")}
+          </Button>
+        }
+      />
+    );
+  const isLoaded = organizationId !== undefined && loadedOrganizationIds.includes(organizationId);
+  // the first one is made by itself; until then, and while the window enters one, it only takes a moment
+  if (!isLoaded || workspacesOf(spaces, organizationId).length > 0)
+    return (
+      <Spinner
+        size={20}
+        label={t("welcome.loadingTitle", "正在加载 Space...")}
+        className="m-auto text-muted"
+      />
+    );
+  return (
+    <EmptyState
+      className="m-auto"
+      title={t("welcome.readyTitle", "准备好了！")}
+      description={t("welcome.readyDesc", "创建你的第一个工作空间开始工作。")}
+      action={
+        <Button data-testid="welcome-create-first-workspace" onClick={() => openCreate()}>
+          {t("welcome.createFirstAgent", "创建第一个 Space")}
+        </Button>
+      }
+    />
+  );
+}

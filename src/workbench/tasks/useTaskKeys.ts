@@ -1,0 +1,67 @@
+import { useEffect } from "react";
+import { useTranslation } from "react-i18next";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { type TaskViewMode, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { registerShortcuts } from "#src/ui/shortcuts.ts";
+import {
+  canOpenFiles,
+  closeTabs,
+  openChosenFile,
+  reopenTab,
+  stepThroughTabs,
+} from "../canvas/tabCommands.ts";
+
+/** The keys for what is open beside a conversation, as people know them from browsers and editors. */
+export function useTaskKeys(spaceId: string, tabScopeKey: string, mode: TaskViewMode): void {
+  const { t } = useTranslation(["context", "sidebar"]);
+  useEffect(() => {
+    const context = { spaceId, tabScopeKey };
+    const isInSight = mode !== "chat-focus";
+    const closeActive = () => {
+      const { activeKey, order } = tabScope(tabScopeKey);
+      const tabKey = activeKey ?? order[0];
+      if (tabKey) void closeTabs([tabKey], context);
+    };
+    return registerShortcuts([
+      {
+        id: "tabs.open",
+        keys: "Mod+O",
+        label: () => t("tab.openFile", "打开文件…"),
+        run: () => void openChosenFile(context),
+        isEnabled: canOpenFiles,
+      },
+      {
+        id: "tabs.reopen",
+        keys: "Mod+Shift+T",
+        label: () => t("tab.menu.reopenClosedTab", "恢复关闭的标签"),
+        run: () => reopenTab(tabScopeKey),
+      },
+      {
+        id: "tabs.toggle",
+        keys: "Mod+J",
+        label: () => (isInSight ? t("sidebar:viewMode.chat") : t("sidebar:viewMode.both")),
+        run: () =>
+          useSpaceViewPrefsStore.getState().setTaskViewMode(tabScopeKey, isInSight ? "chat-focus" : "split"),
+      },
+      {
+        id: "tabs.close",
+        keys: "Mod+W",
+        label: () => t("tab.menu.close", "关闭标签"),
+        run: closeActive,
+        isEnabled: () => isInSight,
+      },
+      {
+        id: "tabs.next",
+        keys: ["Ctrl+Tab", "Ctrl+PageDown"],
+        run: () => stepThroughTabs(tabScopeKey, 1),
+        isEnabled: () => isInSight,
+      },
+      {
+        id: "tabs.previous",
+        keys: ["Ctrl+Shift+Tab", "Ctrl+PageUp"],
+        run: () => stepThroughTabs(tabScopeKey, -1),
+        isEnabled: () => isInSight,
+      },
+    ]);
+  }, [spaceId, tabScopeKey, mode, t]);
+}
