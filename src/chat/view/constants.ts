@@ -26,7 +26,7 @@ export const LONG_MESSAGE = { lines: 16, characters: 2_000 } as const;
 /** What grows so soon after a press was opened by it. */
 export const PRESS_MS = 100;
 /** Room above a message that was searched for, so that one sees what came before. */
-export const SHOWN_BELOW_PX = 32;
+export const SHOWN_BELOW_PX = 72;
 /** As long as it takes to find the message that was jumped to. */
 export const HIGHLIGHT_MS = 2_000;
 /** Long enough to mark a few words and copy them. */

@@ -49,6 +49,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
         <div
           key={keyOf(item)}
           data-testid={item.kind === "fold" ? "block-steps" : `block-${item.entry.block.type}`}
+          data-message-id={item.kind === "fold" ? item.steps[0]!.messageId : item.messageId}
           // steps stand close together, words have room around them
           className={cx(
             "min-w-0 empty:hidden",

@@ -28,7 +28,13 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const tokens = tokensOf(messages);
   const duration = durationOf(entries);
   return (
-    <div className="flex h-6 items-center gap-3 text-xs text-faint tabular-nums">
+    <div
+      className={cx(
+        "flex h-6 items-center gap-3 text-xs text-faint tabular-nums",
+        // mostly empty, it is the room between two turns
+        !isLast && "-mb-3",
+      )}
+    >
       {messages.some(isInterrupted) && !entries.some(saysSoItself) && (
         <span>{t("message.interrupted", "已中断")}</span>
       )}

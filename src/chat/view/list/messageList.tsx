@@ -120,7 +120,7 @@ function useScrollTarget(rows: readonly MessageRow[], viewport: Pick<Viewport, "
     const row = target && rows.find((other) => idsOf(other).includes(target));
     if (!row) return;
     const { scrollTargetHighlight, clearScrollTarget } = useChatStore.getState();
-    viewport.show(row.key, scrollTargetHighlight);
+    viewport.show(row.key, target, scrollTargetHighlight);
     clearScrollTarget();
   }, [target, rows, viewport]);
 }

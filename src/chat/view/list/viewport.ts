@@ -34,8 +34,8 @@ export function createViewport<Row extends { key: string }>(
   let lastTop = 0;
   let anchor: ViewportAnchor | null = null;
   let hasOtherRows = false;
-  /** The row that shall come into sight, once it is drawn. */
-  let sought: { key: string; isMarked: boolean } | undefined;
+  /** The message that shall come into sight, once its row is drawn. */
+  let sought: { key: string; messageId: string; isMarked: boolean } | undefined;
   /** What the person has just pressed: whatever it opens opens downwards. */
   let pressed: ReturnType<typeof setTimeout> | undefined;
   /** The first picture shows what is in sight; the rows around it follow. */
@@ -96,7 +96,8 @@ export function createViewport<Row extends { key: string }>(
 
   /** After every change of the text: before the next picture all is in its place. */
   function settle(): void {
-    if (!scroller) return;
+    // nobody sees a pane without a height, and nothing in it has a place
+    if (!scroller?.clientHeight) return;
     measure();
     if (isFollowing && pressed && distanceToEnd() > END_PX) follow(false);
     if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
@@ -126,6 +127,12 @@ export function createViewport<Row extends { key: string }>(
     drawMissing();
   }
 
+  /** What the message said, or else its whole turn. */
+  function findSought({ key, messageId }: { key: string; messageId: string }): Element | null | undefined {
+    const row = content?.querySelector(`[data-message-enter-key="${CSS.escape(key)}"]`);
+    return row?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`) ?? row;
+  }
+
   /** The browser would glide to where the end was, while the words that come in run away from it. */
   function onWheel({ deltaY }: WheelEvent): void {
     if (!isFollowing && deltaY > 0 && deltaY >= distanceToEnd()) followLatest();
@@ -150,10 +157,10 @@ export function createViewport<Row extends { key: string }>(
     /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
     onDrawn(now: DrawnRows): void {
       drawn = now;
-      const row = sought && content?.querySelector(`[data-message-enter-key="${CSS.escape(sought.key)}"]`);
-      if (row) {
-        anchor = { element: row, offset: SHOWN_BELOW_PX, row, rowOffset: SHOWN_BELOW_PX };
-        if (sought?.isMarked) row.animate(MARK, HIGHLIGHT_MS);
+      const message = sought && findSought(sought);
+      if (message) {
+        anchor = { element: message, offset: SHOWN_BELOW_PX, row: null, rowOffset: 0 };
+        if (sought!.isMarked) message.animate(MARK, HIGHLIGHT_MS);
         sought = undefined;
         settle();
       } else if (hasOtherRows) settle();
@@ -167,8 +174,8 @@ export function createViewport<Row extends { key: string }>(
       }, PRESS_MS);
       if (scroller) anchor = { element, offset: topOf(element) - topOf(scroller), row: null, rowOffset: 0 };
     },
-    show(key: string, isMarked: boolean): void {
-      sought = { key, isMarked };
+    show(key: string, messageId: string, isMarked: boolean): void {
+      sought = { key, messageId, isMarked };
       place = { key, offset: -SHOWN_BELOW_PX };
       anchor = null;
       isFollowing = false;
