@@ -30,9 +30,13 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
     if (isBack && wasOnScreen && shownSessionId() === shownInstead) await enterChatSession(space_id, id);
   };
   toast.success(
-    i18n.t("chat:session.archiveSuccessToast", "「{{title}}」已归档，可在工作空间设置中恢复或彻底删除", {
-      title: title || i18n.t("chat:panel.newChat", "新任务"),
-    }),
+    i18n.t(
+      "chat:session.archiveSuccessToast",
+      "「{{title}}」已归档，可在「设置 → 归档对话」中恢复或彻底删除",
+      {
+        title: title || i18n.t("chat:panel.newChat", "新任务"),
+      },
+    ),
     {
       duration: ARCHIVE_UNDO_MS,
       action: (

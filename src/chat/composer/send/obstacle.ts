@@ -35,10 +35,7 @@ export function tellObstacle(obstacle: Obstacle): void {
     );
   else if (obstacle === "no-model")
     toast.error(
-      i18n.t(
-        "chat:errors.communityModelNotConfigured",
-        "AI NOT CONFIGURED · 请前往「设置 → 模型配置 → BYOK」",
-      ),
+      i18n.t("chat:errors.communityModelNotConfigured", "还没有设置 AI，请前往「设置 → 模型」连接模型"),
     );
   else toast.error(i18n.t("chat:input.wsDisconnectedSendBlocked", "连接已断开，请恢复连接后再发送"));
 }
