@@ -33,10 +33,11 @@ const IDEAS: readonly Idea[] = [
 export function StarterIdeas({ scopeKey }: { scopeKey: string }) {
   const { t } = useTranslation("chat");
   const take = (prompt: string) => {
-    changeComposer(scopeKey, ({ text, ...rest }) => ({
-      ...rest,
-      text: text.trim() ? `${text.trimEnd()}\n\n${prompt}` : prompt,
-    }));
+    changeComposer(scopeKey, ({ text, ...rest }) => {
+      // another idea takes the place of one that nobody has touched; words of the person's own stay
+      const isOwn = text.trim() && !IDEAS.some((idea) => t(idea.prompt) === text);
+      return { ...rest, text: isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt };
+    });
     chatActions().focusComposer(null);
   };
   return (

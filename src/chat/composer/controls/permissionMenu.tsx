@@ -68,7 +68,7 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
           if (next === "full_access") setIsAsking(true);
           else void apply(next);
         }}
-        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}：${nameOf(mode)}`}
+        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}: ${nameOf(mode)}`}
         searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
         searchFrom={Infinity}
         popoverWidth={300}

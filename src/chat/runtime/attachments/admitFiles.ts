@@ -44,7 +44,7 @@ export function tellLeftOut({ refused, left }: Admission): void {
   if (refused.length === 1)
     toast.warning(i18n.t("chat:input.fileRejectedSingle", "文件 {{name}} 被跳过：{{reason}}", first));
   else
-    toast.warning(refused.map(({ name, reason }) => `${name}：${reason}`).join("\n"), {
+    toast.warning(refused.map(({ name, reason }) => `${name}: ${reason}`).join("\n"), {
       title: i18n.t("chat:input.fileRejectedMultiple", "{{count}} 个文件被跳过", { count: refused.length }),
     });
 }
