@@ -54,5 +54,6 @@ export function StepFold({ id, steps, isRunning, children }: StepFoldProps) {
 function joined([first = "", ...others]: readonly string[], language: string): string {
   const lower = (text: string) =>
     language.startsWith("de") ? text : text[0]!.toLocaleLowerCase(language) + text.slice(1);
-  return [first, ...others.map(lower)].join(/^(zh|ja)/.test(language) ? "，" : ", ");
+  const comma = language.startsWith("zh") ? "，" : language.startsWith("ja") ? "、" : ", ";
+  return [first, ...others.map(lower)].join(comma);
 }
