@@ -1,5 +1,5 @@
 import { Archive, Pin, PinOff } from "lucide-react";
-import { type KeyboardEvent, memo, type MouseEvent, useSyncExternalStore } from "react";
+import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -24,6 +24,8 @@ export interface SessionRowProps {
 export const SessionRow = memo(function SessionRow({ session, onRename, onMenu }: SessionRowProps) {
   const { t } = useTranslation("chat");
   const isCurrent = useChatStore((state) => state.currentSessionId === session.id);
+  // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
+  const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
   const archive = () => void archiveSessionWithUndo(session);
   const handleKey = (event: KeyboardEvent) => {
@@ -42,21 +44,24 @@ export const SessionRow = memo(function SessionRow({ session, onRename, onMenu }
       onClick={() => void enterChatSession(session.space_id, session.id)}
       onContextMenu={(event) => onMenu(event, session)}
       onKeyDown={handleKey}
+      onPointerEnter={() => setPointedAt(true)}
       actions={
         // at the keyboard there are F2, Delete and the row's menu
-        <>
-          <IconButton
-            size="small"
-            tabIndex={-1}
-            label={session.is_pinned ? t("sessionMenu.unpin", "取消置顶") : t("sessionMenu.pin", "置顶")}
-            onClick={() => void togglePinned(session)}
-          >
-            {session.is_pinned ? <PinOff size={14} /> : <Pin size={14} />}
-          </IconButton>
-          <IconButton size="small" tabIndex={-1} label={t("sessionMenu.archive", "归档")} onClick={archive}>
-            <Archive size={14} />
-          </IconButton>
-        </>
+        wasPointedAt && (
+          <>
+            <IconButton
+              size="small"
+              tabIndex={-1}
+              label={session.is_pinned ? t("sessionMenu.unpin", "取消置顶") : t("sessionMenu.pin", "置顶")}
+              onClick={() => void togglePinned(session)}
+            >
+              {session.is_pinned ? <PinOff size={14} /> : <Pin size={14} />}
+            </IconButton>
+            <IconButton size="small" tabIndex={-1} label={t("sessionMenu.archive", "归档")} onClick={archive}>
+              <Archive size={14} />
+            </IconButton>
+          </>
+        )
       }
     />
   );
