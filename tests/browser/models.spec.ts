@@ -86,6 +86,15 @@ test("an administrator shares a service whose key was wrong at first; members us
   await press(page, "Connect");
   await expect(connected(page)).toContainText("Organization · sk-••••6789 · Models: 1");
 
+  await press(page, "Approvals");
+  const freedom = page.getByRole("switch", { name: /^Let members relax approvals/ });
+  for (const answer of ["Cancel", "Allow"]) {
+    await expect(freedom).not.toBeChecked();
+    await freedom.click();
+    await press(page, answer);
+  }
+  await expect(freedom).toBeChecked();
+
   await openAs(member, norvane, page);
   await enterTeam(page);
   const row = connected(page).getByRole("button", { name: /^Workshop/ });
@@ -94,7 +103,8 @@ test("an administrator shares a service whose key was wrong at first; members us
   await expect(connected(page).getByText("API keys")).toBeHidden();
   await expect(page.getByRole("button", { name: "Workshop: More" })).toBeHidden();
   await press(page, "Approvals");
-  await expect(page.getByRole("switch")).toBeDisabled();
+  await expect(freedom).toBeChecked();
+  await expect(freedom).toBeDisabled();
   service.close();
 });
 
