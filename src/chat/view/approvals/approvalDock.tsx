@@ -9,6 +9,7 @@ import { pathBelow } from "#src/services/paths.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { tabStopsIn } from "#src/ui/focus.ts";
+import { SomebodyElseDecides } from "../questions/somebodyElse.tsx";
 import { getToolDisplayName } from "../toolCards.tsx";
 import { ApprovalCard } from "./approvalCard.tsx";
 
@@ -26,6 +27,7 @@ export function ApprovalDock({ approval }: { approval: PendingApproval }) {
   const folder = useChatStore((state) =>
     resolveSpaceWorkingDir(state.getSessionById(sessionId)?.workspace_id),
   );
+  if (approval.canResolve === false) return <SomebodyElseDecides execution={approval.teamSpaceExecution} />;
   return (
     <div ref={box}>
       {isOpen ? (

@@ -1,35 +1,14 @@
-import { CircleQuestionMark } from "lucide-react";
-import { useTranslation } from "react-i18next";
 import type { PendingAskUser } from "#src/chat/runtime/types.ts";
-import { StatusNotice } from "#src/ui/notices.tsx";
 import { ChoicePanel } from "./choicePanel.tsx";
 import { ConfirmationPanel } from "./confirmationPanel.tsx";
 import { FormPanel } from "./formPanel.tsx";
+import { SomebodyElseDecides } from "./somebodyElse.tsx";
 
 /** What the agent asks. Whoever writes a message instead passes over it. */
 export function AgentQuestion({ question }: { question: PendingAskUser }) {
-  if (question.canResolve === false || question.sharedSessionGrantee) return <Watching question={question} />;
+  if (question.canResolve === false || question.sharedSessionGrantee)
+    return <SomebodyElseDecides execution={question.teamSpaceExecution} />;
   if (question.kind === "choice") return <ChoicePanel question={question} />;
   if (question.kind === "form") return <FormPanel question={question} />;
   return <ConfirmationPanel question={question} />;
-}
-
-/** Somebody else has to answer. */
-function Watching({ question: { teamSpaceExecution: execution } }: { question: PendingAskUser }) {
-  const { t } = useTranslation("chat");
-  const owner =
-    execution?.executionOwnerDisplayName?.trim() || t("approval.executionOwnerFallback", "所有者");
-  return (
-    <StatusNotice
-      icon={<CircleQuestionMark size={16} aria-hidden />}
-      title={
-        execution
-          ? t("askUser.teamSpaceReadonlyWaiting", "Agent 发起了需要处理的请求，正在等待 {{owner}} 处理。", {
-              owner,
-            })
-          : t("askUser.sharedSessionReadonlyWaiting", "Agent 正在等待本轮发起者或任务所有者回答。")
-      }
-      description={t("askUser.teamSpaceReadonlyHint", "处理完成后 Agent 会继续执行，结果将同步到这里。")}
-    />
-  );
 }

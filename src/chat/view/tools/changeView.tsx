@@ -57,12 +57,15 @@ function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeP
     (number, place) => number !== undefined && marks[place] === "added",
   ) as number[];
   const first = changed[0] ?? hunks[0]?.newStart;
+  const file = {
+    path,
+    tabScopeKey,
+    ...(hasNumbers && first && { lines: [first, changed.at(-1) ?? first] as const }),
+  };
   return (
     <CodeBlock
-      title={
-        <FileTitle path={path} lines={hasNumbers && first ? [first, changed.at(-1) ?? first] : undefined} />
-      }
-      actions={hasNumbers && <OpenFileButton path={path} line={first} tabScopeKey={tabScopeKey} />}
+      title={<FileTitle {...file} />}
+      actions={hasNumbers && <OpenFileButton {...file} />}
       text={lines.slice(...shown).join("\n")}
       wholeText={writeUnifiedDiff(hunks)}
       language={languageOf(path)}

@@ -1,43 +1,85 @@
-import { ExternalLink, FileCode } from "lucide-react";
+import { Copy, ExternalLink, FileCode, FolderOpen, PanelRight } from "lucide-react";
+import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { copyText } from "#src/ui/copy.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { openFile } from "./openFile.ts";
 
 export interface FileTitleProps {
   path: string;
   /** The first and last line that are shown. */
   lines?: readonly [number, number] | undefined;
-}
-
-/** Names the file whose lines a card shows. */
-export function FileTitle({ path, lines: [first, last] = [0, 0] }: FileTitleProps) {
-  return (
-    <span className="flex min-w-0 items-center gap-2" title={path}>
-      <FileCode size={16} aria-hidden className="shrink-0 text-faint" />
-      <b className="truncate font-semibold text-foreground">{fileNameOf(path) || path}</b>
-      {first > 0 && (
-        <span className="text-faint tabular-nums">{first < last ? `L${first}–${last}` : `L${first}`}</span>
-      )}
-    </span>
-  );
-}
-
-export interface OpenFileButtonProps {
-  path: string;
-  line?: number | undefined;
+  /** Where the file opens. */
   tabScopeKey: string | null;
 }
 
-export function OpenFileButton({ path, line, tabScopeKey }: OpenFileButtonProps) {
+/** Names the file whose lines a card shows, and leads to it. */
+export function FileTitle({ path, lines: [first, last] = [0, 0], tabScopeKey }: FileTitleProps) {
+  const { t } = useTranslation("chat");
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const open = () => void openFile(path, tabScopeKey, first || undefined);
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    setMenu({ x: event.clientX, y: event.clientY });
+  };
+  return (
+    <>
+      <FileCode size={16} aria-hidden className="shrink-0 text-faint" />
+      <button
+        type="button"
+        title={path}
+        onClick={open}
+        onContextMenu={openMenu}
+        className="truncate font-semibold text-foreground hover:underline"
+      >
+        {fileNameOf(path) || path}
+      </button>
+      {first > 0 && (
+        <span className="text-faint tabular-nums">{first < last ? `L${first}–${last}` : `L${first}`}</span>
+      )}
+      <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
+        <ContextMenuEntries
+          entries={[
+            {
+              label: t("card.openFile.previewInWorkbench", "在此预览"),
+              icon: <PanelRight />,
+              onSelect: open,
+            },
+            {
+              label: t("card.openFile.openWithDefault", "用系统默认应用打开"),
+              icon: <ExternalLink />,
+              onSelect: () => void norvane()?.openPath?.(path),
+            },
+            {
+              label: t("context:folder.labels.revealInFinder", "在文件管理器中显示"),
+              icon: <FolderOpen />,
+              onSelect: () => void norvane()?.showItemInFolder?.(path),
+            },
+            {
+              label: t("card.openFile.copyPath", "复制路径"),
+              icon: <Copy />,
+              onSelect: () => void copyText(path),
+            },
+          ]}
+        />
+      </ContextMenu>
+    </>
+  );
+}
+
+export function OpenFileButton({ path, lines, tabScopeKey }: FileTitleProps) {
   const { t } = useTranslation("chat");
   return (
     <IconButton
       size="small"
       label={t("card.openFile.previewInWorkbench", "在此预览")}
-      onClick={() => void openFile(path, tabScopeKey, line)}
+      onClick={() => void openFile(path, tabScopeKey, lines?.[0])}
     >
-      <ExternalLink size={14} />
+      <PanelRight size={14} />
     </IconButton>
   );
 }

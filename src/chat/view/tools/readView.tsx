@@ -11,11 +11,12 @@ export function ReadView({ call: { input, data }, tabScopeKey }: ToolViewProps) 
   const content = text(data["content"]);
   const first = typeof data["start_line"] === "number" ? data["start_line"] : 1;
   const lines = content?.split("\n") ?? [];
+  const file = { path, tabScopeKey, ...(content && { lines: [first, first + lines.length - 1] as const }) };
   return (
     <CodeBlock
       className="[&_pre]:max-h-64 [&_pre]:overflow-y-auto"
-      title={<FileTitle path={path} lines={content ? [first, first + lines.length - 1] : undefined} />}
-      actions={<OpenFileButton path={path} line={first} tabScopeKey={tabScopeKey} />}
+      title={<FileTitle {...file} />}
+      actions={<OpenFileButton {...file} />}
       text={
         content ??
         (data["picture"] ? t("card.openFile.openInWorkspace") : t("card.file_content_empty", "文件为空"))
