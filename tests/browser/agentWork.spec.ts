@@ -36,17 +36,17 @@ test("an agent mends a bug while its person decides by keyboard alone", async ({
   await begin(page, demo, "Make the failing test pass.");
   await seen(page, "Run command");
   await expect(composer(page)).toBeFocused();
-  await page.keyboard.press("Control+J");
+  await page.keyboard.press("Control+.");
   await page.keyboard.press("Enter");
 
   await seen(page, "Edit file");
   await expect(card(page)).toContainText("total >= 100");
   await expect(composer(page)).toBeFocused();
-  await page.keyboard.press("Control+J");
+  await page.keyboard.press("Control+.");
   await page.keyboard.press("Enter");
 
   await seen(page, "Run command");
-  await page.keyboard.press("Control+J");
+  await page.keyboard.press("Control+.");
   await page.keyboard.press("Enter");
   await expect(page.getByText("Both tests pass now.")).toBeVisible();
   expect(readFileSync(join(demo.folder, "price.js"), "utf8")).toContain("total >= 100");

@@ -34,4 +34,4 @@ export const SELECTION_HOLD_MS = 3_000;
 /** An agent that shows no sign of life for so long. Models that think before they speak take half a minute. */
 export const STALLED_MS = { some: 30_000, long: 90_000 } as const;
 /** From wherever somebody writes, to what the agent waits for. */
-export const ANSWER_KEYS = "Mod+J";
+export const ANSWER_KEYS = "Mod+.";
