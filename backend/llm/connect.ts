@@ -50,7 +50,8 @@ export async function connect(
     const ids = withoutSnapshots(found.models)
       .slice(0, MAX_DISCOVERED)
       .map((offered) => ({ id: insertOffered(backend, provider, offered), offered }));
-    chooseFirst(backend, userId, provider, ids);
+    const first = pickFirst(ids);
+    if (first) chooseWhereNone(backend, userId, provider, first.id);
     const models = modelsFor(backend, userId, organizationId)
       .filter((known) => known.provider.id === provider_id)
       .map((known) => modelRecordOf(backend, known));
@@ -83,19 +84,17 @@ function withoutSnapshots(models: OfferedModel[]): OfferedModel[] {
   return models.filter(({ name }) => !isSnapshot(name));
 }
 
-/** Whoever has no model chosen yet, and follows nobody's choice, gets one with their first service. */
-function chooseFirst(
+/** Whoever has no model chosen yet, and follows nobody's choice, gets their first one. */
+export function chooseWhereNone(
   backend: Backend,
   userId: string,
   { organization_id, scope }: ProviderRow,
-  models: { id: string; offered: OfferedModel }[],
+  modelId: string,
 ): void {
   const usable = new Set(modelsFor(backend, userId, organization_id).map(({ model }) => model.id));
   const chosen = choicesFor(backend, userId, organization_id, usable);
   const isOpen = !chosen.default_model_id && (scope === "organization" || !chosen.user_default_model_id);
-  const first = pickFirst(models);
-  if (isOpen && first)
-    chooseModel(backend, organization_id, scope === "organization" ? null : userId, first.id);
+  if (isOpen) chooseModel(backend, organization_id, scope === "organization" ? null : userId, modelId);
 }
 
 function pickFirst<Model extends { offered: OfferedModel }>(models: Model[]): Model | undefined {

@@ -442,8 +442,8 @@ it("tests a provider by a word from its model, and says what is wrong; a refused
   expect(await rests()).toBe(true);
 });
 
-it("forgets a choice together with its model", async () => {
-  const { owner, id, modelId } = await connected();
+it("forgets a choice together with its model, and chooses the next one that comes", async () => {
+  const { owner, id, modelId, providerId } = await connected();
   const fixed = { mode: "fixed", model_id: modelId };
   await as(owner, "PUT", LLM_ORGANIZATION.USER_SUBAGENT_MODEL(id), fixed);
   const settings = async () => (await as<ModelSettings>(owner, "GET", LLM_ORGANIZATION.MODELS(id))).data;
@@ -456,6 +456,9 @@ it("forgets a choice together with its model", async () => {
     subagent_policy: { mode: "inherit" },
     user_subagent_policy: { mode: "inherit" },
   });
+  const next = { provider_id: providerId, model_name: "next", display_name: "Next" };
+  const { data } = await as<{ id: string }>(owner, "POST", LLM_ORGANIZATION.CREATE_MODEL(id), next);
+  expect(await settings()).toMatchObject({ user_default_model_id: data!.id });
 });
 
 it.each([

@@ -14,7 +14,7 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { admit, requireRole } from "../organizations/rights.ts";
 import { choicesFor, chooseForSubagents, chooseModel } from "./choices.ts";
-import { connect, failureOf, probe } from "./connect.ts";
+import { chooseWhereNone, connect, failureOf, probe } from "./connect.ts";
 import { offeredModels } from "./discovery.ts";
 import { llmFailure } from "./failures.ts";
 import { addKey, changeKey, listKeys, replaceFirstKey } from "./keys.ts";
@@ -264,6 +264,7 @@ export const llm: BackendPart = (backend) => {
     const provider = requireProvider(backend, userId, "manage", request.provider_id);
     if (provider.organization_id !== id) throw failure("NOT_FOUND");
     const modelId = insertModel(backend, provider, request);
+    chooseWhereNone(backend, userId, provider, modelId);
     announce(provider);
     const known = requireModel(backend, userId, "use", modelId);
     return answer<typeof LLM_ORGANIZATION.CREATE_MODEL>(c, modelRecordOf(backend, known));

@@ -55,7 +55,8 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
     const fail = (field: Problem["field"], text: string) => {
       flushSync(() => {
         if (field === "apiKey") setAsksForKey(true);
-        setProblem({ field, text });
+        const isMissing = field === "apiKey" && !apiKey.trim();
+        setProblem({ field, text: isMissing ? t("llm.planConnect.apiKeyRequired") : text });
       });
       form.querySelector<HTMLElement>("[aria-invalid=true]")?.focus();
     };
@@ -193,7 +194,7 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
   }
 
   function addressHint() {
-    if (entry.key === "none")
+    if (!asksForKey)
       return t("llm.connect.localHint", "Ollama、LM Studio、llama.cpp 或其他模型服务的地址，无需密钥。");
     return undefined;
   }
