@@ -56,8 +56,8 @@ async function open(sessionId: string, messageCount = 0): Promise<number> {
       </TooltipProvider>
     </QueryClientProvider>,
   );
-  do await nextFrame();
-  while (messageCount > 0 && (!firstRow() || firstRow() === before));
+  await nextFrame();
+  while (messageCount > 0 && (!firstRow() || firstRow() === before)) await nextFrame();
   // the picture with it
   await nextFrame();
   return performance.now() - started;

@@ -27,12 +27,13 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const text = textOfBlocks(entries.map(({ block }) => block));
   const tokens = tokensOf(messages);
   const duration = durationOf(entries);
+  const isCut = messages.some(isInterrupted);
   return (
     <div
       className={cx(
         "flex h-6 items-center gap-3 text-xs text-faint tabular-nums",
-        // mostly empty, it is the room between two turns
-        !isLast && "-mb-3",
+        // empty until the pointer comes, it is the room between two turns
+        !isLast && !isCut && "-mb-3",
       )}
     >
       {messages.some(isInterrupted) && !entries.some(saysSoItself) && (
