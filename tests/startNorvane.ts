@@ -36,7 +36,14 @@ export async function startNorvane(shared?: TestBackend, prepare?: (dataDir: str
       dataDir,
       documentsDir,
       pagesDir: process.env.NORVANE_PAGES_DIR || join(root, "dist"),
-      environment: readEnvironment({ NORVANE_API_BASE_URL: `${link.url.replace("ws", "http")}/api` }, root),
+      environment: readEnvironment(
+        {
+          NORVANE_API_BASE_URL: `${link.url.replace("ws", "http")}/api`,
+          // as in daily use, the pages know the backend by the name under which it offers its files
+          NORVANE_PUBLIC_WEB_BASE_URL: backend.url,
+        },
+        root,
+      ),
       localBackend: backend.url,
     });
   await prepare?.(dataDir);

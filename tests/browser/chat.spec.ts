@@ -126,6 +126,20 @@ test("two windows write in one conversation, and both see what was sent", async 
   }
 });
 
+test("a picture goes along and shows in the conversation", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Nice." }]);
+  await open(page, demo);
+  const buffer = await page.screenshot({ clip: { x: 0, y: 0, width: 64, height: 48 } });
+  await page.locator("input[type=file]").setInputFiles({ name: "corner.png", mimeType: "image/png", buffer });
+  await composer(page).fill("Look at this");
+  await expect(async () => {
+    await composer(page).press("Enter");
+    await expect(page.getByText("Nice.")).toBeVisible({ timeout: 500 });
+  }).toPass();
+  const picture = page.getByRole("button", { name: "查看图片：corner.png" }).locator("img");
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
+});
+
 test("files go along, and a message that waits can be taken back", async ({ demo, page }) => {
   demo.models.play((_request, number) =>
     number === 0 ? [{ text: "I read" }, { wait: 3_000 }] : [{ text: "Next." }],
