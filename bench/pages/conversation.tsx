@@ -56,8 +56,9 @@ async function open(sessionId: string, messageCount = 0): Promise<number> {
       </TooltipProvider>
     </QueryClientProvider>,
   );
-  await nextFrame();
-  while (messageCount > 0 && (!firstRow() || firstRow() === before)) await nextFrame();
+  const isShown = () => messageCount === 0 || (firstRow() !== null && firstRow() !== before);
+  do await nextFrame();
+  while (!isShown());
   // the picture with it
   await nextFrame();
   return performance.now() - started;
