@@ -128,10 +128,12 @@ async function prepareFolder(organizationName: string): Promise<string> {
   const spaceName = i18n.t("space:defaultWorkspaceName", "默认工作空间");
   const folder = await norvane()?.fileSystem?.ensureDefaultAgentDir?.({ organizationName, spaceName });
   if (folder?.success && folder.path) return folder.path;
-  throw new Refusal(
-    folder?.error ||
-      i18n.t("organization:create.errors.workingDirRequired", "默认工作空间目录准备失败，请稍后再试"),
+  log.error("no folder for the organization:", folder?.error);
+  const whatFailed = i18n.t(
+    "organization:create.errors.workingDirRequired",
+    "默认工作空间目录准备失败，请稍后再试",
   );
+  throw new Refusal(failureText(folder, whatFailed));
 }
 
 const limitText = (max: number): string =>

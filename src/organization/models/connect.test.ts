@@ -12,8 +12,16 @@ let providers: Provider[];
 let models: { provider_id: string; name: string }[];
 /** The request of this kind does its work, but nobody hears of it; or it is refused. */
 let trouble: { at: string; isLost: boolean } | undefined;
+/** The lists lack a new provider until somebody asks for another one. */
+let isSlow: boolean;
 
 const answer = (data: unknown) => ({ status: 200, headers: {}, data: { success: true, data } });
+
+const refusal = (code: string) => ({
+  status: 409,
+  headers: {},
+  data: { success: false, code, message: "No" },
+});
 
 const connection: ServiceConnection = {
   providerName: "openai_compatible",
@@ -25,7 +33,7 @@ const connection: ServiceConnection = {
 };
 
 beforeEach(() => {
-  [providers, models, trouble] = [[], [], undefined];
+  [providers, models, trouble, isSlow] = [[], [], undefined, false];
   for (const level of ["warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
   window.Norvane = {
     async apiRequest({ url, method, body: sent }: { url: string; method?: string; body?: string }) {
@@ -33,8 +41,11 @@ beforeEach(() => {
       const path = new URL(url).pathname.split("/").slice(5);
       const what = `${method ?? "GET"} ${path[0]}`;
       const isInTrouble = trouble?.at === what;
-      if (isInTrouble && !trouble!.isLost)
-        return { status: 422, headers: {}, data: { success: false, code: "REFUSED", message: "No" } };
+      if (isInTrouble && !trouble!.isLost) return refusal("REFUSED");
+      if (what === "POST providers" && providers.some((one) => one.provider_key === body.provider_key)) {
+        isSlow = false;
+        return refusal("PROVIDER_KEY_TAKEN");
+      }
       const done = answer(perform(what, path, body));
       if (isInTrouble) {
         trouble = undefined;
@@ -61,12 +72,21 @@ function perform(what: string, [, id]: string[], body: Record<string, string>): 
       body,
     );
   if (what === "POST models") models.push({ provider_id: body["provider_id"]!, name: body["model_name"]! });
-  return { providers, models };
+  return { providers: isSlow ? [] : providers, models };
 }
 
 test("a service whose answer got lost counts as connected, and isn't connected twice", async () => {
   trouble = { at: "POST providers", isLost: true };
-  await expect(connectService("o", connection, {})).resolves.toBe("p1");
+  await expect(connectService("o", connection, {})).resolves.toMatchObject({ providerId: "p1" });
+  expect(providers).toHaveLength(1);
+});
+
+test("a service that comes about only during the second try isn't connected twice either", async () => {
+  const attempt: Attempt = {};
+  trouble = { at: "POST providers", isLost: true };
+  isSlow = true;
+  await expect(connectService("o", connection, attempt)).rejects.toThrow();
+  await expect(connectService("o", connection, attempt)).resolves.toMatchObject({ providerId: "p1" });
   expect(providers).toHaveLength(1);
 });
 
@@ -76,12 +96,12 @@ test("a refused service leaves nothing that the next try would go on from", asyn
   await expect(connectService("o", connection, attempt)).rejects.toThrow("No");
   trouble = undefined;
   providers.push({ id: "theirs", provider_key: "openai_compatible-localhost-11434", scope: "user" });
-  const id = await connectService("o", connection, attempt);
+  const { providerId } = await connectService("o", connection, attempt);
   expect(providers.map(({ provider_key }) => provider_key)).toEqual([
     "openai_compatible-localhost-11434",
     "openai_compatible-localhost-11434-2",
   ]);
-  expect(id).toBe("p2");
+  expect(providerId).toBe("p2");
 });
 
 test("a second try adds only what the first one didn't come to", async () => {

@@ -4,7 +4,8 @@ import {
   type ModelScope,
   type ProviderRecord,
 } from "#protocol/api/llm.ts";
-import { ApiError, apiService } from "#src/services/api.ts";
+import { type ApiError, apiService } from "#src/services/api.ts";
+import { errorCodeOf } from "#src/services/failureText.ts";
 import { SERVICE_TIMEOUT_MS } from "./probe.ts";
 import { suggestProviderKey } from "./providerKey.ts";
 
@@ -21,75 +22,87 @@ export interface ServiceConnection {
   modelName?: string | undefined;
 }
 
-/** What an earlier try has left on the server: the name under which it would stand there. */
+/** What an earlier try may have left on the server: the name under which it would stand there. */
 export interface Attempt {
   providerKey?: string;
 }
 
+export interface Connected {
+  providerId: string;
+  /** The service has listed its models for this key at this address; else nobody has heard of it yet. */
+  hasAnswered: boolean;
+}
+
 /**
- * Connects a service, and answers its id. A failure leaves nothing behind, unless the connection broke off or the
- * model had to be named, which nobody has heard of yet: the next try with the same `attempt` then goes on from there.
+ * A failure leaves nothing behind, unless the connection broke off or the model had to be named: the next try with the
+ * same `attempt` then goes on from there.
  */
 export async function connectService(
   organizationId: string,
   connection: ServiceConnection,
   attempt: Attempt,
-): Promise<string> {
-  const { providerName, displayName, baseUrl, apiKey, scope, modelName } = connection;
+): Promise<Connected> {
+  const { baseUrl, scope, modelName } = connection;
   const providers = await listProviders(organizationId);
   const begun = findBegun(providers, attempt, scope);
   if (begun) {
     // the person may have corrected what they typed
     await apiService.call(LLM_ORGANIZATION.PROVIDER_DETAIL(organizationId, begun.id), {
       method: "PUT",
-      body: { display_name: displayName, base_url: baseUrl, ...(apiKey && { api_key: apiKey }) },
+      body: withKey(connection, { display_name: connection.displayName, base_url: baseUrl }),
     });
-    if (modelName) await addModel(organizationId, begun.id, modelName);
-    return begun.id;
   }
+  const providerId = begun?.id ?? (await create(organizationId, connection, providers, attempt));
+  if (modelName) await addModel(organizationId, providerId, modelName);
+  return { providerId, hasAnswered: !begun && !modelName };
+}
 
-  const existingKeys = providers.map((provider) => provider.provider_key);
-  const { officialBaseUrl } = connection;
-  attempt.providerKey = suggestProviderKey(providerName, baseUrl, { officialBaseUrl, existingKeys });
+async function create(
+  organizationId: string,
+  connection: ServiceConnection,
+  providers: ProviderRecord[],
+  attempt: Attempt,
+): Promise<string> {
+  const { providerName, displayName, baseUrl, officialBaseUrl, scope, modelName } = connection;
+  const existingKeys = providers.map(({ provider_key }) => provider_key);
+  const unanswered = attempt.providerKey;
+  attempt.providerKey =
+    unanswered ?? suggestProviderKey(providerName, baseUrl, { officialBaseUrl, existingKeys });
   const request: CreateProviderRequest = {
     provider_name: providerName,
     provider_key: attempt.providerKey,
     display_name: displayName,
     base_url: baseUrl,
     scope,
-    ...(apiKey && { api_key: apiKey }),
     discover_models: !modelName,
   };
-  const providerId = await create(organizationId, request, attempt);
-  if (modelName) await addModel(organizationId, providerId, modelName);
-  return providerId;
-}
-
-/** Without an answer it may have come about all the same. */
-async function create(organizationId: string, request: CreateProviderRequest, attempt: Attempt) {
   try {
     const created = await apiService.call(LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
-      body: request,
+      body: withKey(connection, request),
       timeoutMs: SERVICE_TIMEOUT_MS,
     });
     return created.provider_id;
   } catch (error) {
-    const isAnswered = error instanceof ApiError && error.status !== 0;
-    if (isAnswered) {
-      delete attempt.providerKey;
-      throw error;
+    // it may have come about all the same, or the try before it has meanwhile
+    const isOpen = (error as ApiError).status === 0;
+    if (isOpen || (unanswered && errorCodeOf(error) === "PROVIDER_KEY_TAKEN")) {
+      const made = findBegun(await listProviders(organizationId).catch(() => []), attempt, scope);
+      if (made) return made.id;
     }
-    const providers = await listProviders(organizationId).catch(() => []);
-    const made = findBegun(providers, attempt, request.scope);
-    if (!made) throw error;
-    return made.id;
+    if (!isOpen) delete attempt.providerKey;
+    throw error;
   }
 }
+
+const withKey = <Body extends object>({ apiKey }: ServiceConnection, body: Body) => ({
+  ...body,
+  ...(apiKey && { api_key: apiKey }),
+});
 
 const listProviders = async (organizationId: string) =>
   (await apiService.call(LLM_ORGANIZATION.PROVIDERS(organizationId))).providers;
 
-const findBegun = (providers: ProviderRecord[], { providerKey }: Attempt, scope: ModelScope | undefined) =>
+const findBegun = (providers: ProviderRecord[], { providerKey }: Attempt, scope: ModelScope) =>
   providers.find((one) => one.provider_key === providerKey && one.scope === scope);
 
 async function addModel(organizationId: string, provider_id: string, name: string): Promise<void> {

@@ -78,9 +78,8 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
         scope: mayShare ? scope : "user",
         modelName: modelName?.trim(),
       };
-      const providerId = await connectService(organization.id, connection, attempt.current);
-      // one whose models it listed itself has answered already
-      const outcome = connection.modelName && (await probeProvider(organization.id, providerId, t));
+      const { providerId, hasAnswered } = await connectService(organization.id, connection, attempt.current);
+      const outcome = !hasAnswered && (await probeProvider(organization.id, providerId, t));
       await reloadModels(organization.id);
       if (!outcome || outcome.isGood) onConnected(providerId);
       else fail(outcome.isAboutKey ? "apiKey" : undefined, outcome.message);
