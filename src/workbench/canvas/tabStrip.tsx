@@ -236,26 +236,28 @@ function useTabsOutOfSight(
 ): readonly string[] {
   const [hidden, setHidden] = useState<readonly string[]>([]);
   useLayoutEffect(() => {
-    strip.current?.querySelector("[role=tab][aria-selected=true]")?.scrollIntoView({ inline: "nearest" });
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- they decide which tab that is, and where
-  }, [strip, scope, activeKey]);
-  useLayoutEffect(() => {
     const box = strip.current;
     if (!box) return;
     const look = () => {
       const keys = tabsBeyondEdges(box);
       setHidden((before) => (before.join("\n") === keys.join("\n") ? before : keys));
     };
-    look();
-    const observer = new ResizeObserver(look);
+    const showActive = () => {
+      box
+        .querySelector("[role=tab][aria-selected=true]")
+        ?.parentElement?.scrollIntoView({ inline: "nearest" });
+      look();
+    };
+    showActive();
+    const observer = new ResizeObserver(showActive);
     observer.observe(box);
     box.addEventListener("scroll", look);
     return () => {
       observer.disconnect();
       box.removeEventListener("scroll", look);
     };
-    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another tab may need more room
-  }, [strip, scope]);
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- they decide which tab that is, and how much room all need
+  }, [strip, scope, activeKey]);
   return hidden;
 }
 
