@@ -25,7 +25,7 @@ const works = (id: string, length: number, input_tokens = 0): StoredMessage => (
 
 function conversation(
   messages: StoredMessage[],
-  { contextWindow = 10_000, strategy = "auto_condense", words = "Notes" } = {},
+  { contextWindow = 10_000, strategy = "auto_condense", words = "Notes", isDown = false } = {},
 ) {
   const stored = new Map(messages.map((message) => [message.id, message]));
   const notices = new Array<CompactionNotice>();
@@ -34,7 +34,7 @@ function conversation(
     contextWindow,
     async *stream({ messages }) {
       questions.push(messages[0]!.content!);
-      if (!words) throw new Error("The service is down.");
+      if (isDown) throw new Error("The service is down.");
       yield { kind: "delta", index: 0, delta: { type: "text_delta", text: words } };
     },
   };
@@ -142,6 +142,17 @@ it("goes on without a summary when the model gives none, and leaves it out where
   const plain = conversation(messages, { strategy: "prune_only" });
   expect(idsOf(await plain.read())).toEqual(["a", "b", "c", "d", "e"]);
   expect(plain.questions).toEqual([]);
+});
+
+it("drops nothing while the service is down: it waits as long as there is room, and then says so", async () => {
+  const messages = ["a", "b", "c", "d", "e"].map((id) => asks(id, "z".repeat(9_000)));
+  const ids = ["a", "b", "c", "d", "e"];
+  const roomy = conversation(messages, { isDown: true, contextWindow: 21_000 });
+  expect(idsOf(await roomy.read())).toEqual(ids);
+  expect(roomy.questions).toHaveLength(1);
+  const full = conversation(messages, { isDown: true });
+  await expect(full.read()).rejects.toThrow("The service is down.");
+  expect([...full.stored.keys()]).toEqual(ids);
 });
 
 it("condenses whatever was counted once the service has said that it is too long", async () => {

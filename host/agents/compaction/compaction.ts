@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { CompactionNotice } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type { ModelCall, Transcript } from "../contracts.ts";
+import { asModelFailure } from "../models/failures.ts";
 import type { CompactionSettings } from "./settings.ts";
 import { estimate, sizeOf } from "./size.ts";
 import { summarize } from "./summary.ts";
@@ -23,6 +23,8 @@ export interface Reading {
 
 /** After a condensation this much of the window is used at most, so that it lasts for a while. */
 const AIM = 0.4;
+/** Up to here a summary that fails can wait for the next step: nothing is lost for a moment's trouble. */
+const FULL = 0.95;
 /** That of the window may go into the text that a summary is made from; characters, of which a token has three. */
 const SUMMARY_CHARACTERS_PER_TOKEN = 1.5;
 const KEPT_REQUEST = 4_000;
@@ -52,18 +54,21 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
 
   const { older, upTo } = cutOff(condensedView(shortened), model.contextWindow, settings.keepMessages);
   if (!upTo) return finish("emergency", shortened);
-  const maxCharacters = model.contextWindow * SUMMARY_CHARACTERS_PER_TOKEN;
+  const mustShrink = isTooLong === true || size - freed > model.contextWindow * FULL;
   const words = await summarize({
     model,
     messages: older,
-    maxCharacters,
+    maxCharacters: model.contextWindow * SUMMARY_CHARACTERS_PER_TOKEN,
     maxTokens: settings.maxSummaryTokens,
     signal,
   }).catch((error: unknown) => {
     signal.throwIfAborted();
-    reading.log.write("warn", "agents", "a conversation can't be summarised", { reason: messageOf(error) });
+    const failure = asModelFailure(error);
+    reading.log.write("warn", "agents", "a conversation can't be summarised", { reason: failure.message });
+    if (mustShrink && !failure.isTooLong) throw failure;
     return "";
   });
+  if (!words && !mustShrink) return finish("micro", shortened);
   const summary = summaryMessage(words || "What was said can't be told any more.", older, upTo.id);
   await transcript.put(summary);
   return finish(
