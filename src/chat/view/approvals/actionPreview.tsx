@@ -1,9 +1,10 @@
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileTitle.tsx";
+import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
 import { withoutDisguise } from "./plainText.ts";
 
@@ -48,12 +49,20 @@ const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list
 function Proposal({ toolName, input }: Pick<ActionPreviewProps, "toolName" | "input">) {
   const { t } = useTranslation("chat");
   const { lines, marks } = useMemo(() => layOut(proposedChanges(toolName, input)), [toolName, input]);
-  const content = lines.join("\n");
-  if (!content.trim())
+  const [isWhole, setWhole] = useState(false);
+  const shown = isWhole ? lines : lines.slice(0, FIRST_LINES);
+  if (toolName === "write_file" && lines.every((line) => !line.trim()))
     return <p className="text-sm text-muted">{t("card.file_content_empty", "文件为空")}</p>;
   return (
-    <div className="mt-1.5 max-h-60 overflow-auto rounded-control border border-line bg-sunken">
-      <Code text={withoutDisguise(content)} language={languageOf(String(input["path"]))} marks={marks} />
+    <div className="mt-1.5 overflow-hidden rounded-control border border-line bg-sunken">
+      <Code
+        text={withoutDisguise(shown.join("\n"))}
+        language={languageOf(String(input["path"]))}
+        marks={marks}
+      />
+      {lines.length > FIRST_LINES && (
+        <MoreLines total={lines.length} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
+      )}
     </div>
   );
 }
@@ -63,7 +72,7 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
   const entries = Object.entries(rest);
   if (entries.length === 0) return null;
   return (
-    <dl className="grid max-h-40 grid-cols-[auto_minmax(0,1fr)] gap-x-3 overflow-y-auto text-sm">
+    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-3 text-sm">
       {entries.map(([name, value]) => (
         <div key={name} className="contents">
           <dt className="text-muted">{name}</dt>
@@ -76,9 +85,9 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
   );
 }
 
-/** Never cut: what somebody approves, they can read to its end. */
+/** Never cut, and in no box that scrolls by itself: nobody shall take its first lines for the whole. */
 const PlainText = ({ children }: { children: string }) => (
-  <pre className="max-h-40 overflow-y-auto font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
+  <pre className="font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
     {withoutDisguise(children)}
   </pre>
 );

@@ -72,7 +72,7 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
           <ChevronDown size={14} />
         </IconButton>
       </header>
-      <div className="relative min-h-0 overflow-y-auto">
+      <div className="relative min-h-0 scroll-edges overflow-y-auto">
         {message && <p className="px-3 pt-2 text-muted">{message}</p>}
         <ul className="divide-y divide-line">
           {actions.map((action) => (

@@ -6,10 +6,8 @@ import { useKeptOpen } from "../kept.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
 import { type Hunk, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
 import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
-
-/** So many lines of a change are read at a glance; the others show on a press. */
-const FIRST_LINES = 14;
 
 /** What a file's change is: as it was made, or before that as the agent writes it. */
 export function ChangeView({ call, tabScopeKey }: ToolViewProps) {
@@ -46,7 +44,6 @@ interface ChangeProps {
 }
 
 function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeProps) {
-  const { t } = useTranslation("chat");
   const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
   const { lines, numbers, marks } = useMemo(() => layOut(hunks), [hunks]);
   const total = lines.length;
@@ -73,18 +70,7 @@ function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeP
       marks={marks.slice(...shown)}
       footer={
         isLong &&
-        !isGrowing && (
-          <button
-            type="button"
-            aria-expanded={isWhole}
-            onClick={() => setWhole(!isWhole)}
-            className="h-8 w-full border-t border-line text-sm text-muted hover:bg-hover hover:text-foreground"
-          >
-            {isWhole
-              ? t("card.collapse_diff", "收起")
-              : t("card.expand_diff", "展开全部 ({{total}} 行)", { total })}
-          </button>
-        )
+        !isGrowing && <MoreLines total={total} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
       }
     />
   );

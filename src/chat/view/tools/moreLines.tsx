@@ -1,0 +1,27 @@
+import { useTranslation } from "react-i18next";
+
+/** So many lines of a change are read at a glance; the others show on a press. */
+export const FIRST_LINES = 14;
+
+export interface MoreLinesProps {
+  total: number;
+  isWhole: boolean;
+  onToggle: () => void;
+}
+
+/** Says below the first lines that there are others. */
+export function MoreLines({ total, isWhole, onToggle }: MoreLinesProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <button
+      type="button"
+      aria-expanded={isWhole}
+      onClick={onToggle}
+      className="h-8 w-full border-t border-line text-sm text-muted -outline-offset-2 hover:bg-hover hover:text-foreground"
+    >
+      {isWhole
+        ? t("card.collapse_diff", "收起")
+        : t("card.expand_diff", "展开全部 ({{total}} 行)", { total })}
+    </button>
+  );
+}
