@@ -75,6 +75,11 @@ export const failure = failuresOf({
     zh: "服务出错，请稍后重试",
     en: "Something went wrong. Please try again later.",
   },
+  DISK_FULL: {
+    status: 507,
+    zh: "磁盘已满，请腾出空间后重试",
+    en: "The disk is full. Free some space and try again.",
+  },
 });
 
 export type CommonCode = Parameters<typeof failure>[0];

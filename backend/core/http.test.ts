@@ -1,5 +1,6 @@
+import { DatabaseSync } from "node:sqlite";
 import { Hono } from "hono";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { z } from "zod";
 import { answer, answerFailure, readBody } from "./http.ts";
 
@@ -20,4 +21,18 @@ test("a route says how much it takes", async () => {
   ] as const) {
     expect((await app.request(path, { method: "POST", body, ...headers })).status).toBe(status);
   }
+});
+
+test("a full disk is told as one", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const db = new DatabaseSync(":memory:");
+  db.exec("CREATE TABLE notes (text TEXT); PRAGMA max_page_count = 3;");
+  const app = new Hono();
+  app.onError(answerFailure);
+  app.post("/database", () => db.exec(`INSERT INTO notes VALUES ('${"x".repeat(20_000)}')`) as never);
+  app.post("/file", () => {
+    throw Object.assign(new Error("write failed"), { code: "ENOSPC" });
+  });
+  for (const path of ["/database", "/file"])
+    expect(await (await app.request(path, { method: "POST" })).json()).toMatchObject({ code: "DISK_FULL" });
 });

@@ -8,6 +8,8 @@ import type { Endpoint } from "#protocol/api/path.ts";
 import { type Language, languageFrom } from "#protocol/language.ts";
 import { ApiFailure, failure } from "./failure.ts";
 
+const SQLITE_FULL = 13;
+
 type Ids = string[];
 /** What an endpoint answers, whether it has a path of its own or one built from ids. */
 type AnswerOf<Target> =
@@ -82,7 +84,8 @@ export const localized = <Text>(c: Context, texts: Record<Language, Text>): Text
 
 /** Turns whatever a route threw into an answer. What was not meant for the sender stays in the log. */
 export function answerFailure(error: unknown, c: Context) {
-  const refusal = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
+  const refusal =
+    error instanceof ApiFailure ? error : failure(isDiskFull(error) ? "DISK_FULL" : "INTERNAL_ERROR");
   if (refusal !== error) console.error(`[backend] ${c.req.method} ${routePath(c, -1)}`, error);
 
   const { retryAfterSeconds, data } = refusal.details;
@@ -96,6 +99,12 @@ export function answerFailure(error: unknown, c: Context) {
     ...(retryAfterSeconds ? { retry_after_seconds: retryAfterSeconds } : {}),
   };
   return c.json(envelope, refusal.text.status);
+}
+
+/** As the system or the database says it. */
+function isDiskFull(error: unknown): boolean {
+  const { code, errcode } = (error ?? {}) as { code?: string; errcode?: number };
+  return code === "ENOSPC" || errcode === SQLITE_FULL;
 }
 
 function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {

@@ -16,7 +16,8 @@ export async function attempt<Result extends object>(task: () => Promise<Result>
   try {
     return { success: true, ...(await task()) };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    const code = errorCode(error) === "ENOSPC" ? "DISK_FULL" : errorCode(error);
+    return { success: false, error: messageOf(error), ...(code && { code }) };
   }
 }
 

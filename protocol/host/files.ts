@@ -48,7 +48,7 @@ export interface FileSystemOperations {
     organizationName: string;
     spaceName: string;
     organizationId?: string;
-  }): Promise<{ success: boolean; path?: string; error?: string }>;
+  }): Promise<{ success: boolean; path?: string; error?: string; code?: string }>;
   /** Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. */
   writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
   replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;

@@ -47,5 +47,5 @@ async function ownFolder(organizationId: string, name: string): Promise<WorkFold
   const folder = await prepareDefaultFolder(organizationId, name);
   if (folder?.success && folder.path) return { path: folder.path, type: "mixed" };
   log.error("no folder for the workspace:", folder?.error);
-  throw new Error(i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试"));
+  throw new Error(failureText(folder, i18n.t("space:create.folderFailed", "工作目录准备失败，请稍后重试")));
 }
