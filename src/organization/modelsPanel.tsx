@@ -9,7 +9,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { mayManageMembers } from "./members/rights.ts";
 import { ChoicesCard } from "./models/choicesCard.tsx";
 import { ConnectCard } from "./models/connectCard.tsx";
-import { useModelSettings } from "./models/modelSettings.ts";
+import { useOrganizationModels } from "./models/organizationModels.ts";
 import { ProviderList } from "./models/providerList.tsx";
 
 /** The settings section with the models that agents think with. */
@@ -29,7 +29,7 @@ export default function OrganizationModelsPanel() {
 function Models({ organization }: { organization: Organization }) {
   const { t } = useTranslation("organization");
   const role = useOrganizationStore((state) => state.currentUserRole);
-  const { data, error, isFetching, refetch } = useModelSettings(organization.id);
+  const { data, error, isFetching, refetch } = useOrganizationModels(organization.id);
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const [connectedId, setConnectedId] = useState<string>();
   if (!data)

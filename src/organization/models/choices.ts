@@ -3,7 +3,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { reloadModels } from "./modelSettings.ts";
+import { reloadModels } from "./organizationModels.ts";
 
 /** What is chosen: by the person for themselves, or for the whole organisation; for agents or their subagents. */
 export type ChoiceKind = "own" | "shared" | "ownSubagents" | "sharedSubagents";

@@ -5,13 +5,13 @@ import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { TitledCard } from "#src/ui/page.tsx";
 import { ConnectForm, type ConnectFormProps } from "./connectForm.tsx";
-import type { ModelSettingsData } from "./modelSettings.ts";
+import type { OrganizationModels } from "./organizationModels.ts";
 import { OwnKeysHint } from "./ownKeysHint.tsx";
 import { type ServiceEntry, serviceEntries } from "./services.ts";
 import { ServiceSign } from "./serviceSign.tsx";
 
 interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayShare"> {
-  services: ModelSettingsData["services"];
+  services: OrganizationModels["services"];
   onConnected: (providerId: string) => void;
 }
 

@@ -12,7 +12,7 @@ import { RadioGroup } from "#src/ui/choice.tsx";
 import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type Attempt, connectService } from "./connect.ts";
-import { reloadModels } from "./modelSettings.ts";
+import { reloadModels } from "./organizationModels.ts";
 import { probeProvider } from "./probe.ts";
 import { SecretInput } from "./secretInput.tsx";
 import { completeAddress, type ServiceEntry } from "./services.ts";

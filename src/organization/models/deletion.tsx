@@ -4,7 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { reloadModels } from "./modelSettings.ts";
+import { reloadModels } from "./organizationModels.ts";
 
 /** What is about to be deleted: a service, a key or a model. */
 export interface Deletion {

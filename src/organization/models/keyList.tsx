@@ -12,7 +12,7 @@ import { toast } from "#src/ui/toast.tsx";
 import type { Deletion } from "./deletion.tsx";
 import { DetailList, Dot } from "./detailList.tsx";
 import { FormDialog } from "./formDialog.tsx";
-import { queryKeyFor, reloadModels } from "./modelSettings.ts";
+import { queryKeyFor, reloadModels } from "./organizationModels.ts";
 import { SecretInput } from "./secretInput.tsx";
 
 interface KeyListProps {
@@ -94,7 +94,7 @@ function KeyRow({ organizationId, providerId, record: key, onDelete }: KeyRowPro
     key.total_requests > 0 && `${key.total_requests} req`,
     key.error_count > 0 && `${key.error_count} err`,
   ];
-  const switchText = { cooldown: t(textKey), disabled: t("llm.providers.enable") }[state as string];
+  const switchText = isOff ? t("llm.providers.enable") : t("llm.providers.disable");
   return (
     <li className="flex items-center gap-2 py-1">
       <Dot className={dot} />
@@ -108,7 +108,7 @@ function KeyRow({ organizationId, providerId, record: key, onDelete }: KeyRowPro
       </div>
       <IconButton
         size="small"
-        label={switchText ?? t("llm.providers.disable")}
+        label={state === "cooldown" ? t(textKey) : switchText}
         loading={isSwitching}
         disabled={state === "cooldown"}
         onClick={() => void toggle()}

@@ -16,7 +16,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { FormDialog } from "./formDialog.tsx";
-import { reloadModels } from "./modelSettings.ts";
+import { reloadModels } from "./organizationModels.ts";
 
 interface ModelDialogProps {
   organizationId: string;
@@ -34,6 +34,8 @@ interface Draft {
   supports_vision: boolean;
   supports_streaming: boolean;
   supports_function_calling: boolean;
+  /** Only the service knows. */
+  supports_reasoning: boolean;
 }
 
 /** What many small servers hold. */
@@ -148,6 +150,7 @@ function draftOf(model: ModelRecord | FoundModel | null): Draft {
     supports_vision: model?.supports_vision ?? false,
     supports_streaming: model?.supports_streaming ?? true,
     supports_function_calling: model?.supports_function_calling ?? true,
+    supports_reasoning: model?.supports_reasoning ?? false,
   };
 }
 

@@ -5,7 +5,7 @@ import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { Field, Input } from "#src/ui/input.tsx";
 import { FormDialog } from "./formDialog.tsx";
-import { reloadModels } from "./modelSettings.ts";
+import { reloadModels } from "./organizationModels.ts";
 import { SecretInput } from "./secretInput.tsx";
 import { completeAddress } from "./services.ts";
 

@@ -3,12 +3,12 @@ import { useTranslation } from "react-i18next";
 import type { ProviderRecord } from "#protocol/api/llm.ts";
 import { ListCard } from "#src/ui/page.tsx";
 import { type Deletion, DeletionDialog } from "./deletion.tsx";
-import { type ModelSettingsData, reloadModels } from "./modelSettings.ts";
+import { type OrganizationModels, reloadModels } from "./organizationModels.ts";
 import { type ProbeOutcome, probeProvider } from "./probe.ts";
 import { ProviderDialog } from "./providerDialog.tsx";
 import { ProviderRow } from "./providerRow.tsx";
 
-interface ProviderListProps extends Pick<ModelSettingsData, "providers" | "settings"> {
+interface ProviderListProps extends Pick<OrganizationModels, "providers" | "settings"> {
   organizationId: string;
   /** The person may choose for the whole organisation. */
   mayShare: boolean;

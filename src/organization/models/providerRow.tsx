@@ -1,4 +1,4 @@
-import { Check, ChevronRight, CircleAlert, Ellipsis, Pencil, Trash2 } from "lucide-react";
+import { Check, ChevronRight, CircleAlert, Ellipsis, Pencil, Plug, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LLM_ORGANIZATION, type ModelSettings, type ProviderRecord } from "#protocol/api/llm.ts";
@@ -34,6 +34,7 @@ export function ProviderRow(props: ProviderRowProps) {
   const kitTexts = useKitTexts();
   const [isOpen, setIsOpen] = useState(false);
   const { id, display_name: name, can_manage: mayManage } = provider;
+  const needsKey = mayManage && outcome?.isAboutKey;
   const deletion: Deletion = {
     endpoint: LLM_ORGANIZATION.DELETE_PROVIDER(organizationId, id),
     title: t("llm.providers.removeTitle", "移除「{{name}}」？", { name }),
@@ -67,7 +68,7 @@ export function ProviderRow(props: ProviderRowProps) {
           </span>
         </button>
         <Outcome outcome={outcome} />
-        {outcome?.isAboutKey && mayManage ? (
+        {needsKey ? (
           <Button size="small" onClick={onEdit}>
             {t("llm.providers.changeKey", "更换密钥")}
           </Button>
@@ -86,6 +87,8 @@ export function ProviderRow(props: ProviderRowProps) {
             <MenuContent align="end">
               <MenuEntries
                 entries={[
+                  // the account may have been put right at the service
+                  needsKey && { label: t("llm.providers.test"), icon: <Plug />, onSelect: onTest },
                   { label: t("llm.providers.edit", "编辑"), icon: <Pencil />, onSelect: onEdit },
                   {
                     label: deletion.confirmText,

@@ -5,12 +5,15 @@ import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { apiService } from "#src/services/api.ts";
 import { queryClient } from "#src/services/queryClient.ts";
+import { registerResetAction } from "#src/services/resets.ts";
 
-/** Of all that is known of an organisation’s models: what changes them marks it all stale. */
-export const queryKeyFor = (organizationId: string) => ["model-settings", organizationId];
+const TOPIC = "organization-models";
+
+/** Of all that is known of an organisation's models: what changes them marks it all stale. */
+export const queryKeyFor = (organizationId: string) => [TOPIC, organizationId];
 
 /** The connected services of an organisation with their models, what is chosen among them, and what can be connected. */
-export function useModelSettings(organizationId: string) {
+export function useOrganizationModels(organizationId: string) {
   useEffect(
     () =>
       getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
@@ -20,14 +23,14 @@ export function useModelSettings(organizationId: string) {
   );
   return useQuery({
     queryKey: queryKeyFor(organizationId),
-    queryFn: () => fetchModelSettings(organizationId),
+    queryFn: () => fetchModels(organizationId),
     staleTime: 0,
   });
 }
 
-export type ModelSettingsData = Awaited<ReturnType<typeof fetchModelSettings>>;
+export type OrganizationModels = Awaited<ReturnType<typeof fetchModels>>;
 
-async function fetchModelSettings(organizationId: string) {
+async function fetchModels(organizationId: string) {
   const [{ providers }, settings, { providers: services }] = await Promise.all([
     apiService.call(LLM_ORGANIZATION.PROVIDERS(organizationId)),
     apiService.call(LLM_ORGANIZATION.MODELS(organizationId)),
@@ -41,3 +44,5 @@ export async function reloadModels(organizationId: string): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: queryKeyFor(organizationId) });
   await useModelStore.getState().refreshModelsIfStale({ force: true });
 }
+
+registerResetAction(TOPIC, "reconnected", () => queryClient.invalidateQueries({ queryKey: [TOPIC] }));
