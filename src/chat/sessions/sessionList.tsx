@@ -1,5 +1,14 @@
 import { ArrowUpDown, Plus, SquarePen } from "lucide-react";
-import { type MouseEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import {
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -13,6 +22,7 @@ import { useSpaceActions } from "#src/spaces/spaceActions.tsx";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
@@ -22,9 +32,12 @@ import { toast } from "#src/ui/toast.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
 import {
   buildSessionListItems,
+  headerAbove,
+  heightOfItem,
   keyOfItem,
   PINNED_GROUP,
   type SessionListItem,
+  type SpaceHeader,
   WORKSPACES_GROUP,
 } from "./list/listItems.ts";
 import { useRowKeys } from "./list/rowKeys.ts";
@@ -33,9 +46,6 @@ import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
-
-const ROW_HEIGHT = 28;
-const HEADING_HEIGHT = 36;
 
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
 export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {
@@ -104,16 +114,44 @@ export function SessionList({ organizationId, className }: { organizationId: str
     0,
     items.findIndex((item) => item.type === "session" && item.session.id === currentId),
   );
+  const show = useEffectEvent((sessionId: string | null) => {
+    const at = items.findIndex((item) => item.type === "session" && item.session.id === sessionId);
+    if (at < 0) return;
+    // the row before it may be covered by the workspace's name
+    listRef.current?.scrollTo(at - 1);
+    listRef.current?.scrollTo(at);
+  });
+  // whoever comes from elsewhere finds where they are
+  useEffect(() => show(currentId), [currentId]);
   const rowKeys = useRowKeys({ listRef, count: items.length, entry });
+
+  const [aboveId, setAboveId] = useState<string>();
+  const isAbove = (item: SessionListItem) => item.type === "space_header" && item.space.id === aboveId;
+  const above = aboveId === undefined ? undefined : (items.find(isAbove) as SpaceHeader | undefined);
+  const toggleAbove = (spaceId: string) => {
+    toggle(spaceId);
+    listRef.current?.scrollTo(items.findIndex(isAbove));
+  };
   return (
-    <>
+    <div
+      className={cx("relative flex min-h-0 flex-col", className)}
+      onScrollCapture={({ target }) =>
+        setAboveId(headerAbove(items, (target as HTMLElement).scrollTop)?.space.id)
+      }
+    >
+      {above && (
+        // the same row stands in the list, for those who don't look
+        <div aria-hidden className="absolute inset-x-0 top-0 z-1 bg-background px-2">
+          <SpaceRow item={above} onToggle={toggleAbove} onMenu={menu.openForSpace} />
+        </div>
+      )}
       <VirtualList
         {...rowKeys}
         items={items}
         keyOf={keyOfItem}
-        rowHeight={heightOf}
+        rowHeight={heightOfItem}
         listRef={listRef}
-        className={className}
+        className="flex-1 scroll-pt-7"
         listClassName="px-2 pb-2 outline-none"
         aria-label={t("sessionList.title", "对话")}
         role="group"
@@ -121,12 +159,9 @@ export function SessionList({ organizationId, className }: { organizationId: str
         {drawItem}
       </VirtualList>
       <RowMenu {...menu} onRename={rename} />
-    </>
+    </div>
   );
 }
-
-const heightOf = ({ type }: SessionListItem) =>
-  type === "pinned_header" || type === "workspaces_header" ? HEADING_HEIGHT : ROW_HEIGHT;
 
 function useItems(organizationId: string): SessionListItem[] {
   const spaces = useSpaceStore((state) => state.spaces);

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { buildSessionListItems, type SessionListInput, type SessionListItem } from "./listItems.ts";
+import {
+  buildSessionListItems,
+  headerAbove,
+  type SessionListInput,
+  type SessionListItem,
+} from "./listItems.ts";
 
 const session = (id: string, hour: number, is_pinned = false) =>
   ({
@@ -68,4 +73,16 @@ test.each<[string, Partial<SessionListInput>, string]>([
   ],
 ])("the list shows %s", (_what, changes, expected) => {
   expect(rows(changes)).toBe(expected);
+});
+
+// Pinned: s1 Workspaces: [Shop] s2 [Attic] a1 more, of which the headings are 36 px high and the rows 28
+test.each([
+  ["nothing at the top", 0, undefined],
+  ["nothing over pinned sessions", 50, undefined],
+  ["nothing while the workspace's own row is whole", 100, undefined],
+  ["the workspace whose row scrolls away", 101, "Shop"],
+  ["the workspace of the rows below", 150, "Shop"],
+  ["the next one once its row is reached", 157, "Attic"],
+])("above the list stays %s", (_what, scrollTop, expected) => {
+  expect(headerAbove(buildSessionListItems(INPUT), scrollTop)?.space.name).toBe(expected);
 });

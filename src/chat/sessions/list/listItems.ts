@@ -89,3 +89,24 @@ export function keyOfItem(item: SessionListItem): string {
   if (item.type === "space_header") return `space:${item.space.id}`;
   return "spaceId" in item ? `${item.type}:${item.spaceId}` : item.type;
 }
+
+const ROW_HEIGHT = 28;
+const HEADING_HEIGHT = 36;
+
+export const heightOfItem = ({ type }: SessionListItem): number =>
+  type === "pinned_header" || type === "workspaces_header" ? HEADING_HEIGHT : ROW_HEIGHT;
+
+export type SpaceHeader = Extract<SessionListItem, { type: "space_header" }>;
+
+/** The workspace whose sessions stand at the upper edge of the list, when its own row has scrolled away. */
+export function headerAbove(items: readonly SessionListItem[], scrollTop: number): SpaceHeader | null {
+  let top = 0;
+  let header: SpaceHeader | null = null;
+  for (const item of items) {
+    if (top >= scrollTop) break;
+    if (item.type === "space_header") header = item;
+    else if (item.type !== "session" && item.type !== "load_more") header = null;
+    top += heightOfItem(item);
+  }
+  return header;
+}
