@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { tabStopsIn } from "#src/ui/focus.ts";
+import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ANSWER_KEYS } from "./constants.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
@@ -19,7 +19,7 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
   const approval = useChatStore((state) => state.pendingApprovalBySessionId[sessionId]);
   const question = useChatStore((state) => state.pendingAskUserBySessionId[sessionId]);
   const key = approval?.batchId ?? question?.interruptId;
-  useFocusBack(box, key, sessionId);
+  useFocusBack(sessionId, key);
   useShortcut({
     id: "chat.answerAgent",
     keys: ANSWER_KEYS,
@@ -49,27 +49,20 @@ function focusFirst(box: HTMLElement): void {
 }
 
 /** Who has answered goes on writing: the focus would else be lost with the card. */
-function useFocusBack(
-  box: { current: HTMLElement | null },
-  key: string | undefined,
-  sessionId: string,
-): void {
-  const hadFocus = useRef(false);
+function useFocusBack(sessionId: string, key: string | undefined): void {
+  const isAnswering = useChatStore(
+    ({ approvalSubmittingBySessionId, askUserSubmittingBySessionId }) =>
+      approvalSubmittingBySessionId[sessionId] === true || askUserSubmittingBySessionId[sessionId] === true,
+  );
+  const wasAnswering = useRef(false);
+  useEffect(
+    () => () => {
+      // another window's answer leaves the keyboard alone: half a sentence would go on in the composer
+      if (key && wasAnswering.current && isFocusLost()) chatActions().focusComposer(sessionId);
+    },
+    [key, sessionId],
+  );
   useEffect(() => {
-    const node = box.current;
-    if (!key || !node) return;
-    const note = () => (hadFocus.current = true);
-    const forget = ({ relatedTarget }: FocusEvent) => {
-      // nothing gets the focus when its holder is removed
-      if (relatedTarget && !node.contains(relatedTarget as Node)) hadFocus.current = false;
-    };
-    node.addEventListener("focusin", note);
-    node.addEventListener("focusout", forget);
-    return () => {
-      node.removeEventListener("focusin", note);
-      node.removeEventListener("focusout", forget);
-      if (hadFocus.current) chatActions().focusComposer(sessionId);
-      hadFocus.current = false;
-    };
-  }, [box, key, sessionId]);
+    wasAnswering.current = isAnswering;
+  }, [isAnswering]);
 }
