@@ -277,6 +277,18 @@ describe("a command that ended by itself", () => {
   });
 });
 
+it("people end a command in the background at any moment, and repeat a call while the agent rests", async () => {
+  const page = await open([[{ call: "wait", input: {} }]]);
+  await page.ask.startRun(test.request("Wait"));
+  await expect.poll(() => page.typesOf()).toContain("system_notice");
+  const call = (toolName: string) =>
+    page.ask.retryTool({ sessionId: test.sessionId, toolName, input: { session_id: "t" } });
+  expect(await call("stop_terminal")).toMatchObject({ success: true });
+  expect(await call("read")).toMatchObject({ success: false, error_kind: "host_unsupported" });
+  await page.ask.abortRun(test.sessionId);
+  expect(await call("read")).toMatchObject({ success: true });
+});
+
 it("after a crash an open call is answered, and the question to it is over", async () => {
   const page = await open([[{ call: "delete", input: {} }], [{ text: "Where were we?" }]]);
   await page.ask.startRun(test.request("Delete it"));

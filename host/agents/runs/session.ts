@@ -143,7 +143,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     /** One call again, as the last run would make it: it is judged, and asked about, like any other. */
     async retryTool(name: string, input: Record<string, unknown>): Promise<ToolResult> {
-      if (active) return toolFailure("host_unsupported", "The agent is at work. Wait until it has finished.");
+      // what runs in the background may be ended at any moment
+      if (active && name !== "stop_terminal")
+        return toolFailure("host_unsupported", "The agent is at work. Wait until it has finished.");
       const last = journal.runs().at(-1);
       if (!last) return toolFailure("resource_not_found", "No agent has worked here on this computer.");
       const run: RunRef = {

@@ -20,6 +20,7 @@ export interface ToolCard {
 
 export interface ToolViewProps {
   call: ToolCall;
+  sessionId: string;
   /** Where files open. */
   tabScopeKey: string | null;
 }

@@ -1,13 +1,16 @@
-import { useLayoutEffect, useRef } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
+import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
+import { toast } from "#src/ui/toast.tsx";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
 import { plainOutput } from "./plainOutput.ts";
 
 /** A command and what it prints. Its end says most. */
-export function CommandView({ call }: ToolViewProps) {
+export function CommandView({ call, sessionId }: ToolViewProps) {
   const { t, i18n } = useTranslation("chat");
   const { input, data, phase, printed, durationMs } = call;
   const command = text(data["command"]) ?? text(input["command"]);
@@ -19,6 +22,7 @@ export function CommandView({ call }: ToolViewProps) {
     typeof code === "number" && code !== 0 && t("toolFailure.exitCode", "退出码 {{code}}", { code }),
     durationMs !== undefined && formatDuration(durationMs, i18n.language),
   ];
+  const terminalId = data["status"] === "running" ? text(data["session_id"]) : undefined;
   return (
     <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">
       {command && (
@@ -36,7 +40,8 @@ export function CommandView({ call }: ToolViewProps) {
         </pre>
       )}
       {!output && phase === "done" && <p className="px-3 pb-2 text-faint">{t("card.no_output", "无输出")}</p>}
-      {phase === "done" && (
+      {terminalId && <StopCommand sessionId={sessionId} terminalId={terminalId} />}
+      {phase === "done" && !terminalId && (
         <p className="border-t border-line px-3 py-1 font-sans text-faint tabular-nums empty:hidden">
           {end.filter(Boolean).join(" · ")}
         </p>
@@ -46,6 +51,28 @@ export function CommandView({ call }: ToolViewProps) {
           <CopyButton text={output} label={t("card.copy_output", "复制输出")} />
         </span>
       )}
+    </div>
+  );
+}
+
+/** In the background a command goes on until somebody ends it, or Norvane. */
+function StopCommand({ sessionId, terminalId }: { sessionId: string; terminalId: string }) {
+  const { t } = useTranslation("chat");
+  const [isStopping, setStopping] = useState(false);
+  const stop = async () => {
+    setStopping(true);
+    const input = { session_id: terminalId };
+    const { success } = await getSessionController(sessionId)
+      .retryTool("stop_terminal", input)
+      .catch(() => ({ success: false }));
+    if (!success) toast.info(t("card.command_gone", "这个命令已不在运行"));
+    setStopping(false);
+  };
+  return (
+    <div className="border-t border-line px-3 py-1.5 font-sans">
+      <Button size="small" loading={isStopping} onClick={() => void stop()}>
+        {t("card.stop_command", "停止命令")}
+      </Button>
     </div>
   );
 }

@@ -43,7 +43,7 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
       </StepLine>
       {isOpen && hasDetails && (
         <div className="mt-1 mb-2">
-          <View call={call} tabScopeKey={tabScopeKey} />
+          <View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />
         </div>
       )}
     </>
