@@ -37,6 +37,8 @@ export async function openCuttableLink(targetUrl: string) {
       isUp = true;
     },
     async close() {
+      // whoever is just connecting would hold it open
+      isUp = false;
       cut();
       await new Promise((resolve) => server.close(resolve));
     },
