@@ -79,6 +79,7 @@ export default function Inputs() {
         <Field label="Role">
           <RadioGroup value={role} onValueChange={setRole} options={ROLES} />
         </Field>
+        <RadioGroup look="cards" aria-label="Role" value={role} onValueChange={setRole} options={ROLES} />
       </Example>
     </>
   );
