@@ -170,6 +170,20 @@ export interface MessageErrorInfo {
   error_extras?: Record<string, unknown>;
 }
 
+/**
+ * Why a run failed, where its class says too little or the host has put it into words itself. Stands in `error_extras` as
+ * `reason`; the windows have their own words for each, in the person's language.
+ */
+export type RunErrorReason =
+  | "broke_off"
+  | "too_long"
+  | "withheld"
+  | "model_gone"
+  | "no_model"
+  | "disk_full"
+  | "many_steps"
+  | "same_failures";
+
 /** Why a block or a message was cut off. */
 export type PartialReason =
   /** The person or the system stopped the run. */

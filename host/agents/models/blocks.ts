@@ -63,7 +63,9 @@ export async function* readBlocks(
       case "finish": {
         const reason = part.finishReason.unified;
         if (reason === "error" || reason === "interrupted")
-          throw failure ? asModelFailure(failure) : new ModelFailure("The answer broke off.", "service");
+          throw failure
+            ? asModelFailure(failure)
+            : new ModelFailure("The answer broke off.", "service", { reason: "broke_off" });
         yield* endTail();
         yield {
           kind: "end",
@@ -75,7 +77,9 @@ export async function* readBlocks(
       }
     }
   }
-  throw failure ? asModelFailure(failure) : new ModelFailure("The answer broke off.", "network");
+  throw failure
+    ? asModelFailure(failure)
+    : new ModelFailure("The answer broke off.", "network", { reason: "broke_off" });
 
   function* begin(id: string, block: ContentBlock): Generator<BlockEvent> {
     if (tail?.id === id) return;

@@ -48,7 +48,8 @@ export async function* callModel(
     yield* readBlocks(patiently(stream), callIdsOf(prompt.messages));
   } catch (error) {
     if (signal.aborted) throw signal.reason;
-    if (patience.signal.aborted) throw new ModelFailure("The model has stopped answering.", "stalled");
+    if (patience.signal.aborted)
+      throw new ModelFailure("The model has stopped answering.", "stalled", { reason: "broke_off" });
     throw error;
   } finally {
     patience.end();

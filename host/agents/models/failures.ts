@@ -1,4 +1,5 @@
 import type { RunErrorCategory, RunErrorClass } from "#protocol/agent/events.ts";
+import type { RunErrorReason } from "#protocol/agent/messages.ts";
 import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
 import { messageOf } from "../../core/failure.ts";
 
@@ -12,8 +13,14 @@ export class ModelFailure extends Error {
   readonly suggestedAction: string | undefined;
   /** The conversation is longer than the model can read. */
   readonly isTooLong: boolean;
+  /** Without one the words are the service's own. */
+  readonly reason: RunErrorReason | undefined;
 
-  constructor(message: string, kind: FailureKind, more: { retryAfterMs?: number; isTooLong?: boolean } = {}) {
+  constructor(
+    message: string,
+    kind: FailureKind,
+    more: { retryAfterMs?: number; isTooLong?: boolean; reason?: RunErrorReason } = {},
+  ) {
     super(message);
     const [errorClass, category, isPassing, suggestedAction] = KINDS[kind];
     this.errorClass = errorClass;
@@ -22,6 +29,7 @@ export class ModelFailure extends Error {
     this.suggestedAction = suggestedAction;
     this.retryAfterMs = more.retryAfterMs;
     this.isTooLong = more.isTooLong === true;
+    this.reason = more.reason;
   }
 }
 
@@ -57,7 +65,7 @@ export function asModelFailure(error: unknown): ModelFailure {
   const message = wordsIn(responseBody) || messageOf(error);
   if (status === undefined) return new ModelFailure(message, "network");
   // it had begun well
-  if (status < 400) return new ModelFailure("The answer broke off.", "network");
+  if (status < 400) return new ModelFailure("The answer broke off.", "network", { reason: "broke_off" });
 
   const isOfService = SERVICE_ANSWER_HEADER in responseHeaders;
   const retryAfterMs = retryAfterOf(responseHeaders);
@@ -77,9 +85,13 @@ export function asModelFailure(error: unknown): ModelFailure {
 /** Why an answer that came to its end is none, or not a whole one. */
 export function failureOfEnd(stopReason: string, hasCalls: boolean): ModelFailure | null {
   if (stopReason === "refusal")
-    return new ModelFailure("The model's service has withheld the answer.", "withheld");
+    return new ModelFailure("The model's service has withheld the answer.", "withheld", {
+      reason: "withheld",
+    });
   if (stopReason === "max_tokens" && !hasCalls)
-    return new ModelFailure("The answer is longer than the model may write in one go.", "length");
+    return new ModelFailure("The answer is longer than the model may write in one go.", "length", {
+      reason: "too_long",
+    });
   return null;
 }
 

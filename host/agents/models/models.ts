@@ -86,7 +86,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       return await requests.call(userId, LLM_MODEL.ROUTE(modelId), { method: "GET" });
     } catch (error) {
       if (error instanceof BackendRefusal && error.status === 404)
-        throw new ModelFailure("This model is gone. Choose another one.", "gone");
+        throw new ModelFailure("This model is gone. Choose another one.", "gone", { reason: "model_gone" });
       throw asModelFailure(error);
     }
   }
@@ -97,7 +97,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
       .call(userId, LLM_CATALOG.LIST, { method: "GET", query })
       .catch((error) => Promise.reject(asModelFailure(error)));
     const id = catalog.user_default_model_id ?? catalog.default_model_id ?? catalog.models[0]?.id;
-    if (!id) throw new ModelFailure("No model is connected yet.", "gone");
+    if (!id) throw new ModelFailure("No model is connected yet.", "gone", { reason: "no_model" });
     return id;
   }
 

@@ -1,5 +1,5 @@
 import type { RunErrorCategory, RunErrorClass } from "#protocol/agent/events.ts";
-import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
+import type { MessageErrorInfo, RunErrorReason } from "#protocol/agent/messages.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { ModelFailure } from "../models/failures.ts";
 
@@ -7,13 +7,19 @@ import { ModelFailure } from "../models/failures.ts";
 export class RunFailure extends Error {
   readonly info: MessageErrorInfo & { error_class: RunErrorClass; category: RunErrorCategory };
 
-  constructor(error_class: RunErrorClass, category: RunErrorCategory, message: string, suggested?: string) {
+  constructor(
+    error_class: RunErrorClass,
+    category: RunErrorCategory,
+    message: string,
+    { suggested, reason }: { suggested?: string | undefined; reason?: RunErrorReason | undefined } = {},
+  ) {
     super(message);
     this.info = {
       error_class,
       category,
       error_message: message,
       ...(suggested && { suggested_action: suggested }),
+      ...(reason && { error_extras: { reason } }),
       partial_reason: "stream_interrupted",
     };
   }
@@ -22,8 +28,12 @@ export class RunFailure extends Error {
 export function asRunFailure(error: unknown): RunFailure {
   if (error instanceof RunFailure) return error;
   if (error instanceof ModelFailure)
-    return new RunFailure(error.errorClass, error.category, error.message, error.suggestedAction);
-  return new RunFailure("INTERNAL", "internal", wordsFor(error));
+    return new RunFailure(error.errorClass, error.category, error.message, {
+      suggested: error.suggestedAction,
+      reason: error.reason,
+    });
+  const isDiskFull = errorCode(error) === "ENOSPC";
+  return new RunFailure("INTERNAL", "internal", wordsFor(error), isDiskFull ? { reason: "disk_full" } : {});
 }
 
 export const wordsFor = (error: unknown) =>

@@ -13,11 +13,17 @@ export function createLimits(maxSteps: number) {
     /** Another request to the model is wanted. */
     step() {
       if (++steps < maxSteps && failing.times < MAX_SAME_FAILURES) return;
-      const reason =
+      const [words, reason] =
         steps >= maxSteps
-          ? `The agent has taken ${maxSteps} steps, as many as it may take in one go.`
-          : `The agent tried the same thing ${MAX_SAME_FAILURES} times, and it failed each time.`;
-      throw new RunFailure("TOOL_ERROR", "tool_error", reason, "open_execution_limits");
+          ? ([
+              `The agent has taken ${maxSteps} steps, as many as it may take in one go.`,
+              "many_steps",
+            ] as const)
+          : ([
+              `The agent tried the same thing ${MAX_SAME_FAILURES} times, and it failed each time.`,
+              "same_failures",
+            ] as const);
+      throw new RunFailure("TOOL_ERROR", "tool_error", words, { suggested: "open_execution_limits", reason });
     },
 
     note({ call, result }: FinishedCall) {

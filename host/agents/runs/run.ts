@@ -111,7 +111,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
           if (failure) throw failure;
           return event.calls;
         }
-        throw new ModelFailure("The answer broke off.", "network");
+        throw new ModelFailure("The answer broke off.", "network", { reason: "broke_off" });
       } catch (error) {
         run.signal.throwIfAborted();
         const failure = asModelFailure(error);
@@ -201,7 +201,7 @@ export function resultOf(
   if (end.state === "completed") return base;
   if (end.state !== "failed")
     return { ...base, error: true, error_class: "ABORT", error_category: "aborted" };
-  const { error_class, category, error_message, suggested_action } = end.error.info;
+  const { error_class, category, error_message, suggested_action, error_extras } = end.error.info;
   return {
     ...base,
     error: true,
@@ -209,6 +209,7 @@ export function resultOf(
     error_category: category,
     ...(error_message && { error_message }),
     ...(suggested_action && { suggested_action }),
+    ...(error_extras && { error_extras }),
   };
 }
 

@@ -4,7 +4,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { describeRunError } from "./runErrors.ts";
+import { describeRunError, wordsOfService } from "./runErrors.ts";
 
 export interface RunErrorProps {
   /** The turn's last message, which holds what went wrong. */
@@ -32,8 +32,8 @@ export function RunError({ message, sessionId }: RunErrorProps) {
       description={
         <>
           <p>{t(error.help)}</p>
-          {info?.error_message && (
-            <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{info.error_message}</p>
+          {wordsOfService(info) && (
+            <p className="mt-1 text-sm [overflow-wrap:anywhere] select-text">{wordsOfService(info)}</p>
           )}
         </>
       }

@@ -1,5 +1,5 @@
 import type { RunErrorClass } from "#protocol/agent/events.ts";
-import type { MessageErrorInfo } from "#protocol/agent/messages.ts";
+import type { MessageErrorInfo, RunErrorReason } from "#protocol/agent/messages.ts";
 import { text } from "#src/bridge/values.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 
@@ -58,13 +58,33 @@ const INTERRUPTED: RunErrorText = {
   isOnlyInterrupted: true,
 };
 
+/** Where the reason says more than the class. */
+const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
+  withheld: { title: "chat:runError.withheld", help: "chat:runError.withheldHelp", canRetry: false },
+  model_gone: { title: "chat:runError.modelGone", help: "chat:runError.modelHelp", canRetry: true },
+  no_model: {
+    title: "chat:model.connectFirst",
+    help: "chat:errors.communityModelNotConfigured",
+    canRetry: true,
+  },
+  disk_full: { title: "chat:runError.diskFull", help: "chat:runError.diskFullHelp", canRetry: true },
+  many_steps: { title: "chat:runError.manySteps", help: "chat:runError.manyStepsHelp", canRetry: true },
+};
+
 /** Nothing for a run that ended well, and for one that the person stopped. */
 export function describeRunError(error: MessageErrorInfo | undefined): RunErrorText | null {
   const errorClass = error && refineErrorClass(error);
   if (!errorClass && error?.partial_reason === "stream_interrupted") return INTERRUPTED;
   if (!errorClass || errorClass === "ABORT" || error.aborted) return null;
-  return TEXTS[errorClass] ?? TEXTS.INTERNAL;
+  return BY_REASON[reasonOf(error)!] ?? TEXTS[errorClass] ?? TEXTS.INTERNAL;
 }
+
+/** The service's own words. What Norvane has found out itself is told in the person's language instead. */
+export const wordsOfService = (error: MessageErrorInfo | undefined): string | undefined =>
+  error && !reasonOf(error) ? error.error_message : undefined;
+
+const reasonOf = ({ error_extras }: MessageErrorInfo) =>
+  text(error_extras?.["reason"]) as RunErrorReason | undefined;
 
 /** "LLM_ERROR" says little: the service's own names for it say more. */
 export function refineErrorClass({

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { groupBlocks, resolveTailActivity } from "./groupBlocks.ts";
-import { describeRunError, refineErrorClass } from "./runErrors.ts";
+import { describeRunError, refineErrorClass, wordsOfService } from "./runErrors.ts";
 import { parseTaskNotifications } from "./taskNews.ts";
 import { durationOf, formatDuration, formatTokens } from "./turnFigures.ts";
 
@@ -77,6 +77,15 @@ test("a run that ended well or was stopped has no failure to tell; an unknown on
   expect(describeRunError({ error_class: "ABORT" })).toBeNull();
   expect(describeRunError({ error_class: "FROM_A_NEWER_VERSION" })).toMatchObject({ canRetry: true });
   expect(describeRunError({ partial_reason: "stream_interrupted" })).toMatchObject({ canRetry: true });
+});
+
+test("what Norvane found out itself is told in the person's language, a service speaks for itself", () => {
+  const withheld = { error_class: "LLM_PROVIDER_ERROR", error_message: "Withheld." };
+  expect(describeRunError({ ...withheld, error_extras: { reason: "withheld" } })).toMatchObject({
+    title: "chat:runError.withheld",
+  });
+  expect(wordsOfService({ ...withheld, error_extras: { reason: "withheld" } })).toBeUndefined();
+  expect(wordsOfService(withheld)).toBe("Withheld.");
 });
 
 test("news of background work are read as they are written", () => {
