@@ -12,6 +12,7 @@ import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
 import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
+import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
@@ -24,6 +25,7 @@ startRoomsOnceSignedIn();
 /** What a signed-in person works in. */
 export default function SignedInFrame() {
   const isInSettings = useMainNavStore((state) => state.currentTab === "me");
+  useNewTaskKey();
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });

@@ -3,15 +3,14 @@ import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { openNewTask } from "#src/chat/sessions/newTask.ts";
 import { SessionList } from "#src/chat/sessions/sessionList.tsx";
 import { LayoutConstraints } from "#src/shell/constants.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Keys } from "#src/ui/keys.tsx";
-import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { ResizeHandle } from "../layout/resizeHandle.tsx";
+import { NEW_TASK_KEYS, startNewTask } from "./useNewTask.ts";
 
 /** A new task, and the workspaces with their tasks. */
 export function TaskSidebar() {
@@ -27,22 +26,18 @@ export function TaskSidebar() {
   );
 }
 
-const NEW_TASK_KEYS = "Mod+N";
-
 function NewTaskRow() {
   const { t } = useTranslation("sidebar");
   const hasSpace = useSpaceStore((state) => state.spaces.length > 0);
   const isCurrent = useChatStore((state) => state.currentSessionId === null) && hasSpace;
-  const label = t("primaryNav.newTask", "新建任务");
-  useShortcut({ id: "task.new", keys: NEW_TASK_KEYS, label: () => label, run: openNewTask });
   return (
     <SidebarRow
-      label={label}
+      label={t("primaryNav.newTask", "新建任务")}
       leading={<SquarePen className="text-mark" />}
       trailing={<Keys>{NEW_TASK_KEYS}</Keys>}
       active={isCurrent}
       disabled={!hasSpace}
-      onClick={openNewTask}
+      onClick={startNewTask}
       data-onboarding-target="new-user-organization-agent-chat"
     />
   );

@@ -14,6 +14,7 @@ import { NoWorkspace } from "./noWorkspace.tsx";
 import { TaskSidebar } from "./taskSidebar.tsx";
 import { useTaskKeys } from "./useTaskKeys.ts";
 import { useTaskViewMode } from "./viewMode.ts";
+import { WaitingNotice } from "./waitingNotice.tsx";
 import { ViewModeSwitch } from "./viewModeSwitch.tsx";
 
 /** The tasks of an organisation, and beside them the one that is open. */
@@ -61,6 +62,7 @@ function Task({ workspace: { id: spaceId, organization_id } }: { workspace: Spac
           <CanvasSheet key={scopeKey} spaceId={spaceId} tabScopeKey={scopeKey}>
             {modeSwitch}
           </CanvasSheet>
+          {mode === "app-focus" && <WaitingNotice scopeKey={scopeKey} />}
         </Canvas>
       )}
     </>

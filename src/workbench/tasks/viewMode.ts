@@ -13,3 +13,9 @@ export function revealTabScope(scopeKey: string): void {
   const { taskViewModes, setTaskViewMode } = useSpaceViewPrefsStore.getState();
   if (taskViewModes[scopeKey] === "chat-focus") setTaskViewMode(scopeKey, "split");
 }
+
+/** Somebody wants to write, and not only to look at files. */
+export function revealConversation(scopeKey: string): void {
+  const { taskViewModes, setTaskViewMode } = useSpaceViewPrefsStore.getState();
+  if (taskViewModes[scopeKey] === "app-focus") setTaskViewMode(scopeKey, "split");
+}

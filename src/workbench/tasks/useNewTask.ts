@@ -1,0 +1,28 @@
+import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { openNewTask } from "#src/chat/sessions/newTask.ts";
+import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { revealConversation } from "./viewMode.ts";
+
+export const NEW_TASK_KEYS = "Mod+N";
+
+/** Takes the person to a new task, ready to write. */
+export function startNewTask(): void {
+  if (!openNewTask()) return;
+  const spaceId = useSpaceStore.getState().selectedSpace?.id;
+  if (spaceId) revealConversation(resolveSpaceTabScopeKey(spaceId));
+  requestAnimationFrame(() => chatActions().focusComposer(null));
+}
+
+/** The key works everywhere in the window, in the settings too. */
+export function useNewTaskKey(): void {
+  const { t } = useTranslation("sidebar");
+  useShortcut({
+    id: "task.new",
+    keys: NEW_TASK_KEYS,
+    label: () => t("primaryNav.newTask", "新建任务"),
+    run: startNewTask,
+  });
+}
