@@ -29,10 +29,7 @@ export function PathRow({ name, path, folder, isSource = false, onSourceChange }
   };
   return (
     <div className="flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
-      <span
-        className="flex min-w-0 flex-1 items-center justify-end overflow-hidden [direction:rtl]"
-        title={path}
-      >
+      <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
         {/* a long path loses its beginning */}
         <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
           {steps.map((step, place) => (
