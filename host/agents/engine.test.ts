@@ -261,6 +261,22 @@ describe("the queue", () => {
     expect(page.text()).toBe("OneTwo");
   });
 
+  it("waits until somebody sends it when nothing is to go on in the conversation", async () => {
+    const page = await open([["hang"], [{ text: "Later" }]]);
+    const { sessionId } = test;
+    await page.ask.startRun(test.request("First"));
+    const second = await page.ask.startRun(test.request("Second"));
+    await expect.poll(() => test.models.requests).toHaveLength(1);
+    expect(await page.ask.abortRun(sessionId, { entirely: true })).toMatchObject({ localHit: true });
+    expect(await page.ask.getState({ sessionId })).toMatchObject({
+      busy: false,
+      queuedRunIds: [expect.any(String)],
+    });
+    if (second.success) await page.ask.promoteRun({ sessionId, runId: second.runId });
+    await page.ended(2);
+    expect(page.text()).toBe("Later");
+  });
+
   it("sends a waiting message now, and forgets another", async () => {
     const page = await open([["hang"], [{ text: "Now" }]]);
     await page.ask.startRun(test.request("First"));

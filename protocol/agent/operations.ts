@@ -26,8 +26,11 @@ export interface AgentRunOperations {
   onStreamEvent(listener: (message: SessionStreamMessage) => void): () => void;
   /** Of one session (`sessionId: ""` in the answer: this host doesn't run it), or of all that are busy. */
   getState(request?: { sessionId?: string }): Promise<EngineState>;
-  /** Answers when the run has ended. `withdraw` also takes the person's message back. */
-  abortRun(sessionId: string, options?: { withdraw?: boolean }): Promise<AbortAnswer>;
+  /**
+   * Answers when the run has ended. `withdraw` also takes the person's message back; `entirely` lets nothing go on
+   * here: commands in the background end, and what waits stays until it is sent.
+   */
+  abortRun(sessionId: string, options?: { withdraw?: boolean; entirely?: boolean }): Promise<AbortAnswer>;
   /** Sends a waiting turn now: the running one is stopped. */
   promoteRun(request: { sessionId: string; runId: string }): Promise<PromoteAnswer>;
   cancelQueuedRun(request: {

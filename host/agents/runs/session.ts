@@ -77,7 +77,13 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
 
     /** False when nothing was under way. Answers when it has ended. */
-    async abort({ withdraw = false } = {}): Promise<boolean> {
+    async abort({ withdraw = false, entirely = false } = {}): Promise<boolean> {
+      const wasActive = active !== undefined;
+      if (entirely) {
+        await this.pause();
+        await tools.endSession(ref);
+        return wasActive;
+      }
       if (!active) return false;
       if (withdraw) active.turn.withdraw();
       await stopActive();

@@ -41,7 +41,7 @@ test("a lost organisation leaves neither sessions nor messages nor questions beh
     store.setSessionMessages(id, [{ id, role: "user", created_at: "", content: id }]);
 
   await runResetActions("organizationLost", "lost-team");
-  expect(abortRun.mock.calls).toEqual([["a"]]);
+  expect(abortRun.mock.calls).toEqual([["a", { entirely: true }]]);
 
   const after = useChatStore.getState();
   expect(after.currentSessionId).toBeNull();

@@ -6,7 +6,6 @@ import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
-import { getStreamingSessionIds } from "./runState.ts";
 import { lastActivity } from "./sessionOrder.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
@@ -128,9 +127,9 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
 
 /** An agent that went on there would work unwatched. */
 function stopRuns(sessionIds: readonly string[]): void {
-  for (const sessionId of getStreamingSessionIds().filter((id) => sessionIds.includes(id)))
+  for (const sessionId of sessionIds)
     norvane()
-      ?.agentEngine?.abortRun?.(sessionId)
+      ?.agentEngine?.abortRun?.(sessionId, { entirely: true })
       .catch((error) => log.warn("a run in a lost space did not stop:", error));
 }
 

@@ -122,8 +122,10 @@ async function stopRun(sessionId: string): Promise<void> {
     log.warn("archive preflight failed to read host state:", error);
     return undefined;
   });
-  if (!state?.busy) return;
-  const { localHit, remoteAccepted } = await engine.abortRun(sessionId);
+  const stopped = engine.abortRun(sessionId, { entirely: true });
+  // a server may still run in the background
+  if (!state?.busy) return void stopped.catch((error) => log.warn("its commands may go on:", error));
+  const { localHit, remoteAccepted } = await stopped;
   if (!localHit && !remoteAccepted)
     throw new Error(i18n.t("chat:session.archiveBlockedByRun", "任务仍在运行，停止失败后不能归档"));
 }
