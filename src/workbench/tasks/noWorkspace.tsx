@@ -46,7 +46,7 @@ export function NoWorkspace() {
     return (
       <Spinner
         size={20}
-        label={t("welcome.loadingTitle", "正在加载 Space...")}
+        label={t("welcome.loadingTitle", "正在加载工作空间…")}
         className="m-auto text-muted"
       />
     );
@@ -57,7 +57,7 @@ export function NoWorkspace() {
       description={t("welcome.readyDesc", "创建你的第一个工作空间开始工作。")}
       action={
         <Button data-testid="welcome-create-first-workspace" onClick={() => openCreate()}>
-          {t("welcome.createFirstAgent", "创建第一个 Space")}
+          {t("welcome.createFirstAgent", "创建第一个工作空间")}
         </Button>
       }
     />
