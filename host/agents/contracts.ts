@@ -139,7 +139,7 @@ export interface ToolSurroundings {
    * A command that went on in the background has ended, perhaps long after its run. The block replaces that of its
    * call; `message` tells the agent, and is empty when it knows, or when nobody wants it to go on.
    */
-  commandEnded(run: RunRef, ended: FinishedCall & { message: string }): void;
+  commandEnded(run: RunRef, ended: FinishedCall & { message: string }): Promise<void>;
 }
 
 /** Runs the calls of one model message: reading ones beside each other, the others in their order. */

@@ -64,10 +64,16 @@ export function createEngine({
     },
     messages: async (session) => (await transcripts.readLocal(session)) ?? [],
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
-    commandEnded: (run, ended) =>
-      void open(run.session)
-        .then((session) => session.commandEnded(run, ended))
-        .catch((error) => log.write("error", "agents", `a command's end is lost: ${messageOf(error)}`)),
+    async commandEnded(run, ended) {
+      try {
+        const standing = sessions.get(run.session.sessionId);
+        // one that is closing waits for this, and can't be opened
+        const session = standing?.ref.userId === run.session.userId ? standing : await open(run.session);
+        await session.commandEnded(run, ended);
+      } catch (error) {
+        log.write("error", "agents", `a command's end is lost: ${messageOf(error)}`);
+      }
+    },
   });
   void openUnfinished().catch((error) =>
     log.write("error", "agents", `unfinished runs can't be looked for: ${messageOf(error)}`),

@@ -261,7 +261,7 @@ describe("a command that ended by itself", () => {
     await page.ask.startRun(test.request("Run the tests"));
     await page.ended();
     const call = { id: "call_1_0", name: "read", input: {} };
-    surroundings!.commandEnded(lastRun!, ended(call));
+    await surroundings!.commandEnded(lastRun!, ended(call));
     await page.ended(2);
     expect(page.text()).toBe("It runs.It passed.");
     const stored = await test.storedMessages();
@@ -271,7 +271,7 @@ describe("a command that ended by itself", () => {
     await page.ask.startRun(test.request("Once more"));
     await expect.poll(() => test.models.requests).toHaveLength(4);
     await page.ask.abortRun(test.sessionId);
-    surroundings!.commandEnded(lastRun!, ended(call));
+    await surroundings!.commandEnded(lastRun!, ended(call));
     await new Promise((resolve) => setTimeout(resolve, 100));
     expect(page.terminals()).toHaveLength(3);
   });

@@ -53,6 +53,8 @@ interface Terminal {
   killedReason?: string;
   /** It has ended, and nothing of it is noted any more. */
   settled: Promise<void>;
+  /** In the background: when its end stands in the conversation. */
+  told?: Promise<void>;
 }
 
 const runInput = z.object({
@@ -106,7 +108,7 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
         if (job.signal.aborted) await end(terminal, "stopped by the person");
         if (terminal.end) return { success: true, data: await close(terminal) };
       }
-      void tellEnd(terminal);
+      terminal.told = tellEnd(terminal);
       return { success: true, data: describe(terminal) };
     },
   };
@@ -149,7 +151,12 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
 
     async endSession({ sessionId }: SessionRef) {
       const own = [...terminals.values()].filter(({ run }) => run.session.sessionId === sessionId);
-      await Promise.all(own.map((terminal) => end(terminal, "the conversation was closed")));
+      await Promise.all(
+        own.map(async (terminal) => {
+          await end(terminal, "the conversation was closed");
+          await terminal.told;
+        }),
+      );
       for (const { id } of own) terminals.delete(id);
     },
   };
@@ -228,7 +235,7 @@ export function terminalTools({ accounts, ownData, leftovers, commandEnded }: Te
     const { status, duration_ms } = data;
     const result = { success: true as const, data, _terminal_update: true, status, duration_ms };
     const message = terminal.killedReason ? "" : notificationOf(terminal);
-    commandEnded(terminal.run, { ...finish(terminal.call, result), message });
+    await commandEnded(terminal.run, { ...finish(terminal.call, result), message });
   }
 }
 

@@ -54,7 +54,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     },
     messages: async () => state.messages,
     notify: (_run, notice) => void state.notices.push(notice),
-    commandEnded: (_run, ended) => void state.ended.push(ended),
+    commandEnded: async (_run, ended) => void state.ended.push(ended),
   };
   const runner = createTools({
     accounts: join(ownData, "accounts"),
