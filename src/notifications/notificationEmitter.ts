@@ -15,6 +15,8 @@ interface AgentNotice {
   organizationId?: string | undefined;
 }
 
+const AGENT_WAITING = "agent.hitl.waiting";
+
 /** One operation for each kind of thing that is worth a notification. */
 export const notificationEmitter = {
   imMention({ title, body, conversationId, organizationId }: ConversationNotice): void {
@@ -40,12 +42,17 @@ export const notificationEmitter = {
   /** An agent can't go on without the person. */
   agentWaiting({ title, body, sessionId, organizationId }: AgentNotice): void {
     useNotificationStore.getState().add({
-      type: "agent.hitl.waiting",
+      type: AGENT_WAITING,
       title,
       body,
       priority: "high",
       target: { type: "chat-session", id: sessionId, organizationId },
     });
+  },
+
+  /** Somebody has answered, here or in another window, or the run is over. */
+  agentNoLongerWaits(sessionId: string): void {
+    useNotificationStore.getState().withdraw(AGENT_WAITING, sessionId);
   },
 
   agentEnded({ title, body, sessionId, organizationId }: AgentNotice): void {

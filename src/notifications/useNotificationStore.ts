@@ -23,6 +23,8 @@ interface NotificationState {
   notifications: readonly LocalNotification[];
   add(notification: Pick<LocalNotification, "type" | "title" | "body" | "priority" | "target">): void;
   markRead(notificationId: string): void;
+  /** It is no longer true. */
+  withdraw(type: string, targetId: string): void;
   /** Opens what the notification is about. */
   navigateToNotification(notification: LocalNotification): void;
 }
@@ -57,6 +59,12 @@ export const useNotificationStore = create<NotificationState>()((set, get) => ({
         notification.id === notificationId ? { ...notification, isRead: true } : notification,
       ),
     })),
+  withdraw(type, targetId) {
+    const { notifications } = get();
+    const isMeant = (one: LocalNotification) => one.type === type && one.target.id === targetId;
+    if (notifications.some(isMeant))
+      set({ notifications: notifications.filter((notification) => !isMeant(notification)) });
+  },
   navigateToNotification({ id, target }) {
     openers.get(target.type)?.(target);
     get().markRead(id);

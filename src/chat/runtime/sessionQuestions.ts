@@ -94,6 +94,7 @@ export function openQuestion(
 export function closeApproval(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
   if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
+  notificationEmitter.agentNoLongerWaits(sessionId);
   useChatStore.getState().changeQuestions((maps) => ({
     pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
     approvalSubmittingBySessionId: without(maps.approvalSubmittingBySessionId, sessionId),
@@ -103,6 +104,7 @@ export function closeApproval(sessionId: string, batchId: string): void {
 export function closeQuestion(sessionId: string, interruptId: string): void {
   settle(sessionId, interruptId);
   if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;
+  notificationEmitter.agentNoLongerWaits(sessionId);
   useChatStore.getState().changeQuestions((maps) => ({
     pendingAskUserBySessionId: without(maps.pendingAskUserBySessionId, sessionId),
     askUserSubmittingBySessionId: without(maps.askUserSubmittingBySessionId, sessionId),
