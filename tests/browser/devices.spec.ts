@@ -30,8 +30,15 @@ test("a signed-in window makes a device with a workspace of it, which is gone wi
   await expect.poll(presence).toEqual(["online"]);
   await expect.poll(workspaces).toEqual([true]);
 
-  // both windows know of each other by now
-  for (const page of [first, second]) await page.waitForFunction(() => "__norvane_report_offline" in window);
+  // both windows know of each other by now, and a third has no last word
+  const crashing = await open();
+  for (const page of [first, second, crashing])
+    await page.waitForFunction(() => "__norvane_report_offline" in window);
+  void (await context.newCDPSession(crashing)).send("Page.crash").catch(() => undefined);
+  await second.waitForFunction(async () => {
+    const { held = [] } = await navigator.locks.query();
+    return held.filter(({ name }) => name?.startsWith("norvane:device-window")).length === 2;
+  });
   await first.close();
   await second.waitForTimeout(500);
   expect(await presence()).toEqual(["online"]);
