@@ -58,6 +58,8 @@ export function ConfirmDialog({
   const confirmButton = useRef<HTMLButtonElement>(null);
   const goBackRef = useRef<() => boolean>(null);
   const isWaiting = isBusy || isLoading;
+  // fields speak for themselves
+  const text = description ?? (children ? undefined : t("confirmDialog.description"));
 
   const confirm = async () => {
     setIsBusy(true);
@@ -91,6 +93,7 @@ export function ConfirmDialog({
     <Dialog open={open} onOpenChange={(next) => (next || !isBusy) && onOpenChange(next)}>
       <DialogContent
         {...contentProps}
+        {...(!text && { "aria-describedby": undefined })}
         onOpenAutoFocus={focusConfirm}
         onCloseAutoFocus={returnFocus}
         className="max-w-[400px]"
@@ -98,7 +101,7 @@ export function ConfirmDialog({
         <FocusMemory goBackRef={goBackRef} />
         <DialogHeader>
           <DialogTitle>{title ?? t("confirmDialog.title")}</DialogTitle>
-          <DialogDescription>{description ?? t("confirmDialog.description")}</DialogDescription>
+          {text && <DialogDescription>{text}</DialogDescription>}
         </DialogHeader>
         {children && <div className="flex flex-col gap-3">{children}</div>}
         <DialogFooter>
