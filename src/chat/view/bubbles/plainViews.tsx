@@ -12,7 +12,7 @@ registerEntryView("thinking", ThinkingView);
 registerEntryView("redacted_thinking", ThinkingView);
 
 const CUT_OFF: Record<PartialReason, TextKey> = {
-  stream_interrupted: "chat:blockTimeline.partial.streamInterrupted",
+  stream_interrupted: "chat:blockTimeline.partial.aborted",
   aborted: "chat:blockTimeline.partial.aborted",
   message_stop_fallback: "chat:blockTimeline.text.truncated",
 };
