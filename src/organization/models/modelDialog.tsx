@@ -115,7 +115,7 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
         <Input
           value={draft.maxTokens}
           inputMode="numeric"
-          trailing="tokens"
+          trailing={t("llm.models.contextUnit", "tokens")}
           onChange={(event) => change({ maxTokens: event.target.value })}
         />
       </Field>

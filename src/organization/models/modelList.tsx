@@ -120,7 +120,9 @@ function ModelRow({ model, settings, entries }: ModelRowProps) {
       {id === settings.user_default_model_id && <Badge>{t("llm.default.userLabel")}</Badge>}
       {!is_ready && <Badge>{readiness}</Badge>}
       <span className="ml-auto shrink-0 text-sm text-faint tabular-nums">
-        {max_tokens.toLocaleString(i18n.language)} tokens
+        {t("chat:blockTimeline.thinking.tokenCount", "{{display}} tokens", {
+          display: max_tokens.toLocaleString(i18n.language),
+        })}
       </span>
       {entries.some((entry) => entry && entry !== "separator") ? (
         <Menu>

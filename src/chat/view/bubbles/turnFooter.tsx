@@ -48,7 +48,9 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
               written: formatTokens(tokens.written),
             })}
           >
-            {formatTokens(tokens.written)} tokens
+            {t("blockTimeline.thinking.tokenCount", "{{display}} tokens", {
+              display: formatTokens(tokens.written),
+            })}
           </span>
         )}
         {duration !== null && duration >= 1_000 && (
