@@ -240,8 +240,11 @@ function answerAboutPath(
   return answer ? { answer } : {};
 }
 
-/** Under what a person's word on an access is kept; nothing for what is asked each time. */
-export function keysOf(facts: AccessFacts, place: Workplace): string[] {
+/**
+ * Under what a person's word on an access is kept; nothing for what is asked each time. Who allows a command means the
+ * files that it names, and not that the agent may change others beside them.
+ */
+export function keysOf(facts: AccessFacts, place: Workplace, isOfCommand: boolean): string[] {
   switch (facts.kind) {
     case "command":
       return (IS_BASH ? readCommand(facts.command).keys : [facts.command]).map(keyFor(facts.outside));
@@ -250,7 +253,9 @@ export function keysOf(facts: AccessFacts, place: Workplace): string[] {
     case "read":
     case "write":
     case "delete":
-      return [`${facts.kind} ${facts.sensitive ? facts.path : folderAround(facts.path, place)}`];
+      return [
+        `${facts.kind} ${facts.sensitive || isOfCommand ? facts.path : folderAround(facts.path, place)}`,
+      ];
     default:
       return [];
   }

@@ -105,10 +105,11 @@ export function createGate(options: GateOptions) {
       }
       if (scope === "once") return;
       const createdAt = new Date().toISOString();
+      const isCommand = facts.accesses.some(({ kind }) => kind === "command");
       for (const access of facts.accesses) {
         const { effect, scopes } = decide({ accesses: [access] }, rules);
         if (effect !== "ask" || !scopes.includes(scope)) continue;
-        for (const key of keysOf(access, place))
+        for (const key of keysOf(access, place, isCommand))
           await allowances.remember(place.where, { key, isAllowed, scope, createdAt });
       }
     },

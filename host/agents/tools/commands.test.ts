@@ -236,6 +236,16 @@ describe("without a box", () => {
     expect(await run("bash a.sh; node -e 1")).toHaveProperty("failed");
   });
 
+  it("who allows a command for longer allows no other change", async () => {
+    test.state.mode = "always_ask";
+    test.state.answer = decideAll("approve", { scope: "thread" });
+    await run("touch a.txt");
+    await run("touch a.txt");
+    expect(test.state.asked).toHaveLength(1);
+    await test.call("write_file", { path: "b.txt", contents: "b" });
+    expect(test.state.asked).toHaveLength(2);
+  });
+
   it("keys are read by no command that names them", async () => {
     expect(await run("cat ~/.ssh/id_rsa")).toHaveProperty("failed");
     expect(test.state.asked).toEqual([]);
