@@ -104,6 +104,19 @@ for (const [who, interrupt] of Object.entries({
     await expect(composer(page)).toHaveValue("");
   });
 
+test("an answer that a restart broke off says so, once", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Half an answer" }, "hang"]);
+  await open(page, demo);
+  await composer(page).fill("Begin");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Half an answer")).toBeVisible();
+  await demo.norvane.restartHost();
+  await page.reload();
+  await expect(page.getByText("Half an answer")).toBeVisible();
+  await expect(page.getByText("已中断")).toHaveCount(1);
+  await expect(page.getByText("等待响应超时")).toHaveCount(0);
+});
+
 test("two windows write in one conversation, and both see what was sent", async ({ demo, page, context }) => {
   demo.models.play(() => [{ text: "Good." }]);
   await open(page, demo);
