@@ -10,6 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { QUOTE_LENGTH } from "../constants.ts";
+import { describeRunError } from "./runErrors.ts";
 import { durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
 
 export interface TurnFooterProps {
@@ -28,6 +29,8 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const tokens = tokensOf(messages);
   const duration = durationOf(entries);
   const isCut = messages.some(isInterrupted);
+  const isToldAbove =
+    entries.some(saysSoItself) || (isLast && describeRunError(last.error_info_json) !== null);
   return (
     <div
       className={cx(
@@ -36,9 +39,7 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
         !isLast && !isCut && "-mb-3",
       )}
     >
-      {messages.some(isInterrupted) && !entries.some(saysSoItself) && (
-        <span>{t("message.interrupted", "已中断")}</span>
-      )}
+      {isCut && !isToldAbove && <span>{t("message.interrupted", "已中断")}</span>}
       <div className={cx("flex items-center gap-3", !isLast && SHOWN_ON_HOVER)}>
         <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
         {tokens.written > 0 && (
