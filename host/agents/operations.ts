@@ -2,11 +2,11 @@ import { join } from "node:path";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { attempt, errorCode, HostFailure } from "../core/failure.ts";
-import { removeFolder } from "../core/files.ts";
 import { safeName } from "../files/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
 import { wordsFor } from "./runs/failure.ts";
+import { removeAccount } from "./transcripts/removeAccount.ts";
 
 interface Surroundings {
   engine: Engine;
@@ -149,7 +149,7 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       attempt(async () => {
         await engine.forgetAccount({ userId, organizationId });
         const folder = join(accounts, safeName(userId), safeName(organizationId));
-        return { clearedFiles: await removeFolder(folder) };
+        return { clearedFiles: await removeAccount(folder) };
       }),
   };
 }

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdtempSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -9,6 +9,7 @@ import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
+import { removeAccount } from "./removeAccount.ts";
 import { createTranscripts } from "./transcripts.ts";
 
 let backend: TestBackend;
@@ -145,6 +146,24 @@ describe("one computer", () => {
     await expect(transcript.put(message("b"))).rejects.toThrow("ENOENT");
     expect(await readLocal(session)).toBeNull();
   });
+});
+
+it("a sign-out without a line to the backend costs no message", async () => {
+  const { open, forget, accounts, line } = computer();
+  const transcript = await open(session);
+  await transcript.put(message("a"));
+  await transcript.synced();
+  line.isCut = true;
+  await transcript.put(message("b"));
+  await forget(session);
+  const folder = join(accounts, session.userId, session.organizationId);
+  writeFileSync(join(folder, "other"), "goes");
+  expect(await removeAccount(folder)).toBe(1);
+
+  computer(accounts);
+  await vi.waitFor(async () => expect(await atBackend()).toEqual(["a", "b"]));
+  await vi.waitFor(async () => expect(await removeAccount(folder)).toBeGreaterThan(0));
+  expect(existsSync(folder)).toBe(false);
 });
 
 describe("two computers", () => {

@@ -54,6 +54,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
         const isMeant = record?.session.userId === userId && record.session.organizationId === organizationId;
         if (!record || isMeant) records.delete(key);
         if (record && isMeant) {
+          await Promise.race([outbox.send(record), sleep(FAREWELL_MS, undefined, { ref: false })]);
           outbox.drop(record);
           await record.settled();
         }
