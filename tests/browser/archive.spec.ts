@@ -1,5 +1,5 @@
 import { startDemo } from "../startDemo.ts";
-import { expect, hasStarted, press, test } from "./norvane.ts";
+import { expect, hasStarted, press, screenSays, test } from "./norvane.ts";
 
 test.use({ locale: "en-US", actionTimeout: 8000 });
 
@@ -30,14 +30,22 @@ test("a conversation gets a name, goes into the archive, and comes back from the
     await press(page, "Restore conversation");
     await expect(title).toBeVisible();
 
+    await page.keyboard.press("Control+O");
+    await screenSays(page, "price.test.js");
+    await page.keyboard.type("README.md");
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Prices of a small shop")).toBeVisible();
     await choose("Archive");
     await expect(title).toBeHidden();
+    // one click no longer brings it back
+    await expect(page.getByRole("button", { name: "Restore conversation" })).toBeHidden();
     await page.reload();
     await press(page, "Profile");
     await press(page, "Archived chats");
     await expect(page.getByRole("button", { name: /^Discount/ })).toBeVisible();
     await page.getByRole("button", { name: /^Discount/ }).click();
     await expect(page.getByText("Hello from the model.")).toBeVisible();
+    await expect(page.getByText("Prices of a small shop")).toBeVisible();
     demo.models.play([[{ text: "Hello again." }]]);
     await composer.fill("Go on");
     await composer.press("Enter");

@@ -16,7 +16,7 @@ const log = createLogger("Chat");
 
 /**
  * Archives a session: it leaves the lists at once, and comes back when the server or its running agent refuse. Fails
- * with the reason. Its tabs and messages stay until `closeArchivedSession`.
+ * with the reason. Its tabs stay, and are there when it comes back.
  */
 export async function deleteSession(spaceId: string, sessionId: string): Promise<void> {
   const isSameAccount = watchAccount();
@@ -68,14 +68,8 @@ export async function deleteSessionPermanently(spaceId: string, sessionId: strin
   const wasOnScreen = useChatStore.getState().currentSessionId === sessionId;
   const next = neighbourOf(spaceId, sessionId);
   forgetSession(sessionId);
-  closeArchivedSession(sessionId);
-  if (wasOnScreen) showInstead(spaceId, next);
-}
-
-/** Nobody brings it back by one click any more: its tabs close, and what the window held of it goes. */
-export function closeArchivedSession(sessionId: string): void {
   useSpaceContextTabsStore.getState().clearSpaceTabs(conversationScopeKey(sessionId));
-  useChatStore.getState().forgetSessions([sessionId]);
+  if (wasOnScreen) showInstead(spaceId, next);
 }
 
 function takeFromLists(spaceId: string, sessionId: string): PendingArchive | undefined {

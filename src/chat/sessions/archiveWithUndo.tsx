@@ -3,7 +3,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { toast, ToastAction } from "#src/ui/toast.tsx";
-import { closeArchivedSession, deleteSession, restoreSession } from "./archiveSession.ts";
+import { deleteSession, restoreSession } from "./archiveSession.ts";
 import { ARCHIVE_UNDO_MS } from "./constants.ts";
 import { enterChatSession } from "./enterSession.ts";
 
@@ -21,7 +21,7 @@ export async function archiveSessionWithUndo({ id, space_id, title }: ChatSessio
   }
   const timer = setTimeout(() => {
     const isBack = useChatStore.getState().getSessionById(id) !== undefined;
-    if (!isBack) closeArchivedSession(id);
+    if (!isBack) useChatStore.getState().forgetSessions([id]);
   }, ARCHIVE_UNDO_MS);
   const shownInstead = shownSessionId();
   const undo = async () => {

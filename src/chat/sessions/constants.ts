@@ -7,7 +7,7 @@ export const LIST_PAGE = 50;
 /** A list that changes while it loads is asked for again. */
 export const LIST_TRIES = 4;
 
-/** As long as an archived session can be brought back with one click, its tabs and messages stay for it. */
+/** As long as an archived session can be brought back with one click, this window keeps its messages. */
 export const ARCHIVE_UNDO_MS = 5_000;
 
 /** Messages in one step on the way up to a message that a link or a search names. */

@@ -273,7 +273,7 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
     open?.sessionId ? state.getSessionById(open.sessionId) : undefined,
   );
   const space = useSpaceStore((state) => state.spaces.find(({ id }) => id === open?.spaceId));
-  const sessionEntries = useSessionMenu(session, () => session && onRename(session));
+  const sessionEntries = useSessionMenu(session, () => session && onRename(session), { isRow: true });
   const spaceActions = useSpaceActions();
   const entries = space
     ? [

@@ -5,13 +5,21 @@ import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
 import { togglePinned } from "./pinWithNotice.ts";
 
-/** What people do with a session: behind its header's button, and at the pointer in lists. */
-export function useSessionMenu(session: ChatSession | undefined, rename: () => void): MenuEntry[] {
+/** The keys of a row in lists. */
+const ROW_KEYS = { rename: "F2", archive: "Delete" };
+
+/** What people do with a session: behind its header's button, and at the pointer in lists, where keys do it, too. */
+export function useSessionMenu(
+  session: ChatSession | undefined,
+  rename: () => void,
+  { isRow = false } = {},
+): MenuEntry[] {
   const { t } = useTranslation("chat");
   if (!session) return [];
   const pin = () => void togglePinned(session);
+  const keys = isRow ? ROW_KEYS : undefined;
   return [
-    { label: t("sessionMenu.rename", "重命名"), icon: <Pencil />, onSelect: rename },
+    { label: t("sessionMenu.rename", "重命名"), icon: <Pencil />, shortcut: keys?.rename, onSelect: rename },
     session.is_pinned
       ? { label: t("sessionMenu.unpin", "取消置顶"), icon: <PinOff />, onSelect: pin }
       : { label: t("sessionMenu.pin", "置顶"), icon: <Pin />, onSelect: pin },
@@ -25,6 +33,7 @@ export function useSessionMenu(session: ChatSession | undefined, rename: () => v
       : {
           label: t("sessionMenu.archive", "归档"),
           icon: <Archive />,
+          shortcut: keys?.archive,
           onSelect: () => void archiveSessionWithUndo(session),
         },
   ];
