@@ -27,12 +27,13 @@ test("rows and columns fill the canvas, with a line between neighbours", () => {
 });
 
 test.each([
-  ["moves", 0.25, [0.5, 0.5]],
-  ["stops before a pane is gone", -0.9, [0.12, 0.88]],
-  ["stops at the other side, too", 0.9, [0.88, 0.12]],
-])("a dragged line %s", (_what, distance, expected) => {
+  ["moves", 0.25, 1000, [0.5, 0.5]],
+  ["leaves a pane room to read", -0.9, 1000, [0.16, 0.84]],
+  ["does so on the other side, too", 0.9, 1000, [0.84, 0.16]],
+  ["still moves in a narrow canvas", 0.9, 300, [0.75, 0.25]],
+])("a dragged line %s", (_what, distance, roomPx, expected) => {
   const line = layOutPanes(SPLIT).dividers.find(({ path }) => path.length === 0)!;
-  expect(moveDivider(line, distance).map((size) => Math.round(size * 100) / 100)).toEqual(expected);
+  expect(moveDivider(line, distance, roomPx).map((size) => Math.round(size * 100) / 100)).toEqual(expected);
 });
 
 const alone = layOutPanes({ tabKey: "a" }).panes;

@@ -58,13 +58,15 @@ export function layOutPanes(node: SplitNode, box: Box = WHOLE, path: readonly nu
   return { panes, dividers };
 }
 
-/** No pane gets so small that nobody could use or find it. */
-const SMALLEST_SHARE = 0.12;
+/** No pane gets so small that nobody could read in it. */
+const SMALLEST_PX = 160;
+/** Where there is little room, of what two neighbours have together. */
+const SMALLEST_SHARE = 0.25;
 
-/** The sizes of a row or column whose divider was moved by a share of its room. */
-export function moveDivider({ sizes, index }: Divider, distance: number): number[] {
+/** The sizes of a row or column whose divider was moved by a share of its room, `roomPx` long. */
+export function moveDivider({ sizes, index }: Divider, distance: number, roomPx: number): number[] {
   const [before, after] = [sizes[index]!, sizes[index + 1]!];
-  const least = Math.min(SMALLEST_SHARE, before, after);
+  const least = Math.min(SMALLEST_PX / roomPx, (before + after) * SMALLEST_SHARE, before, after);
   const moved = Math.min(Math.max(before + distance, least), before + after - least);
   return sizes.with(index, moved).with(index + 1, before + after - moved);
 }

@@ -146,24 +146,27 @@ const KEY_STEP = 0.04;
 
 function DividerHandle({ divider, onMove, onCommit }: DividerHandleProps) {
   const { t } = useTranslation("context");
-  const drag = useRef<{ from: number; canvas: DOMRect; start: Divider; sizes: readonly number[] }>(null);
+  const drag = useRef<{ from: number; roomPx: number; start: Divider; sizes: readonly number[] }>(null);
   const isRow = divider.direction === "horizontal";
   const { index, sizes } = divider;
 
+  const roomOf = (handle: HTMLElement) => {
+    const { width, height } = handle.parentElement!.getBoundingClientRect();
+    return (isRow ? width : height) * divider.room;
+  };
   const begin = (event: PointerEvent<HTMLDivElement>) => {
-    const canvas = event.currentTarget.parentElement?.getBoundingClientRect();
-    if (event.button !== 0 || !canvas) return;
+    if (event.button !== 0) return;
     // also outside the window, until the button is let go
     event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { from: isRow ? event.clientX : event.clientY, canvas, start: divider, sizes };
+    const from = isRow ? event.clientX : event.clientY;
+    drag.current = { from, roomPx: roomOf(event.currentTarget), start: divider, sizes };
   };
   const move = (event: PointerEvent) => {
     const current = drag.current;
     if (!current) return;
-    const { from, canvas, start } = current;
-    const distance =
-      ((isRow ? event.clientX : event.clientY) - from) / (isRow ? canvas.width : canvas.height);
-    current.sizes = moveDivider(start, distance / start.room);
+    const { from, roomPx, start } = current;
+    const distance = (isRow ? event.clientX : event.clientY) - from;
+    current.sizes = moveDivider(start, distance / roomPx, roomPx);
     onMove(current.sizes);
   };
   const end = () => {
@@ -189,7 +192,7 @@ function DividerHandle({ divider, onMove, onCommit }: DividerHandleProps) {
       onLostPointerCapture={end}
       onKeyDown={(event) => {
         const step = stepByKey[event.key];
-        if (step) onCommit(moveDivider(divider, step));
+        if (step) onCommit(moveDivider(divider, step, roomOf(event.currentTarget)));
       }}
       style={{
         ...placeOf(divider),

@@ -33,7 +33,7 @@ export function ResizeHandle({
     if (event.button !== 0) return;
     // it goes on outside the window, too, and ends there as well
     event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { startX: event.clientX, startWidth: width, width };
+    drag.current = { startX: event.clientX, startWidth: shownWidth(event.currentTarget), width };
   };
   const move = ({ clientX }: PointerEvent) => {
     const current = drag.current;
@@ -53,11 +53,11 @@ export function ResizeHandle({
     onCommit(current.width);
     onDrag(null);
   };
-  const moveByKey = (event: KeyboardEvent) => {
+  const moveByKey = (event: KeyboardEvent<HTMLDivElement>) => {
     const towards = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!towards) return;
     event.preventDefault();
-    onCommit(within(width + KEY_STEP * towards * (edge === "right" ? 1 : -1)));
+    onCommit(within(shownWidth(event.currentTarget) + KEY_STEP * towards * (edge === "right" ? 1 : -1)));
   };
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- a separator that can be moved is a control
@@ -84,3 +84,6 @@ export function ResizeHandle({
     />
   );
 }
+
+/** A narrow window may show less of the part than its person chose: it moves from where they see it. */
+const shownWidth = (handle: HTMLElement) => handle.parentElement!.getBoundingClientRect().width;

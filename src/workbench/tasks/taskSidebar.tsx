@@ -52,7 +52,8 @@ function Column({ children }: { children: ReactNode }) {
   return (
     <aside
       hidden={sidebarCollapsed}
-      style={{ width }}
+      // in a narrow window it leaves room for the work
+      style={{ width: `min(${width}px, max(${LayoutConstraints.sidebar.minWidth}px, 30vw))` }}
       className="relative flex shrink-0 flex-col [&[hidden]]:hidden"
     >
       {children}
