@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { toast } from "#src/ui/toast.tsx";
@@ -28,7 +29,7 @@ export function PathRow({ name, path, folder, isSource = false, onSourceChange }
     if (!opened || !opened.success) toast.warning(t("openFile.noProgram", "没有可以打开它的程序"));
   };
   return (
-    <div className="flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
+    <div className="@container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
         {/* a long path loses its beginning */}
         <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
@@ -52,7 +53,8 @@ export function PathRow({ name, path, folder, isSource = false, onSourceChange }
         />
       )}
       {path && (
-        <>
+        // beside another file there may be room for its name or for all buttons
+        <span className={cx("flex gap-1", onSourceChange ? "@max-[300px]:hidden" : "@max-[180px]:hidden")}>
           <CopyButton text={path} label={t("folder.labels.copyPath", "复制路径")} />
           <IconButton
             size="small"
@@ -68,7 +70,7 @@ export function PathRow({ name, path, folder, isSource = false, onSourceChange }
           >
             <ExternalLink size={14} />
           </IconButton>
-        </>
+        </span>
       )}
     </div>
   );
