@@ -1,4 +1,5 @@
 import type { FocusEvent, KeyboardEvent, RefObject } from "react";
+import { isFocusLost } from "#src/ui/focus.ts";
 import type { VirtualListHandle } from "#src/ui/virtualList.tsx";
 
 /** On the button of each row, which has `tabIndex={-1}`. */
@@ -22,6 +23,8 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
     listRef.current?.scrollTo(index);
     // a row that was out of sight is drawn with the next frame
     requestAnimationFrame(() => {
+      // whoever is quick has gone on meanwhile, and would press their next key on a task
+      if (!list.contains(document.activeElement) && !isFocusLost()) return;
       const row = list.querySelector<HTMLElement>(`[data-index="${index}"] ${ROWS}`);
       (row ?? list.querySelector<HTMLElement>(ROWS))?.focus({ preventScroll: true });
     });
