@@ -31,6 +31,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   after?: ReactNode;
   /** Up to this many rows the list is drawn as a whole. */
   wholeUpTo?: number;
+  /** Pixels at the upper edge that something covers: no row that is scrolled to stands there. */
+  coveredAbove?: number;
   /** Rows drawn beyond either edge. */
   overscan?: number;
   /** False in a pane that nobody sees: nothing is measured there. */
@@ -52,6 +54,7 @@ export function VirtualList<Item>({
   before,
   after,
   wholeUpTo = DRAWN_WHOLE,
+  coveredAbove = 0,
   overscan = 8,
   enabled = true,
   listRef,
@@ -73,6 +76,7 @@ export function VirtualList<Item>({
     overscan,
     enabled,
     scrollMargin: above,
+    scrollPaddingStart: coveredAbove,
     useFlushSync: false,
   });
 
@@ -88,10 +92,10 @@ export function VirtualList<Item>({
         if (!isWhole) return rows.scrollToIndex(index, { align });
         const row = list.current?.children[index];
         const place = inPage ? scrollerAround(box.current) : box.current;
-        if (row instanceof HTMLElement && place) scrollWithin(place, row, align);
+        if (row instanceof HTMLElement && place) scrollWithin(place, row, align, coveredAbove);
       },
     }),
-    [isWhole, inPage, rows],
+    [isWhole, inPage, rows, coveredAbove],
   );
 
   const drawn = isWhole ? items.map((_, index) => ({ index })) : rows.getVirtualItems();
@@ -144,9 +148,15 @@ function topWithin(scroller: HTMLElement, element: HTMLElement): number {
 }
 
 /** The browser's own `scrollIntoView` would move everything around the list as well. */
-function scrollWithin(scroller: HTMLElement, row: HTMLElement, align: "auto" | "start" | "center" | "end") {
-  const top = topWithin(scroller, row);
-  const bottom = top + row.offsetHeight - scroller.clientHeight;
+function scrollWithin(
+  scroller: HTMLElement,
+  row: HTMLElement,
+  align: "auto" | "start" | "center" | "end",
+  coveredAbove: number,
+) {
+  const rowTop = topWithin(scroller, row);
+  const top = rowTop - coveredAbove;
+  const bottom = rowTop + row.offsetHeight - scroller.clientHeight;
   const places = { start: top, center: (top + bottom) / 2, end: bottom };
   scroller.scrollTop = align === "auto" ? Math.min(top, Math.max(bottom, scroller.scrollTop)) : places[align];
 }

@@ -36,6 +36,7 @@ import {
   heightOfItem,
   keyOfItem,
   PINNED_GROUP,
+  ROW_HEIGHT,
   type SessionListItem,
   type SpaceHeader,
   WORKSPACES_GROUP,
@@ -116,10 +117,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
   );
   const show = useEffectEvent((sessionId: string | null) => {
     const at = items.findIndex((item) => item.type === "session" && item.session.id === sessionId);
-    if (at < 0) return;
-    // the row before it may be covered by the workspace's name
-    listRef.current?.scrollTo(at - 1);
-    listRef.current?.scrollTo(at);
+    if (at >= 0) listRef.current?.scrollTo(at);
   });
   // whoever comes from elsewhere finds where they are
   useEffect(() => show(currentId), [currentId]);
@@ -151,6 +149,8 @@ export function SessionList({ organizationId, className }: { organizationId: str
         keyOf={keyOfItem}
         rowHeight={heightOfItem}
         listRef={listRef}
+        // there stands the workspace's name
+        coveredAbove={ROW_HEIGHT}
         className="flex-1 scroll-pt-7"
         listClassName="px-2 pb-2 outline-none"
         aria-label={t("sessionList.title", "对话")}
@@ -191,11 +191,14 @@ interface HeadingProps {
 
 function Heading({ isCollapsed, onToggle, actions, children }: HeadingProps) {
   return (
-    <SidebarHeading actions={actions}>
-      <button type="button" aria-expanded={!isCollapsed} onClick={onToggle} className="max-w-full truncate">
-        {children}
-      </button>
-    </SidebarHeading>
+    // with the space above it, which the list measures
+    <div className="flow-root">
+      <SidebarHeading actions={actions}>
+        <button type="button" aria-expanded={!isCollapsed} onClick={onToggle} className="max-w-full truncate">
+          {children}
+        </button>
+      </SidebarHeading>
+    </div>
   );
 }
 

@@ -90,7 +90,7 @@ export function keyOfItem(item: SessionListItem): string {
   return "spaceId" in item ? `${item.type}:${item.spaceId}` : item.type;
 }
 
-const ROW_HEIGHT = 28;
+export const ROW_HEIGHT = 28;
 const HEADING_HEIGHT = 36;
 
 export const heightOfItem = ({ type }: SessionListItem): number =>
