@@ -3,11 +3,12 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { buildMark } from "./scripts/vite/buildMark.ts";
+import { chunks } from "./scripts/vite/chunks.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts(), buildMark()],
+  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts(), chunks(), buildMark()],
   build: {
     outDir: "dist",
     target: "chrome120",

@@ -81,6 +81,11 @@ async function leaveTabs(browser: Browser, { norvane, person, folder }: Demo) {
     `norvane:tabs:${person.id}:conversation:${id}`,
     JSON.stringify(tabs),
   ] as const);
+  // the window writes down a moment later which conversation is open
+  await page.waitForFunction(
+    (open) => localStorage["norvane-chat"]?.split("currentSessionId")[1]?.includes(open),
+    id,
+  );
   const kept = await context.storageState();
   await context.close();
   return kept;

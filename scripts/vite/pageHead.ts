@@ -4,6 +4,7 @@ import { type HtmlTagDescriptor, minifySync, type Plugin } from "vite";
 import { applyStoredLanguage, applyStoredLook } from "../../src/boot/preboot.ts";
 import { DEFAULT_LANGUAGE, LANGUAGE_TAGS, SUPPORTED_LANGUAGES } from "../../src/locales/languages.ts";
 import { readCatalog } from "../texts/catalogs.ts";
+import { STAGES_OF_FIRST_SCREEN } from "./chunks.ts";
 import { COLOR_SCHEMES, DEFAULT_COLOR_SCHEME } from "../../src/ui/colorSchemes.ts";
 
 const TOKENS = join(import.meta.dirname, "../../src/ui/tokens.css");
@@ -21,7 +22,9 @@ export function pageHead(): Plugin {
       handler: (html, { bundle = {} }) => [
         ...headTags(),
         ...fontTags(Object.keys(bundle)),
-        ...(html.includes("boot-screen") ? [bootLanguageTag()] : []),
+        ...(html.includes("boot-screen")
+          ? [...applicationTags(Object.values(bundle)), bootLanguageTag()]
+          : []),
       ],
     },
     configureServer(server) {
@@ -62,6 +65,17 @@ function fontTags(files: string[]): HtmlTagDescriptor[] {
       tag: "link",
       attrs: { rel: "preload", as: "font", type: "font/woff2", crossorigin: "", href: `/${file}` },
       injectTo: "head-prepend",
+    }));
+}
+
+/** The boot loads these as soon as it runs: they are on their way by then. */
+function applicationTags(files: { name?: string; fileName: string }[]): HtmlTagDescriptor[] {
+  return files
+    .filter(({ name, fileName }) => fileName.endsWith(".js") && STAGES_OF_FIRST_SCREEN.includes(name ?? ""))
+    .map(({ fileName }) => ({
+      tag: "link",
+      attrs: { rel: "modulepreload", crossorigin: "", href: `/${fileName}` },
+      injectTo: "head",
     }));
 }
 

@@ -1,11 +1,12 @@
 import { sep } from "node:path";
 import type { Plugin } from "vite";
+import { FIRST_NAMESPACES } from "../../src/locales/languages.ts";
 import { readCatalog } from "../texts/catalogs.ts";
 import { isLanguage, LANGUAGES, readNamespaces, SOURCE } from "../texts/sheets.ts";
 
-/** The module that src/locales/catalogs.ts imports, and what stands before the name of one catalog. */
+/** The module that src/locales/catalogs.ts imports, and what stands before the name of one file of texts. */
 const INDEX = "virtual:texts";
-const CATALOG = `${INDEX}/`;
+const PART = `${INDEX}/`;
 /** Marks modules that are no files. */
 const RESOLVED = "\0";
 
@@ -13,13 +14,16 @@ const RESOLVED = "\0";
 export function texts(): Plugin {
   return {
     name: "norvane-texts",
-    resolveId: (id) => (id === INDEX || id.startsWith(CATALOG) ? RESOLVED + id : undefined),
+    resolveId: (id) => (id === INDEX || id.startsWith(PART) ? RESOLVED + id : undefined),
     load(id) {
       if (id === RESOLVED + INDEX) return indexModule();
-      if (!id.startsWith(RESOLVED + CATALOG)) return undefined;
-      const [language, namespace = ""] = id.slice((RESOLVED + CATALOG).length).split("/");
+      if (!id.startsWith(RESOLVED + PART)) return undefined;
+      const [language, part] = id.slice((RESOLVED + PART).length).split("/");
       if (!isLanguage(language)) throw new Error(`There are no texts in "${language}".`);
-      return `export default ${JSON.stringify(readCatalog(language, namespace))}`;
+      const names = readNamespaces().filter((name) => FIRST_NAMESPACES.includes(name) === (part === "first"));
+      const catalogs = Object.fromEntries(names.map((name) => [name, readCatalog(language, name)]));
+      // browsers read this several times faster than the same as code
+      return `export default JSON.parse(${JSON.stringify(JSON.stringify(catalogs))})`;
     },
     configureServer(server) {
       server.watcher.add(SOURCE);
@@ -34,6 +38,9 @@ export function texts(): Plugin {
 }
 
 function indexModule(): string {
-  const names = LANGUAGES.flatMap((language) => readNamespaces().map((name) => `${language}/${name}`));
-  return `export const catalogs = {${names.map((name) => `"${name}": () => import("${CATALOG}${name}")`).join()}}`;
+  const parts = LANGUAGES.flatMap((language) => [`${language}/first`, `${language}/rest`]);
+  return (
+    `export const namespaces = ${JSON.stringify(readNamespaces())};` +
+    `export const catalogs = {${parts.map((part) => `"${part}": () => import("${PART}${part}")`).join()}}`
+  );
 }

@@ -1,15 +1,15 @@
-import { catalogs } from "virtual:texts";
+import { catalogs, namespaces } from "virtual:texts";
+import { FIRST_NAMESPACES } from "./languages.ts";
 
-/** One small file for each language and namespace, fetched when it is first needed. The build makes them. */
+/** Two files for each language, fetched when they are first needed. The build makes them. */
 
-export const CATALOG_NAMESPACES: readonly string[] = [
-  ...new Set(Object.keys(catalogs).map((name) => name.slice(name.indexOf("/") + 1))),
-];
+export const CATALOG_NAMESPACES: readonly string[] = namespaces;
 
 /** Nothing when there is no such catalog. */
 export async function loadCatalog(
   language: string,
   namespace: string,
 ): Promise<Record<string, unknown> | null> {
-  return (await catalogs[`${language}/${namespace}`]?.())?.default ?? null;
+  const part = FIRST_NAMESPACES.includes(namespace) ? "first" : "rest";
+  return (await catalogs[`${language}/${part}`]?.())?.default[namespace] ?? null;
 }

@@ -27,3 +27,6 @@ export const LANGUAGE_TAGS: readonly (readonly [start: string, language: UiLangu
   ["fr", "fr-FR"],
   ["es", "es-ES"],
 ];
+
+/** The texts of the first screen, which load before it. The others follow together. */
+export const FIRST_NAMESPACES: readonly string[] = ["common", "auth"];

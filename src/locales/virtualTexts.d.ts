@@ -1,4 +1,5 @@
 declare module "virtual:texts" {
-  /** By language and namespace: "fr-FR/common". */
-  export const catalogs: Record<string, () => Promise<{ default: Record<string, unknown> }>>;
+  export const namespaces: string[];
+  /** By language and part, "fr-FR/first" or "fr-FR/rest", each with its catalogs by namespace. */
+  export const catalogs: Record<string, () => Promise<{ default: Record<string, Record<string, unknown>> }>>;
 }

@@ -2,6 +2,7 @@ import { createInstance } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
+import { FIRST_NAMESPACES } from "#src/locales/languages.ts";
 import {
   DEFAULT_LANGUAGE,
   normalizeUiLanguage,
@@ -20,11 +21,6 @@ export { normalizeUiLanguage, SUPPORTED_LANGUAGES } from "./uiLanguage.ts";
  */
 const i18n = createInstance();
 export default i18n;
-
-/** What the first screen needs. */
-const FIRST_NAMESPACES = ["common", "auth"];
-/** What the first screen of somebody who is signed in needs besides. */
-const WORKBENCH_NAMESPACES = ["settings"];
 
 /** Tells the screens to draw again once texts have arrived that they asked for too early. */
 const TEXTS_LOADED = "textsLoaded";
@@ -45,10 +41,7 @@ export async function loadTexts(namespaces: readonly string[]): Promise<void> {
   i18n.emit(TEXTS_LOADED);
 }
 
-/** Nobody is signed in before this, so that the first screen doesn't change its words. */
-export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMESPACES);
-
-/** So that no later screen has to wait for its texts. Begun after the first drawing, it holds nothing up. */
+/** Nobody is signed in before this, so that the workbench doesn't change its words and isn't drawn twice. */
 export const loadAllTexts = (): Promise<void> => loadTexts(CATALOG_NAMESPACES);
 
 const MINI_TEXTS: Record<string, Record<string, string>> = {
@@ -74,7 +67,7 @@ async function start(): Promise<void> {
       load: "currentOnly",
       // at once: importers wait for this, and must not hang on a timer that somebody holds back
       initAsync: false,
-      ns: FIRST_NAMESPACES,
+      ns: [...FIRST_NAMESPACES],
       defaultNS: "common",
       interpolation: { escapeValue: false },
       saveMissing: true,

@@ -24,12 +24,12 @@ test("says so when a module of the first screen does not load, and starts again 
   norvane,
   page,
 }) => {
-  await page.route("**/assets/app-*.js", (route) => route.abort());
+  await page.route("**/assets/application-*.js", (route) => route.abort());
   await page.goto(norvane.address());
   await expect(page.getByRole("alert")).toContainText("Norvane启动失败，请重新加载。");
   await expect(page.getByRole("status")).toHaveCount(0);
 
-  await page.unroute("**/assets/app-*.js");
+  await page.unroute("**/assets/application-*.js");
   await page.getByRole("button", { name: "重新加载" }).click();
   await expect(application(page)).toBeVisible();
 });
@@ -38,7 +38,7 @@ test.describe("for a French user", () => {
   test.use({ locale: "fr-FR" });
 
   test("a start that fails says so in French", async ({ norvane, page }) => {
-    await page.route("**/assets/app-*.js", (route) => route.abort());
+    await page.route("**/assets/application-*.js", (route) => route.abort());
     await page.goto(norvane.address());
     await expect(page.getByRole("alert")).toContainText("Norvane n’a pas pu démarrer.");
     await expect(page.getByRole("button")).toHaveText("Recharger");

@@ -3,7 +3,7 @@ import type { AuthChange } from "#protocol/host/auth.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { keyedQueue } from "#src/services/flow.ts";
-import { loadWorkbenchTexts } from "#src/services/i18n.ts";
+import { loadAllTexts } from "#src/services/i18n.ts";
 import { continueSession, log, startSession } from "./session.ts";
 import { followSignOut } from "./signOut.ts";
 import type { AuthStore } from "./state.ts";
@@ -36,7 +36,7 @@ async function follow(store: AuthStore, change: AuthChange): Promise<void> {
   if (change.kind === "refreshed") return;
 
   await followSignOut(store);
-  await loadWorkbenchTexts();
+  await loadAllTexts();
   const { accessToken, refreshToken } = change;
   startSession(store, { accessToken, refreshToken, user: change.user as AccountUser | null });
   log.info("Signed in with another window:", change.user?.id);

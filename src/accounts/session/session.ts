@@ -3,7 +3,7 @@ import { STORAGE } from "#protocol/api/storage.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService, type RenewedSession } from "#src/services/api.ts";
 import { latestOnly, withTimeout } from "#src/services/flow.ts";
-import { loadWorkbenchTexts } from "#src/services/i18n.ts";
+import { loadAllTexts } from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { setUploadPresets } from "#src/services/uploadRules.ts";
 import { useLanguagePreferenceStore } from "../useLanguagePreferenceStore.ts";
@@ -40,7 +40,7 @@ export function startSession(store: AuthStore, session: Session): void {
 /** Before the first screen: it must not change its language under the user's eyes, nor name things in another. */
 export async function speakUsersLanguage(): Promise<void> {
   await withTimeout(syncLanguage(), LANGUAGE_PATIENCE_MS, undefined);
-  await loadWorkbenchTexts();
+  await loadAllTexts();
 }
 
 /** The session goes on with new tokens, or with what another window has changed about the user. */

@@ -6,33 +6,24 @@ import { mountOverlay } from "./overlayFrame.ts";
 import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
 
 /**
- * Loads what the first screen needs and puts the application in the place of the boot screen. Each of these
- * modules is needed by every window: one that fails to load ends the boot.
+ * Loads what the first screen needs and puts the application in the place of the boot screen. Every
+ * window needs all of it: when it fails to load, the boot ends.
  */
 export async function startFirstScreen(root: Root, deviceIdentity: Promise<unknown>): Promise<void> {
   mainLog.debug("开始加载首屏模块");
-  const [i18n, ui, colors, query, notify, errors, apiAdapter, ground, app] = await Promise.all([
-    timedLoad("i18n", () => import("#src/services/i18n.ts")),
-    timedLoad("useUIStore", () => import("#src/shell/useUIStore.ts")),
-    timedLoad("color-schemes", () => import("#src/ui/colorSchemes.ts")),
-    timedLoad("query-client", () => import("#src/services/queryClient.ts")),
-    timedLoad("notify", () => import("#src/ui/notify.ts")),
-    timedLoad("errorReporter", () => import("#src/services/errorReporter.ts")),
-    timedLoad("api-adapter-instance", () => import("#src/services/apiAdapter.ts")),
-    timedLoad("ground", () => import("./ground.ts")),
-    timedLoad("App", () => import("#src/workbench/app.tsx")),
-  ]);
+  const application = await timedLoad("application", () => import("./application.ts"));
+  const { apiAdapter, app, errors, ground, i18n } = application;
 
   exposeGlobals({
     ...(isTranslator(i18n.default) && { i18n: i18n.default }),
-    __useUIStore: ui.useUIStore,
-    __norvaneNotify: notify.notify,
-    __COLOR_SCHEMES: colors.COLOR_SCHEMES,
+    __useUIStore: application.useUIStore,
+    __norvaneNotify: application.notify,
+    __COLOR_SCHEMES: application.COLOR_SCHEMES,
   });
   dropPrebootAccent();
   i18n.default.on("languageChanged", () => (document.title = i18n.default.t("common:boot.title")));
-  await warmUp("AppLayout", app.warmUpLayout);
-  warmUpPanes();
+  // while the host looks for the session
+  void warmUp("SignedInFrame", app.warmUpLikelyFrame);
 
   errors.initErrorReporter();
   startCrashReporting();
@@ -43,12 +34,14 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   await deviceIdentity;
   await ground.whenAccountKnown();
   await warmUp("SignedInFrame", app.warmUpFrame);
+  // the rooms have said by now what draws their tabs
+  if (app.isSignedIn()) warmUpPanes();
 
   mainLog.debug("开始渲染应用");
   const App = app.default;
   root.render(
     <StrictMode>
-      <QueryClientProvider client={query.queryClient}>
+      <QueryClientProvider client={application.queryClient}>
         <App />
       </QueryClientProvider>
     </StrictMode>,
