@@ -59,6 +59,8 @@ export function requestForcedLogout(reason: LogoutReason): void {
 
 /** A token that lasts no longer than this is renewed before it is used. */
 const RENEW_BEFORE_EXPIRY_MINUTES = 5;
+/** One that lasts longer isn't asked about again for so long: a starting window makes dozens of requests. */
+const TRUST_TOKEN_MS = 30_000;
 
 /** Requests that work without a session; a 401 of theirs means wrong credentials, not an old token. */
 const SIGN_IN_PATHS: readonly string[] = [
@@ -80,6 +82,7 @@ export class ApiService {
   readonly #sessions = latestOnly();
   /** Between sign-out and sign-in the host may still hold the old token; it must not come back. */
   #signedOut = false;
+  #trusted: { token: string; until: number } | null = null;
 
   static isNetworkError = isNetworkError;
 
@@ -162,7 +165,15 @@ export class ApiService {
     if (!auth || this.#signedOut) return this.authToken;
     if (!this.authToken) await this.#loadStoredToken();
     if (!this.authToken) return null;
-    return (await isAccessTokenExpiringSoon()) ? this.refreshAccessTokenWithLock() : this.authToken;
+    return (await this.#isExpiringSoon(this.authToken)) ? this.refreshAccessTokenWithLock() : this.authToken;
+  }
+
+  async #isExpiringSoon(token: string): Promise<boolean> {
+    if (this.#trusted?.token === token && Date.now() < this.#trusted.until) return false;
+    const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
+    if (answer?.success && answer.isExpiring) return true;
+    if (answer?.success) this.#trusted = { token, until: Date.now() + TRUST_TOKEN_MS };
+    return false;
   }
 
   async #loadStoredToken(): Promise<void> {
@@ -300,11 +311,6 @@ function announce(session: RenewedSession): void {
 
 function shouldBypassAuth(url = ""): boolean {
   return SIGN_IN_PATHS.includes(url.replace(/[?#].*$/, "").replace(/^\/api(?=\/)/, ""));
-}
-
-async function isAccessTokenExpiringSoon(): Promise<boolean> {
-  const answer = await norvane()?.auth?.isTokenExpiringSoon?.(RENEW_BEFORE_EXPIRY_MINUTES);
-  return Boolean(answer?.success && answer.isExpiring);
 }
 
 /** Asks the host for a new access token; a refusal keeps its reason and whether trying again may help. */
