@@ -102,8 +102,9 @@ export function initialsOf(name: string): string {
 
 /** What a person sees as one: an emoji of several parts, a letter with its marks. */
 function firstCharacter(text: string): string {
-  // of most names, and much faster
-  if (/^[a-z][a-z]/i.test(text)) return text[0]!;
+  // of most names: the first segmenter of a window costs it some 50 ms
+  const plain = /^[a-z\p{Script=Han}](?=$|[a-z\p{Script=Han}])/iu.exec(text);
+  if (plain) return plain[0];
   return new Intl.Segmenter().segment(text)[Symbol.iterator]().next().value?.segment ?? "";
 }
 
