@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { decisionReasonSchema } from "#protocol/agent/decisionReason.ts";
+import { decisionReasonSchema } from "#protocol/agent/decisionReasonSchema.ts";
 import { APPROVAL_MODES } from "#protocol/agent/operations.ts";
 import {
   type AccessFacts,
