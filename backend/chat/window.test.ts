@@ -1,3 +1,4 @@
+import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
 import { randomUUID } from "node:crypto";
 import { Window } from "happy-dom";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -49,7 +50,8 @@ beforeAll(async () => {
   vi.stubGlobal("window", dom);
   window = await pages();
   (await import("#src/chat/sessions/start.ts")).start();
-});
+  // most of the pages' modules are made for it
+}, 4 * TEST_TIMEOUT_MS);
 beforeEach(() => {
   for (const level of ["info", "debug", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
 });

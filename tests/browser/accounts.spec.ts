@@ -14,8 +14,9 @@ test.describe("on a German computer", () => {
   }) => {
     const field = (label: string) => page.getByLabel(label, { exact: true });
     const workspace = page.getByRole("button", { name: "Standard-Arbeitsbereich" });
+    // the sidebar and a new task both name it
     const folder = (organization: string) =>
-      page.getByTitle(`/Norvane/${organization}/Standard-Arbeitsbereich`);
+      page.getByTitle(`/Norvane/${organization}/Standard-Arbeitsbereich`).first();
     const enter = async (name: string) => {
       await organizationMenu(page).click();
       await page.getByRole("menuitemradio", { name }).click();

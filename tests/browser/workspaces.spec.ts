@@ -41,7 +41,7 @@ async function choose(page: Page, folder: string) {
   const devtools = await page.context().newCDPSession(page);
   const { nodes } = await devtools.send("Accessibility.getFullAXTree");
   const location = nodes.find(
-    ({ role, value }) => role?.value === "textbox" && /^\//.test(String(value?.value)),
+    ({ role, value }) => role?.value === "textbox" && String(value?.value).startsWith("/"),
   );
   await devtools.send("DOM.focus", { backendNodeId: location!.backendDOMNodeId! });
   await page.keyboard.press("ControlOrMeta+A");
