@@ -1,9 +1,10 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import { isRecord } from "#src/bridge/values.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { shareBetweenWindows, withPersistSafety } from "#src/services/persist.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 
 /** What stands side by side: the conversation, its tabs, or both. */
 export type TaskViewMode = "chat-focus" | "split" | "app-focus";
@@ -40,12 +41,16 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
       workspaceListSortMode: "activity",
       taskViewModes: {},
 
-      getLastUsedWorkspaceId: (organizationId) =>
-        organizationId ? get().lastUsedWorkspaceIds[viewKeyOf(organizationId)] : undefined,
-      rememberWorkspace: (organizationId, workspaceId) =>
-        set((state) => ({
-          lastUsedWorkspaceIds: { ...state.lastUsedWorkspaceIds, [viewKeyOf(organizationId)]: workspaceId },
-        })),
+      getLastUsedWorkspaceId(organizationId) {
+        if (!organizationId) return undefined;
+        const key = viewKeyOf(organizationId);
+        return text(readFromWindow(`workspace:${key}`)) ?? get().lastUsedWorkspaceIds[key];
+      },
+      rememberWorkspace(organizationId, workspaceId) {
+        const key = viewKeyOf(organizationId);
+        keepInWindow(`workspace:${key}`, workspaceId);
+        set((state) => ({ lastUsedWorkspaceIds: { ...state.lastUsedWorkspaceIds, [key]: workspaceId } }));
+      },
       toggleGroup: (organizationId, group) =>
         set(({ collapsedGroups }) => {
           const key = viewKeyOf(organizationId);

@@ -109,3 +109,29 @@ test("somebody with a keyboard starts tasks, finds them again, names and archive
   await press(page, "Restore conversation");
   await expect(row(page, "Renamed")).toBeVisible();
 });
+
+test("two windows stand at different tasks, and each comes back to its own", async ({
+  demo,
+  page,
+  context,
+}) => {
+  demo.models.play([[{ text: "First answer." }], [{ text: "Second answer." }]]);
+  await page.goto(demo.norvane.address());
+  await composer(page).fill("One");
+  await composer(page).press("Enter");
+  await expect(page.getByText("First answer.")).toBeVisible();
+
+  const other = await context.newPage();
+  await other.goto(demo.norvane.address());
+  await expect(other.getByText("First answer.")).toBeVisible();
+  await other.keyboard.press("Control+N");
+  await expect(other.getByText("First answer.")).toBeHidden();
+  await composer(other).fill("Two");
+  await composer(other).press("Enter");
+  await expect(other.getByText("Second answer.")).toBeVisible();
+
+  await page.reload();
+  await expect(page.getByText("First answer.")).toBeVisible();
+  await other.reload();
+  await expect(other.getByText("Second answer.")).toBeVisible();
+});

@@ -2,10 +2,12 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { isRecord } from "#src/bridge/values.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { lastActivity } from "./sessionOrder.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
@@ -88,10 +90,32 @@ export const useChatStore = create<ChatState>()(
         currentSessionIdBySpaceId,
         draftSessionBySpaceId,
       }),
-      merge: (kept, initial) => ({ ...initial, ...(kept as Partial<Kept>), sessionsHydrated: true }),
+      merge: (kept, initial) => ({
+        ...initial,
+        ...(kept as Partial<Kept>),
+        ...readPlaces(),
+        sessionsHydrated: true,
+      }),
     }),
   ),
 );
+
+// two windows stand at different conversations, and each comes back to its own
+useChatStore.subscribe(({ currentSessionIdBySpaceId, draftSessionBySpaceId }, before) => {
+  const isSame =
+    currentSessionIdBySpaceId === before.currentSessionIdBySpaceId &&
+    draftSessionBySpaceId === before.draftSessionBySpaceId;
+  if (!isSame) keepInWindow(PERSIST_KEYS.chat, { currentSessionIdBySpaceId, draftSessionBySpaceId });
+});
+
+function readPlaces(): Partial<Kept> {
+  const places = readFromWindow(PERSIST_KEYS.chat);
+  const isWhole =
+    isRecord(places) &&
+    isRecord(places["currentSessionIdBySpaceId"]) &&
+    isRecord(places["draftSessionBySpaceId"]);
+  return isWhole ? (places as Partial<Kept>) : {};
+}
 
 // nothing is stored of the next person: their lists count as read back at once
 registerResetAction("chat", "reset", () => {
