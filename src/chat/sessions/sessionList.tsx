@@ -36,6 +36,7 @@ import {
   heightOfItem,
   keyOfItem,
   PINNED_GROUP,
+  placesOfHeaders,
   ROW_HEIGHT,
   type SessionListItem,
   type SpaceHeader,
@@ -105,7 +106,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
             className="h-7 w-full rounded-control border border-ring bg-control pr-2 pl-[31px] outline-none"
           />
         ) : (
-          <SessionRow session={item.session} onRename={rename} onMenu={menu.openForSession} />
+          <SessionRow session={item.session} t={t} onRename={rename} onMenu={menu.openForSession} />
         );
     }
   };
@@ -123,6 +124,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
   useEffect(() => show(currentId), [currentId]);
   const rowKeys = useRowKeys({ listRef, count: items.length, entry });
 
+  const headers = useMemo(() => placesOfHeaders(items), [items]);
   const [aboveId, setAboveId] = useState<string>();
   const isAbove = (item: SessionListItem) => item.type === "space_header" && item.space.id === aboveId;
   const above = aboveId === undefined ? undefined : (items.find(isAbove) as SpaceHeader | undefined);
@@ -134,7 +136,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
     <div
       className={cx("relative flex min-h-0 flex-col", className)}
       onScrollCapture={({ target }) =>
-        setAboveId(headerAbove(items, (target as HTMLElement).scrollTop)?.space.id)
+        setAboveId(headerAbove(headers, (target as HTMLElement).scrollTop)?.space.id)
       }
     >
       {above && (

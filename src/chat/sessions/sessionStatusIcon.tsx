@@ -10,7 +10,11 @@ import { type SessionStatus, statusOf } from "./status/statusOf.ts";
 
 /** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
 export function SessionStatusIcon({ session }: { session: ChatSession }) {
-  return <StatusSign status={useSessionStatus(session)} />;
+  const status = useSessionStatus(session);
+  if (status === "none") return null;
+  if (status === "draft") return <PencilLine size={16} aria-hidden className="text-faint" />;
+  // of thousands of rows that pass by while somebody scrolls, few have a sign with words to look up
+  return <StatusSign status={status} />;
 }
 
 export function useSessionStatus({ id, ...session }: ChatSession): SessionStatus {
@@ -30,7 +34,7 @@ export function useSessionStatus({ id, ...session }: ChatSession): SessionStatus
   });
 }
 
-function StatusSign({ status }: { status: SessionStatus }) {
+function StatusSign({ status }: { status: Exclude<SessionStatus, "none" | "draft"> }) {
   const { t } = useTranslation("chat");
   switch (status) {
     case "working":
@@ -60,10 +64,6 @@ function StatusSign({ status }: { status: SessionStatus }) {
           className="size-[7px] rounded-full bg-mark"
         />
       );
-    case "draft":
-      return <PencilLine size={16} aria-hidden className="text-faint" />;
-    case "none":
-      return null;
   }
 }
 

@@ -3,6 +3,7 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import {
   buildSessionListItems,
   headerAbove,
+  placesOfHeaders,
   type SessionListInput,
   type SessionListItem,
 } from "./listItems.ts";
@@ -84,5 +85,5 @@ test.each([
   ["the workspace of the rows below", 150, "Shop"],
   ["the next one once its row is reached", 157, "Attic"],
 ])("above the list stays %s", (_what, scrollTop, expected) => {
-  expect(headerAbove(buildSessionListItems(INPUT), scrollTop)?.space.name).toBe(expected);
+  expect(headerAbove(placesOfHeaders(buildSessionListItems(INPUT)), scrollTop)?.space.name).toBe(expected);
 });

@@ -98,15 +98,24 @@ export const heightOfItem = ({ type }: SessionListItem): number =>
 
 export type SpaceHeader = Extract<SessionListItem, { type: "space_header" }>;
 
-/** The workspace whose sessions stand at the upper edge of the list, when its own row has scrolled away. */
-export function headerAbove(items: readonly SessionListItem[], scrollTop: number): SpaceHeader | null {
+/** From `top` on, down to the next place, the rows belong to this workspace or to none. */
+interface HeaderPlace {
+  top: number;
+  header: SpaceHeader | null;
+}
+
+/** Once for each list: scrolling asks in every frame. */
+export function placesOfHeaders(items: readonly SessionListItem[]): HeaderPlace[] {
+  const places: HeaderPlace[] = [];
   let top = 0;
-  let header: SpaceHeader | null = null;
   for (const item of items) {
-    if (top >= scrollTop) break;
-    if (item.type === "space_header") header = item;
-    else if (item.type !== "session" && item.type !== "load_more") header = null;
+    if (item.type === "space_header") places.push({ top, header: item });
+    else if (item.type !== "session" && item.type !== "load_more") places.push({ top, header: null });
     top += heightOfItem(item);
   }
-  return header;
+  return places;
 }
+
+/** The workspace whose sessions stand at the upper edge of the list, when its own row has scrolled away. */
+export const headerAbove = (places: readonly HeaderPlace[], scrollTop: number): SpaceHeader | null =>
+  places.findLast(({ top }) => top < scrollTop)?.header ?? null;

@@ -1,6 +1,6 @@
+import type { TFunction } from "i18next";
 import { Archive, Pin, PinOff } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
-import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -17,12 +17,13 @@ const AGE_STEP_MS = 20_000;
 
 export interface SessionRowProps {
   session: ChatSession;
+  /** The list's own: to ask for it in each row costs a tenth of the time that scrolling takes. */
+  t: TFunction<"chat">;
   onRename: (session: ChatSession) => void;
   onMenu: (event: MouseEvent, session: ChatSession) => void;
 }
 
-export const SessionRow = memo(function SessionRow({ session, onRename, onMenu }: SessionRowProps) {
-  const { t } = useTranslation("chat");
+export const SessionRow = memo(function SessionRow({ session, t, onRename, onMenu }: SessionRowProps) {
   const isCurrent = useChatStore((state) => state.currentSessionId === session.id);
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
