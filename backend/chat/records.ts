@@ -46,6 +46,8 @@ interface ListQuery {
   before?: string | undefined;
   /** The newest of each workspace; without it, of all together. */
   perWorkspace?: number;
+  /** Also those in use that are pinned and older than the newest of their workspace. */
+  withPinned?: boolean;
   limit: number;
 }
 
@@ -65,7 +67,8 @@ export function listSessions({ db }: Pick<Backend, "db">, userId: string, query:
     SELECT chat_sessions.* FROM own JOIN chat_sessions USING (id)
     WHERE (${before} IS NULL OR (active_at, id) < (SELECT coalesce(last_message_at, created_at), id
       FROM chat_sessions WHERE id = ${before} AND user_id = ${userId}))
-      AND place <= ${query.perWorkspace ?? Number.MAX_SAFE_INTEGER}
+      AND (place <= ${query.perWorkspace ?? Number.MAX_SAFE_INTEGER}
+        OR (${Number(query.withPinned ?? false)} AND is_pinned AND status = 'active'))
     ORDER BY active_at DESC, id DESC LIMIT ${query.limit}`.map(sessionOf);
 }
 

@@ -141,13 +141,15 @@ export const chat: BackendPart = (backend) => {
 
   api.get(CHAT.SESSIONS, (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const query = readQuery(c, requests.list);
+    const { limit = PER_WORKSPACE, ...query } = readQuery(c, requests.list);
+    // a workspace's list begins with all that is pinned, however old
+    const isListsBegin = query.space_id && query.status === "active" && !query.before;
     const list = listSessions(backend, userId, {
       organizationId: query.organization_id,
       spaceId: query.space_id,
       status: query.status,
       before: query.before,
-      limit: query.limit ?? PER_WORKSPACE,
+      ...(isListsBegin ? { perWorkspace: limit, withPinned: true, limit: MAX_SESSIONS } : { limit }),
     });
     return answer<typeof CHAT.SESSIONS>(c, { sessions: list });
   });
@@ -155,7 +157,8 @@ export const chat: BackendPart = (backend) => {
   api.get(CHAT.ALL_SESSIONS, (c) => {
     const { userId } = sessions.signedIn(c.req);
     const { organization_id: organizationId, status } = readQuery(c, requests.list);
-    const query = { organizationId, status, perWorkspace: PER_WORKSPACE, limit: MAX_SESSIONS };
+    const newest = { perWorkspace: PER_WORKSPACE, withPinned: true, limit: MAX_SESSIONS };
+    const query = { organizationId, status, ...newest };
     return answer<typeof CHAT.ALL_SESSIONS>(c, { sessions: listSessions(backend, userId, query) });
   });
 

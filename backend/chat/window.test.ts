@@ -152,6 +152,27 @@ test("a list follows other windows, keeps what was loaded below its first page, 
   expect(state().sessions).toBe(state().sessionsBySpaceId[workspace.id]);
 });
 
+test("an old session that is pinned is always listed, and those above it can still be loaded", async () => {
+  const { person, workspace } = await signIn();
+  const old = await createElsewhere(person, workspace);
+  await backend.request("PUT", CHAT.UPDATE(old.id), { token: person.token, body: { is_pinned: true } });
+  // each has a time of its own
+  for (let at = 0; at < 53; at++) await createElsewhere(person, workspace);
+  await vi.waitFor(() => expect(idsIn(workspace.id)).toHaveLength(54));
+  const everything = idsIn(workspace.id);
+  for (const load of [window.loadAllSessions, () => window.loadSessions(workspace.id)]) {
+    await window.runAllResetActions("logout");
+    window.fillAccountsPort({ userId: () => person.id });
+    window.apiService.setAuthToken(person.token);
+    window.useSpaceStore.getState().selectSpace(workspace);
+    await load(workspace.organization_id);
+    expect(idsIn(workspace.id)).toHaveLength(51);
+    expect(idsIn(workspace.id)!.at(-1)).toBe(old.id);
+    await window.loadOlderSessions(workspace.id);
+    expect(idsIn(workspace.id)).toEqual(everything);
+  }
+});
+
 test("a session that is deleted in another window leaves this one, whatever it was doing with it", async () => {
   const { person, workspace } = await signIn();
   const session = await createElsewhere(person, workspace);

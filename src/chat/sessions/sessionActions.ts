@@ -3,6 +3,7 @@ import { triggerTitleGeneration } from "#src/chat/runtime/titles.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { noteListChange } from "./lists/listChanges.ts";
 
 /** Fails like the request; a name of nothing but blanks is none. */
 export async function renameSession(sessionId: string, title: string): Promise<void> {
@@ -25,6 +26,8 @@ export function generateTitle(sessionId: string, force = false): boolean {
 async function update(sessionId: string, body: UpdateSessionRequest): Promise<void> {
   const isSameAccount = watchAccount();
   const session = await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body });
+  // a list that is on its way may lack it: an old session comes along only while it is pinned
+  if (body.is_pinned !== undefined) noteListChange();
   const { getSessionById, upsertSessionInSpace } = useChatStore.getState();
   // it may have left the list meanwhile
   if (isSameAccount() && getSessionById(sessionId)) upsertSessionInSpace(session.space_id, session);

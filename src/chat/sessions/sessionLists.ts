@@ -2,6 +2,7 @@ import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts
 import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import { inOneWrite } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -17,6 +18,13 @@ import { mergeSessionList, type ServerPage } from "./lists/mergeSessionList.ts";
 
 const log = createLogger("Chat");
 const loads = singleFlight<void>();
+
+/**
+ * By space: the list has each session down to this time. Below it stand single ones, such as those that are pinned,
+ * from which "load more" must not go on.
+ */
+const completeTo = new Map<string, number>();
+registerResetAction("session-lists", "reset", () => completeTo.clear());
 
 /**
  * The newest sessions of a space. A list that the window has is shown at once and refreshed behind the scenes. Never
@@ -52,32 +60,30 @@ export function loadAllSessions(organizationId: string): Promise<void> {
 
 registerResetAction("session-lists", "reconnected", loadAllSessions);
 
-/** The sessions before the oldest that the space's list shows. Fails like the request. */
+/** Goes on below the last session that the space's list has without a gap. Fails like the request. */
 export async function loadOlderSessions(spaceId: string): Promise<void> {
-  const oldest = useChatStore.getState().sessionsBySpaceId[spaceId]?.at(-1);
-  if (!oldest) return;
   const isSameAccount = watchAccount();
-  const { sessions } = await apiService.call(CHAT.SESSIONS, {
-    query: {
-      organization_id: oldest.organization_id,
-      space_id: spaceId,
-      status: "active",
-      limit: LIST_PAGE,
-      before: oldest.id,
-    },
-  });
-  if (!isSameAccount()) return;
-  const { sessionsBySpaceId, setSpaceSessions, setHasMoreSessions } = useChatStore.getState();
-  const list = sessionsBySpaceId[spaceId];
-  // the list has gone meanwhile, and with it the space or the organisation
-  if (!list) return;
-  const page = { sessions: sessions.filter(isShown), hasMore: false };
-  setSpaceSessions(
-    spaceId,
-    mergeSessionList(list, page, () => true),
-    isForeground(spaceId),
-  );
-  setHasMoreSessions(spaceId, sessions.length === LIST_PAGE);
+  const shown = useChatStore.getState().sessionsBySpaceId[spaceId] ?? [];
+  const end = completeTo.get(spaceId) ?? Infinity;
+  let last = shown.findLast((session) => lastActivity(session) >= end);
+  // a page that the window has already would look as if nothing had happened
+  for (let hasNew = false; !hasNew;) {
+    const { sessions } = await apiService.call(CHAT.SESSIONS, {
+      query: { space_id: spaceId, status: "active", limit: LIST_PAGE, ...(last && { before: last.id }) },
+    });
+    if (!isSameAccount()) return;
+    const { sessionsBySpaceId, setSpaceSessions, setHasMoreSessions } = useChatStore.getState();
+    const list = sessionsBySpaceId[spaceId];
+    // the list has gone meanwhile, and with it the space or the organisation
+    if (!list) return;
+    const page = { sessions: sessions.filter(isShown), end: undefined };
+    const merged = mergeSessionList(list, page, () => true);
+    setSpaceSessions(spaceId, merged, isForeground(spaceId));
+    last = endOf(sessions);
+    setHasMoreSessions(spaceId, last !== undefined);
+    completeTo.set(spaceId, last ? lastActivity(last) : 0);
+    hasNew = merged.length > list.length || !last;
+  }
 }
 
 const refreshes = singleFlight<void>();
@@ -124,16 +130,21 @@ async function refresh(query: SessionQuery, apply: (sessions: ChatSession[]) => 
 
 function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {
   const state = useChatStore.getState();
-  const page: ServerPage = { sessions: sessions.filter(isShown), hasMore: sessions.length >= LIST_PAGE };
+  const end = endOf(sessions);
+  const page: ServerPage = { sessions: sessions.filter(isShown), end };
   const merged = mergeSessionList(state.sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
   // what lies below the list's end was told when its end was loaded
   const known = merged.length > page.sessions.length ? state.hasMoreSessionsBySpaceId[spaceId] : undefined;
   state.setSpaceSessions(spaceId, merged, isForeground(spaceId));
-  state.setHasMoreSessions(spaceId, known ?? page.hasMore);
+  state.setHasMoreSessions(spaceId, known ?? end !== undefined);
+  completeTo.set(spaceId, end ? lastActivity(end) : 0);
   inOneWrite(() => {
     for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
   });
 }
+
+/** The last of a full page; what follows it is pinned. */
+const endOf = (sessions: readonly ChatSession[]): ChatSession | undefined => sessions[LIST_PAGE - 1];
 
 const isShown = ({ id }: ChatSession) => !isArchiving(id);
 

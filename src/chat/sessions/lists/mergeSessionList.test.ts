@@ -11,15 +11,22 @@ const session = (id: string, hour: number, more: Partial<ChatSession> = {}) =>
     ...more,
   }) as ChatSession;
 
-const merge = (local: ChatSession[], sessions: ChatSession[], hasMore = false) =>
-  mergeSessionList(local, { sessions, hasMore }, ({ status }) => status === "archived");
+const merge = (local: ChatSession[], sessions: ChatSession[], end?: ChatSession) =>
+  mergeSessionList(local, { sessions, end }, ({ status }) => status === "archived");
 
 test("what is missing on a page is gone; what stands below it, or is shown from the archive, stays", () => {
-  const local = [session("gone", 9), session("shown", 8, { status: "archived" }), session("old", 2)];
-  const page = [session("new", 10), session("last", 5)];
-  const ids = (hasMore: boolean) => merge(local, page, hasMore).map(({ id }) => id);
-  expect(ids(true)).toEqual(["new", "shown", "last", "old"]);
-  expect(ids(false)).toEqual(["new", "shown", "last"]);
+  const pinned = { is_pinned: true };
+  const local = [
+    session("gone", 9),
+    session("shown", 8, { status: "archived" }),
+    session("old", 3),
+    session("gone, too", 2, pinned),
+  ];
+  const last = session("last", 5);
+  const page = [session("new", 10), last, session("pinned", 1, pinned)];
+  const ids = (end?: ChatSession) => merge(local, page, end).map(({ id }) => id);
+  expect(ids(last)).toEqual(["new", "shown", "last", "old", "pinned"]);
+  expect(ids()).toEqual(["new", "shown", "last", "pinned"]);
 });
 
 test("an answer that comes late takes back neither a run nor what was read nor new messages", () => {
