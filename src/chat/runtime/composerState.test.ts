@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import { runAllResetActions } from "#src/services/resets.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import {
   changeComposer,
   closeAttempt,
@@ -14,6 +15,7 @@ import {
   useComposerStore,
 } from "./composerState.ts";
 import type { ChatAttachment } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
 
 const SCOPE = "conversation:s";
 const write = (text: string, scopeKey = SCOPE) => changeComposer(scopeKey, { text });
@@ -145,4 +147,16 @@ test("a message that is taken back costs nothing of what stands in the composer"
   write("Other words");
   returnToComposer(SCOPE, back);
   expect(composerContent(SCOPE)).toMatchObject({ text: "Other words", returned: [back] });
+});
+
+test("words in a conversation whose workspace has gone are in the new task of the next one", async () => {
+  const [gone, next] = ["gone", "next"].map(
+    (id) => ({ id, name: id, type: "workspace", organization_id: "o" }) as SpaceRecord,
+  );
+  useSpaceStore.setState({ spaces: [next!], selectedSpace: gone! });
+  useChatStore.setState({ currentSessionId: "s" });
+  write("half a sentence");
+  await runResetActions("spaceGone", "gone");
+  expect(text("conversation:draft:next")).toBe("half a sentence");
+  expect(text()).toBe("");
 });

@@ -18,6 +18,7 @@ import {
   withReturned,
 } from "./composer/content.ts";
 import type { ChatAttachment } from "./types.ts";
+import { useChatStore } from "./useChatStore.ts";
 import { dropDrafts, keepDraft, readDraft, watchDrafts } from "./composer/keptDrafts.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
@@ -39,7 +40,12 @@ registerResetAction("composer", "reset", (reason) => {
   if (reason === "logout") dropDrafts();
   useComposerStore.setState({ byScope: {} });
 });
-onSpaceReplaced((gone, next) => moveComposer(draftScopeKey(gone), draftScopeKey(next)));
+onSpaceReplaced((gone, next) => {
+  moveComposer(draftScopeKey(gone), draftScopeKey(next));
+  // the open conversation goes with its space, the words that somebody is writing in it don't
+  const { currentSessionId } = useChatStore.getState();
+  if (currentSessionId) moveComposer(conversationScopeKey(currentSessionId), draftScopeKey(next));
+});
 registerResetAction("composer", "spaceGone", (spaceId) => forgetComposer(draftScopeKey(spaceId)));
 watchDrafts((scopeKey, content) => {
   const own = useComposerStore.getState().byScope[scopeKey];

@@ -124,7 +124,11 @@ registerResetAction("chat", "reset", () => {
 registerResetAction("chat", "organizationLost", (organizationId) =>
   useChatStore.getState().purgeOrganizationSpaces(organizationId),
 );
-registerResetAction("chat", "spaceGone", (spaceId) => dropSpaces((id) => id === spaceId));
+registerResetAction("chat", "spaceGone", async (spaceId) => {
+  // whoever is in there first goes on elsewhere, and takes along what they were writing
+  await Promise.resolve();
+  dropSpaces((id) => id === spaceId);
+});
 
 function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) => boolean): void {
   const { sessionsBySpaceId, forgetSessions } = useChatStore.getState();
