@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
@@ -17,6 +18,7 @@ async function open(script?: Script) {
   return page;
 }
 
+const TALKS_ONLY = { supports_vision: true, supports_function_calling: false };
 const textIn = (messages: { content: unknown }[]) => JSON.stringify(messages);
 
 describe("a turn", () => {
@@ -192,6 +194,32 @@ describe("a turn", () => {
       { content: "Look", attachments_json: attachments },
       {},
     ]);
+  });
+
+  it.each<[string, object, string[]]>([
+    ["nothing of a model that can do it all", { supports_vision: true }, []],
+    ["that it can't see the pictures", {}, ["vision"]],
+    ["that it can't use tools, and so can't open files", TALKS_ONLY, ["function_calling", "documents"]],
+  ])("tells the windows %s, also those that come late", async (_what, capabilities_config, features) => {
+    const page = await open([[{ text: "I" }, { wait: 300 }, { text: " see" }]]);
+    const { backend, person, organizationId } = test;
+    const { token } = person;
+    await backend.request("PUT", LLM_ORGANIZATION.MODEL_DETAIL(organizationId, test.modelId), {
+      token,
+      body: { capabilities_config },
+    });
+    const attachments = [
+      await test.upload("dot.png", "image/png", "\x89PNG"),
+      await test.upload("notes.txt", "text/plain", "Buy milk"),
+      await test.upload("plan.pdf", "application/pdf", "%PDF\0"),
+    ];
+    await page.ask.startRun(test.request("Look", { attachments }));
+    await expect.poll(page.text).toBe("I");
+    const late = test.openPage();
+    await late.ask.watchSession(test.sessionId);
+    await page.ended();
+    for (const { payloadsOf } of [page, late])
+      expect(payloadsOf("capability").map(({ feature }) => feature)).toEqual(features);
   });
 
   it("goes on after a line that can't be read", async () => {

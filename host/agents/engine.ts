@@ -51,7 +51,7 @@ export function createEngine({
   const attachments = createAttachments({ accounts, requests, send, log });
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
-    pictures: attachments.pictures,
+    attachments,
   });
   const tools = createTools({
     modes: context.modes,

@@ -33,6 +33,7 @@ export const AgentStreamEventType = {
   UNREVERT: "agent.stream.unrevert",
   SSH_OUTPUT: "agent.stream.ssh_output",
   COMPACTION: "agent.stream.compaction",
+  CAPABILITY: "agent.stream.capability",
   CONTEXT_PRESSURE: "agent.stream.context_pressure",
   SUBAGENT_STARTED: "agent.stream.subagent_started",
   SUBAGENT_COMPLETED: "agent.stream.subagent_completed",
@@ -125,6 +126,7 @@ export interface EngineEvents {
   "agent.stream.request_approval_required": ConfirmationRequest;
   "agent.stream.single_hitl_resolved": { request_id: string };
   "agent.stream.compaction": CompactionNotice;
+  "agent.stream.capability": CapabilityNotice;
   /** A turn waits behind the one under way, or for somebody to send it. */
   "agent.stream.message_queued": { run_id: string; queue_position: number; message: StoredMessage };
   /** It won't be sent. */
@@ -261,6 +263,18 @@ export interface CompactionNotice {
   };
   summary?: string;
   compacted_up_to_message_id?: string;
+}
+
+/** The run's model can't do something that the conversation needs. */
+export interface CapabilityNotice {
+  kind: "downgrade" | "warning";
+  feature: "function_calling" | "vision" | "documents";
+  /** What the model gets instead. */
+  fallback_to: string;
+  message: string;
+  /** Its id. */
+  model: string;
+  model_name: string;
 }
 
 /** The thread under which a session's events and questions run. */

@@ -51,6 +51,12 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
       }
       return parts;
     },
+
+    /** Its words aren't in the message: the model must open the file to know them. */
+    async needsTools(session: SessionRef, attachment: MessageAttachment): Promise<boolean> {
+      const content = await read(session, attachment);
+      return content !== null && inlineText(content) === null;
+    },
   };
 
   async function describe(session: SessionRef, attachment: MessageAttachment): Promise<string> {
@@ -59,7 +65,7 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     const content = await read(session, attachment);
     if (!content) return `${title}: could not be fetched.`;
     if (isPicture(attachment)) return title;
-    const text = content.length <= MAX_INLINE_BYTES ? asText(content) : null;
+    const text = inlineText(content);
     return text === null ? `${title} lies at ${FOLDER}/${nameOf(attachment)}` : `${title}:\n${text}`;
   }
 
@@ -96,14 +102,15 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
   }
 }
 
-const isPicture = ({ mime_type }: MessageAttachment) => /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
+export const isPicture = ({ mime_type }: MessageAttachment) => /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
 
 /** Two files of one name stay apart. */
 const nameOf = ({ file_id = "", filename }: MessageAttachment) =>
   `${file_id.slice(0, 8)}-${safeName(filename)}`;
 
-/** Nothing for what is no text. */
-function asText(content: Uint8Array): string | null {
+/** Nothing for what is no text, or a long one. */
+function inlineText(content: Uint8Array): string | null {
+  if (content.length > MAX_INLINE_BYTES) return null;
   try {
     const text = new TextDecoder("utf-8", { fatal: true }).decode(content);
     return text.includes("\0") ? null : text;

@@ -1,6 +1,7 @@
 import { Readable } from "node:stream";
 import type { ReadableStream as WebStream } from "node:stream/web";
 import type { LanguageModelV4CallOptions } from "@ai-sdk/provider";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import { LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
@@ -9,6 +10,7 @@ import type { Attachments } from "./attachments.ts";
 import { callModel } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
 import type { ToolWords } from "./history.ts";
+import { type Shortcoming, shortcomingsOf } from "./shortcomings.ts";
 
 /** A model that a run can ask. */
 export interface OpenModel extends ModelCall {
@@ -17,6 +19,8 @@ export interface OpenModel extends ModelCall {
   providerId: string;
   contextWindow: number;
   takesTools: boolean;
+  /** What it can't do with these messages. */
+  shortcomings(messages: readonly StoredMessage[]): Promise<Shortcoming[]>;
 }
 
 export interface ModelChoice {
@@ -31,7 +35,7 @@ export type Models = ReturnType<typeof createModels>;
 interface ModelSettings {
   /** What a tool's stored answer says to a model. */
   resultForModel(session: SessionRef, toolName: string, content: string): ToolWords;
-  pictures: Attachments["pictures"];
+  attachments: Pick<Attachments, "pictures" | "needsTools">;
 }
 
 const PAUSE_MS = 120_000;
@@ -40,6 +44,7 @@ const LOCAL_FIRST_WORD_MS = 600_000;
 
 /** The models of an organisation, spoken with through the backend, which adds the keys. */
 export function createModels(requests: OwnRequests, settings: ModelSettings) {
+  const { attachments } = settings;
   return {
     /** Loads what the first run needs, so that it needn't wait. */
     prepare: () => void import("./services.ts").catch(() => undefined),
@@ -60,6 +65,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
         providerId: route.provider_id,
         contextWindow: route.context_window_tokens,
         takesTools: capabilities.supports_function_calling,
+        shortcomings: (messages) => shortcomingsOf(route, session, messages, attachments.needsTools),
         stream: (prompt, signal) =>
           callModel(
             model,
@@ -67,7 +73,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
             {
               resultForModel: (name, content) => settings.resultForModel(session, name, content),
               picturesOf: async (messages) =>
-                capabilities.supports_vision ? settings.pictures(session, messages) : new Map(),
+                capabilities.supports_vision ? attachments.pictures(session, messages) : new Map(),
               providerId: route.provider_id,
               takesTools: capabilities.supports_function_calling,
               maxOutputTokens: route.max_output_tokens,

@@ -1,6 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { CompactionNotice, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type {
+  CapabilityNotice,
+  CompactionNotice,
+  ToolNotice,
+  ToolProgressNotice,
+} from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunStatus } from "#protocol/api/chat.ts";
 import { messageOf } from "../../core/failure.ts";
@@ -80,6 +85,8 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   };
   /** What was told of the calls under way. */
   const calls = new Map<string, (ToolNotice | ToolProgressNotice)[]>();
+  /** What the model can't do; known with its first prompt. */
+  let shortcomings: CapabilityNotice[] | undefined;
   let transcript: Transcript | undefined;
   let draft: Draft | undefined;
   let waitingFor: string | null = null;
@@ -114,6 +121,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       draft?.retell((part) => tell.part(run.traceId, part));
       for (const notice of [...calls.values()].flat())
         tell.event({ type: "agent.stream.system_notice", payload: notice });
+      for (const payload of shortcomings ?? []) tell.event({ type: "agent.stream.capability", payload });
     },
 
     async perform(): Promise<RunEnd> {
@@ -169,13 +177,21 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       async readPrompt(found, isTooLong) {
         for (const message of around.takeNews()) await opened.put(message);
         const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
-        return services.readPrompt({ run, model: found, transcript: opened, isTooLong, tell });
+        const prompt = await services.readPrompt({ run, model: found, transcript: opened, isTooLong, tell });
+        if (!shortcomings) await tellShortcomings(found, prompt.messages);
+        return prompt;
       },
       maxSteps: services.maxSteps(run),
       isReady: Promise.all([around.isTidy, services.readLimits()]),
       isSuperseded: () => isSuperseded,
       onDraft: follow,
     });
+  }
+
+  async function tellShortcomings(model: OpenModel, messages: Prompt["messages"]) {
+    const found = await model.shortcomings(messages);
+    shortcomings = found.map((one) => ({ ...one, model: model.id, model_name: model.name }));
+    for (const payload of shortcomings) stream.emit({ type: "agent.stream.capability", payload });
   }
 
   function follow(next: Draft | undefined) {

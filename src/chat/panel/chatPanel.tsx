@@ -9,6 +9,7 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
 import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
+import { CapabilityBanners } from "#src/chat/view/capabilityBanners.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -77,6 +78,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       />
       <div className="mx-auto flex w-full max-w-190 flex-col gap-2 px-5 pb-2">
         <WorkingDirNotice spaceId={spaceId} />
+        <CapabilityBanners sessionId={sessionId} />
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
         {composer}
       </div>

@@ -4,6 +4,7 @@ import { apiService } from "#src/services/api.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { clearCapabilityBanners } from "./capabilityBanners.ts";
 import { overridesFor, type ThinkingControl, withThinking } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -83,6 +84,7 @@ async function choose(
 
 function write(sessionId: string, model: Partial<SessionModel>): void {
   useChatStore.getState().updateSessionInCaches(sessionId, model);
+  if (model.current_model_id) clearCapabilityBanners(sessionId, model.current_model_id);
   void tellHostHowToThink(sessionId);
 }
 

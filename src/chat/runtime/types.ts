@@ -3,6 +3,7 @@
  * protocol/api/chat.ts; this is what only the pages know.
  */
 import type { DecisionReason, ApprovalScope } from "#protocol/agent/decisionReason.ts";
+import type { CapabilityNotice } from "#protocol/agent/events.ts";
 import type { ChoiceQuestion, RiskLevel } from "#protocol/agent/interactions.ts";
 import type {
   ContentBlock,
@@ -193,6 +194,12 @@ interface PendingAskUserBase {
   accessBarrierMeta?: { tabId?: string; domain?: string; kind?: string };
   /** Why the last answer didn't arrive. */
   submitError?: string;
+}
+
+/** Something that the session's model can't do. */
+export interface CapabilityBanner extends CapabilityNotice {
+  /** The person has read it: it stays away until another model is chosen. */
+  isDismissed?: boolean;
 }
 
 /** Who asked for a run in a shared space, and whose device does it. */

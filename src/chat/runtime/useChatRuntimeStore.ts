@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import type { OpenMessage, RunPhase, RunProjection, ToolEvent } from "./types.ts";
+import type { CapabilityBanner, OpenMessage, RunPhase, RunProjection, ToolEvent } from "./types.ts";
 
 /** What agents do in the sessions right now, as far as it isn't a message. */
 export interface ChatRuntimeState {
@@ -12,6 +12,8 @@ export interface ChatRuntimeState {
   toolEventsBySessionId: ById<readonly ToolEvent[]>;
   /** By id, while they come in. A complete message has its blocks itself. */
   openMessagesBySessionId: ById<ById<OpenMessage>>;
+  /** What the session's model can't do, oldest first. */
+  capabilityBannersBySessionId: ById<readonly CapabilityBanner[]>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
@@ -19,6 +21,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   runStateBySessionId: {},
   toolEventsBySessionId: {},
   openMessagesBySessionId: {},
+  capabilityBannersBySessionId: {},
 }));
 
 registerStoreReset("chat-runtime", useChatRuntimeStore);
@@ -60,6 +63,7 @@ export function evictSessions(sessionIds: readonly string[]): void {
       runStateBySessionId: keepEntries(state.runStateBySessionId, isKept),
       toolEventsBySessionId: keepEntries(state.toolEventsBySessionId, isKept),
       openMessagesBySessionId: keepEntries(state.openMessagesBySessionId, isKept),
+      capabilityBannersBySessionId: keepEntries(state.capabilityBannersBySessionId, isKept),
     }),
   );
 }

@@ -1,0 +1,47 @@
+import type { TFunction } from "i18next";
+import { X } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { dismissCapabilityBanner } from "#src/chat/runtime/capabilityBanners.ts";
+import type { CapabilityBanner } from "#src/chat/runtime/types.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+
+/** What the conversation's model can't do, until the person has read it or chooses another one. */
+export function CapabilityBanners({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const banners = useChatRuntimeStore((state) => state.capabilityBannersBySessionId[sessionId]);
+  return banners
+    ?.filter(({ isDismissed }) => !isDismissed)
+    .map((banner) => (
+      <StatusNotice
+        key={`${banner.kind}:${banner.feature}:${banner.fallback_to}`}
+        size="sm"
+        description={wordsOf(banner, t)}
+        actions={
+          <IconButton
+            label={t("capability.banner.dismiss", "关闭提示")}
+            onClick={() => dismissCapabilityBanner(sessionId, banner)}
+          >
+            <X size={14} aria-hidden />
+          </IconButton>
+        }
+      />
+    ));
+}
+
+function wordsOf({ feature, message, model_name: model }: CapabilityBanner, t: TFunction<"chat">): string {
+  if (feature === "function_calling")
+    return t("capability.banner.noTools", {
+      model,
+      defaultValue: "{{model}} 不能使用工具，只能用文字回答。",
+    });
+  if (feature === "vision")
+    return t("capability.banner.noPictures", { model, defaultValue: "{{model}} 看不到你添加的图片。" });
+  if (feature === "documents")
+    return t("capability.banner.noDocuments", {
+      model,
+      defaultValue: "{{model}} 无法读取你添加的部分文件。",
+    });
+  return message;
+}
