@@ -7,3 +7,9 @@ export const LayoutConstraints = {
   /** The tabs, where they stand to the right of the conversation. */
   canvasSidePanel: { minWidth: 360, defaultWidth: 560 },
 } as const;
+
+/** Whoever leaves can't choose anything else while their work is saved: by then it counts as not saved. */
+export const SAVE_LIMIT_MS = 30_000;
+
+/** A window that may close has done so by then. */
+export const EXIT_LIMIT_MS = 2_000;

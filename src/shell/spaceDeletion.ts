@@ -1,18 +1,24 @@
-import { createLogger } from "#src/services/log.ts";
 import { runResetActions } from "#src/services/resets.ts";
 import { recordRuntimeEvent } from "./trace.ts";
-import { handleUnsavedResources, listUnsavedResourcesForSpace } from "./unsavedResources.ts";
+import { listUnsavedResourcesForSpace, saveResource } from "./unsavedResources.ts";
 
-const log = createLogger("SpaceDeletion");
+/** Spaces whose unsaved work the person has discarded with them. */
+const discarded = new Set<string>();
+
+/** While the space is deleted, and after that, nothing of its unsaved work gets saved. */
+export async function discardWithSpace(spaceId: string, remove: () => Promise<unknown>): Promise<void> {
+  discarded.add(spaceId);
+  try {
+    await remove();
+  } catch (error) {
+    discarded.delete(spaceId);
+    throw error;
+  }
+}
 
 /** A space has gone: whatever the window keeps for it goes too, once nothing unsaved is lost with it. Never fails. */
 export async function closeSpace(spaceId: string): Promise<void> {
-  try {
-    const unsaved = listUnsavedResourcesForSpace(spaceId);
-    if (unsaved.length > 0) await handleUnsavedResources(unsaved);
-  } catch (error) {
-    log.warn("onSpaceDeleted dirty 保护失败，继续清理:", error);
-  }
+  if (!discarded.has(spaceId)) await Promise.all(listUnsavedResourcesForSpace(spaceId).map(saveResource));
   await runResetActions("spaceGone", spaceId);
   recordRuntimeEvent({
     system: "canvas",

@@ -1,39 +1,77 @@
+import { create } from "zustand";
+import { type ById, keepEntries } from "#src/services/byId.ts";
+import { withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { SAVE_LIMIT_MS } from "./constants.ts";
+import { buildTabKey } from "./tabs/tabKeys.ts";
 
 /** Editors say here what they have not saved yet, so that nothing is thrown away behind their back. */
 
 export interface UnsavedResource {
+  /** With the id, as in the key of its tab. */
   type: string;
   id: string;
   title: string;
+  /** It goes when this space is deleted. */
+  spaceId: string | null;
+  status: SaveStatus;
+  /** Fails when something stays unsaved. */
+  save(): Promise<void>;
 }
 
-interface Editor {
-  listUnsaved(spaceId: string): UnsavedResource[];
-  /** Saves the resource, or settles once the user has decided otherwise. */
-  settle(resource: UnsavedResource): Promise<void>;
+export type SaveStatus = "dirty" | "saving" | "error";
+
+export interface SaveResult {
+  tabKey: string;
+  isSaved: boolean;
 }
 
 const log = createLogger("UnsavedResources");
-const editors = new Map<string, Editor>();
+const useUnsavedStore = create<{ byTabKey: ById<UnsavedResource> }>()(() => ({ byTabKey: {} }));
 
-/** One editor a resource type; returns the function that takes it away again. */
-export function registerEditor(type: string, editor: Editor): () => void {
-  editors.set(type, editor);
-  return () => editors.get(type) === editor && editors.delete(type);
+export const tabKeyOf = ({ type, id }: Pick<UnsavedResource, "type" | "id">) => buildTabKey(type, id);
+
+/** Also whenever its title or status has changed. */
+export function reportUnsaved(resource: UnsavedResource): void {
+  useUnsavedStore.setState(({ byTabKey }) => ({
+    byTabKey: { ...byTabKey, [tabKeyOf(resource)]: resource },
+  }));
 }
 
-export function listUnsavedResourcesForSpace(spaceId: string): UnsavedResource[] {
-  return [...editors.values()].flatMap((editor) => editor.listUnsaved(spaceId));
+/** Nothing of it can be lost any more. */
+export function reportSaved(resource: Pick<UnsavedResource, "type" | "id">): void {
+  const saved = tabKeyOf(resource);
+  useUnsavedStore.setState(({ byTabKey }) => ({ byTabKey: keepEntries(byTabKey, (key) => key !== saved) }));
 }
 
-/** Settles when every resource has been dealt with, saved or not. */
-export async function handleUnsavedResources(resources: UnsavedResource[]): Promise<void> {
-  for (const resource of resources) {
-    try {
-      await editors.get(resource.type)?.settle(resource);
-    } catch (error) {
-      log.error(`${resource.type} "${resource.id}" was not saved:`, error);
-    }
+export const useSaveStatus = (tabKey: string): SaveStatus | undefined =>
+  useUnsavedStore(({ byTabKey }) => byTabKey[tabKey]?.status);
+
+export const isUnsaved = (tabKey: string): boolean => tabKey in useUnsavedStore.getState().byTabKey;
+
+export const listUnsavedResources = (): UnsavedResource[] =>
+  Object.values(useUnsavedStore.getState().byTabKey);
+
+export const listUnsavedResourcesForSpace = (spaceId: string): UnsavedResource[] =>
+  listUnsavedResources().filter((resource) => resource.spaceId === spaceId);
+
+/** Never fails. */
+export async function saveResource(resource: UnsavedResource): Promise<SaveResult> {
+  const tabKey = tabKeyOf(resource);
+  try {
+    const late = Symbol("late");
+    if ((await withTimeout(resource.save(), SAVE_LIMIT_MS, late)) === late) throw new Error("took too long");
+    return { tabKey, isSaved: true };
+  } catch (error) {
+    log.error(`"${tabKey}" was not saved:`, error);
+    return { tabKey, isSaved: false };
   }
 }
+
+registerStoreReset("unsaved-resources", useUnsavedStore);
+registerResetAction("unsaved-resources", "spaceGone", (spaceId) =>
+  useUnsavedStore.setState(({ byTabKey }) => ({
+    byTabKey: keepEntries(byTabKey, (_key, resource) => resource.spaceId !== spaceId),
+  })),
+);

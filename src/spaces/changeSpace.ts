@@ -2,7 +2,9 @@ import type { UpdateWorkspaceRequest } from "#protocol/api/workspace.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
-import { handleUnsavedResources, listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
+import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
+import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
+import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { chooseWorkFolder } from "./creation/chooseFolder.ts";
 import { reloadSpaces, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
@@ -22,12 +24,24 @@ export async function relocateSpace(spaceId: string): Promise<boolean> {
   return Boolean(folder);
 }
 
-/** Deletes a workspace with its conversations; its folder stays. Fails with a sentence for the person. */
+/**
+ * Deletes a workspace with its conversations; its folder stays. Somebody with unsaved work in it may decide to keep it.
+ * Fails with a sentence for the person.
+ */
 export async function deleteSpace(spaceId: string): Promise<void> {
-  // later there is nowhere left to save it
-  await handleUnsavedResources(listUnsavedResourcesForSpace(spaceId));
+  const choice = await settleUnsavedWork({
+    resources: listUnsavedResourcesForSpace(spaceId),
+    reason: "space-delete",
+    spaceName: useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.name,
+  });
+  if (choice === "cancel") return;
+  const remove = () => WorkspaceApiService.delete(spaceId);
   const whatFailed = () => i18n.t("space:errors.deleteFailed", "工作空间删除失败");
-  await changeList(spaceId, () => WorkspaceApiService.delete(spaceId), whatFailed);
+  await changeList(
+    spaceId,
+    () => (choice === "discard" ? discardWithSpace(spaceId, remove) : remove()),
+    whatFailed,
+  );
 }
 
 async function changeList(spaceId: string, change: () => Promise<unknown>, whatFailed: () => string) {

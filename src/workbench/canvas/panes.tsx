@@ -31,7 +31,7 @@ export function Panes({ scopeKey, spaceId, scope, activeKey }: PanesProps) {
   const [moved, setMoved] = useState<Pick<Divider, "path" | "sizes"> | null>(null);
   const split = splitOf(scope, activeKey) ?? { tabKey: activeKey };
   const { panes, dividers } = layOutPanes(moved ? resize(split, moved.path, moved.sizes) : split);
-  const mounted = useMountedTabs(splitTabKeys(split), scope.order, spaceId);
+  const mounted = useMountedTabs(splitTabKeys(split), scope.order);
   return (
     <div className="relative min-h-0 flex-1 overflow-hidden">
       {mounted.map((tabKey) => {

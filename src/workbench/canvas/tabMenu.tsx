@@ -31,6 +31,7 @@ export function useTabMenu(
   const handler = contextRegistry.getHandler(item.type);
 
   const { activeKey, order } = scope;
+  const ownSplit = splitOf(scope, tabKey);
   const shown = activeKey === null ? undefined : splitOf(scope, activeKey);
   const isBesideActive = shown !== undefined && splitTabKeys(shown).includes(tabKey);
   const hasRoom = !shown || splitTabKeys(shown).length < MAX_SPLIT_TABS;
@@ -60,7 +61,7 @@ export function useTabMenu(
       disabled: !hasRoom,
       onSelect: showBeside("bottom"),
     },
-    splitOf(scope, tabKey) && {
+    ownSplit && {
       label: t("tab.menu.leaveSplit", "移出分屏"),
       icon: <Columns2 />,
       onSelect: () => tabs().leaveSplit(scopeKey, tabKey),
@@ -83,6 +84,10 @@ export function useTabMenu(
       icon: <X />,
       shortcut: tabKey === activeKey ? keysOf("tabs.close") : undefined,
       onSelect: close([tabKey]),
+    },
+    ownSplit && {
+      label: t("tab.menu.closeGroup", "关闭此分屏"),
+      onSelect: close(splitTabKeys(ownSplit)),
     },
     {
       label: t("tab.menu.closeOthers", "关闭其他标签"),

@@ -13,6 +13,7 @@ import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
+import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
@@ -56,6 +57,7 @@ export default function SignedInFrame() {
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />
       <CreateSpaceDialogHost />
+      <DirtyExitConfirmHost />
       <Suspense>
         <OnboardingTour />
       </Suspense>

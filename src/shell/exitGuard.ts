@@ -1,0 +1,28 @@
+import { EXIT_LIMIT_MS } from "./constants.ts";
+import { settleUnsavedWork } from "./dirtyExitConfirm.ts";
+import { listUnsavedResources } from "./unsavedResources.ts";
+
+/**
+ * Holds back a window that closes over unsaved work. The browser asks first, in its own words; whoever stays then sees
+ * what is unsaved, and can save it and go.
+ */
+export function guardExit(): () => void {
+  let isDiscarded = false;
+
+  const settle = async () => {
+    const choice = await settleUnsavedWork({ resources: listUnsavedResources(), reason: "window-close" });
+    if (choice === "cancel") return;
+    isDiscarded = choice === "discard";
+    window.close();
+    // still here: what is written from now on counts again
+    setTimeout(() => (isDiscarded = false), EXIT_LIMIT_MS);
+  };
+  const hold = (event: BeforeUnloadEvent) => {
+    if (isDiscarded || listUnsavedResources().length === 0) return;
+    event.preventDefault();
+    // runs once the browser's question is answered, and only in a window that stays
+    setTimeout(() => void settle());
+  };
+  window.addEventListener("beforeunload", hold);
+  return () => window.removeEventListener("beforeunload", hold);
+}

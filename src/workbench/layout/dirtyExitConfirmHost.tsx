@@ -1,0 +1,90 @@
+import { useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { useStore } from "zustand";
+import {
+  dirtyExitConfirmStore,
+  resolveDirtyExitConfirm,
+  saveListedResources,
+} from "#src/shell/dirtyExitConfirm.ts";
+import { tabKeyOf } from "#src/shell/unsavedResources.ts";
+import { Button } from "#src/ui/button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+
+/** Lists unsaved work that would be lost, and asks what becomes of it. */
+export function DirtyExitConfirmHost() {
+  const { t } = useTranslation("context");
+  const { open, resources, reason, spaceName, phase, progress } = useStore(dirtyExitConfirmStore);
+  const saveButton = useRef<HTMLButtonElement>(null);
+  const isSaving = phase === "saving";
+  const untitled = t("dirtyExitConfirm.untitled", "未命名");
+  const count = resources.length;
+  const texts =
+    reason === "space-delete"
+      ? {
+          title: t("dirtyExitConfirm.title.spaceDelete", "有未保存的改动，确定要删除工作空间吗？"),
+          message: t("dirtyExitConfirm.message.spaceDelete", { name: spaceName, count }),
+          stay: t("dirtyExitConfirm.cancelDelete", "取消删除"),
+        }
+      : {
+          title: t("dirtyExitConfirm.title.windowClose", "有未保存的改动，确定要关闭窗口吗？"),
+          message: t("dirtyExitConfirm.message.windowClose", { count }),
+          stay: t("dirtyExitConfirm.cancelClose", "取消关闭"),
+        };
+  const stay = () => !isSaving && resolveDirtyExitConfirm("cancel");
+  return (
+    <Dialog open={open} onOpenChange={stay}>
+      <DialogContent
+        className="flex max-w-[440px] flex-col"
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          saveButton.current?.focus();
+        }}
+      >
+        <DialogHeader>
+          <DialogTitle>{texts.title}</DialogTitle>
+          <DialogDescription>{texts.message}</DialogDescription>
+        </DialogHeader>
+        <DialogScrollBody>
+          <ul className="flex flex-col gap-1">
+            {resources.map((resource) => (
+              <li key={tabKeyOf(resource)} className="truncate">
+                {resource.title || untitled}
+              </li>
+            ))}
+          </ul>
+        </DialogScrollBody>
+        <p role="status" className="text-muted">
+          {progress
+            ? t("dirtyExitConfirm.savingProgress", { ...progress, name: progress.title || untitled })
+            : t("dirtyExitConfirm.chooseHint", "可以先保存，也可以放弃这些改动。")}
+        </p>
+        <DialogFooter>
+          <Button disabled={isSaving} onClick={stay}>
+            {texts.stay}
+          </Button>
+          <Button variant="danger" disabled={isSaving} onClick={() => resolveDirtyExitConfirm("discard")}>
+            {t("dirtyExitConfirm.discardAll", "全部放弃")}
+          </Button>
+          <Button
+            ref={saveButton}
+            variant="primary"
+            loading={isSaving}
+            onClick={() => void saveListedResources()}
+          >
+            {count === 1
+              ? t("dirtyExitConfirm.saveOne", "保存并继续")
+              : t("dirtyExitConfirm.saveAll", "全部保存并继续")}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
