@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import { Check, Plus, X } from "lucide-react";
 import type { ComponentProps, ComponentType, ReactNode } from "react";
 import { cx } from "./className.ts";
 import { useKitTexts } from "./kitTexts.ts";
@@ -44,13 +44,7 @@ export function ChipTabBar<Value extends string>({
           tabIndex={own === tabStop ? 0 : -1}
           title={typeof label === "string" ? label : undefined}
           onClick={() => onValueChange(own)}
-          className={cx(
-            "inline-flex h-6 max-w-full items-center gap-1.5 rounded-full border px-2.5 text-sm select-none",
-            "transition-colors duration-(--motion-fast) [&_svg]:shrink-0",
-            own === value
-              ? "border-transparent bg-selected text-foreground"
-              : "border-line text-muted hover:bg-hover hover:text-foreground",
-          )}
+          className={pill(own === value)}
         >
           {Icon && <Icon size={13} aria-hidden />}
           <span className="truncate">{label}</span>
@@ -59,6 +53,31 @@ export function ChipTabBar<Value extends string>({
     </div>
   );
 }
+
+export interface ToggleChipProps {
+  isOn: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+}
+
+/** Something that can be added and taken away again, in a row of its kind. */
+export function ToggleChip({ isOn, onToggle, children }: ToggleChipProps) {
+  return (
+    <button type="button" aria-pressed={isOn} onClick={onToggle} className={pill(isOn)}>
+      {isOn ? <Check size={13} aria-hidden /> : <Plus size={13} aria-hidden />}
+      <span className="truncate">{children}</span>
+    </button>
+  );
+}
+
+const pill = (isOn: boolean) =>
+  cx(
+    "inline-flex h-6 max-w-full items-center gap-1.5 rounded-full border px-2.5 text-sm select-none",
+    "transition-colors duration-(--motion-fast) disabled:opacity-50 [&_svg]:shrink-0",
+    isOn
+      ? "border-transparent bg-selected text-foreground"
+      : "border-line text-muted not-disabled:hover:bg-hover not-disabled:hover:text-foreground",
+  );
 
 export interface ChipProps extends Omit<ComponentProps<"span">, "children"> {
   label: string;

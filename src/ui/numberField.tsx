@@ -9,6 +9,8 @@ export interface NumberFieldProps extends Omit<
 > {
   value: number | undefined;
   onChange: (value: number) => void;
+  /** Where there may be no number: the person has emptied the field. Without it the last one comes back. */
+  onClear?: () => void;
   min?: number;
   max?: number;
   /** What an arrow key adds; ten times as much with Shift. */
@@ -19,6 +21,7 @@ export interface NumberFieldProps extends Omit<
 export function NumberField({
   value,
   onChange,
+  onClear,
   min = -Infinity,
   max = Infinity,
   step = 1,
@@ -42,6 +45,7 @@ export function NumberField({
   };
   const commit = () => {
     if (typed !== undefined) change(read(typed));
+    if (typed?.trim() === "") onClear?.();
   };
   const stepByKey = (event: KeyboardEvent<HTMLInputElement>) => {
     onKeyDown?.(event);

@@ -21,20 +21,78 @@ const choiceInput = z.object({
     .max(5),
 });
 
-const field: z.ZodType<Record<string, unknown>> = z.looseObject({
+const FIELD_TYPES = [
+  "input",
+  "textarea",
+  "number",
+  "select",
+  "multiselect",
+  "switch",
+  "slider",
+  "color",
+  "date",
+  "upload",
+] as const;
+
+/** Every request to a model carries this, so a field inside something else isn't described once more. */
+const innerField = z
+  .looseObject({ key: z.string(), type: z.enum(FIELD_TYPES), label: z.string() })
+  .describe("With the same settings as any field");
+
+const field = z.looseObject({
   key: z.string(),
-  type: z.enum(["input", "textarea", "number", "select", "multiselect", "upload"]),
+  type: z.enum([...FIELD_TYPES, "group"]).describe('The answers to the fields of a "group" are one object'),
   label: z.string(),
   placeholder: z.string().optional(),
   description: z.string().optional(),
   required: z.boolean().optional(),
-  options: z.array(z.object({ id: z.string(), label: z.string() })).optional(),
+  default: z.unknown().optional().describe('A date as "2030-12-31", a color as "#3498db"'),
+  options: z
+    .array(z.object({ id: z.string(), label: z.string() }))
+    .optional()
+    .describe("Of a select or multiselect"),
+  validation: z
+    .looseObject({
+      pattern: z.enum(["url", "email"]).optional(),
+      type: z.enum(["integer"]).optional(),
+      min: z.number().optional(),
+      max: z.number().optional(),
+      maxLength: z.number().optional(),
+    })
+    .optional(),
+  visible_when: z
+    .object({ field: z.string(), equals: z.union([z.string(), z.number(), z.boolean()]) })
+    .optional()
+    .describe("Shown only while the field with this key has this answer"),
+  group: z.string().optional().describe("Fields with the same heading stand together"),
+  col: z.number().optional().describe("Width in twelfths"),
+  config: z
+    .looseObject({
+      fields: z.array(innerField).min(1).optional().describe("Of a group"),
+      variant: z.enum(["dropdown", "button-group"]).optional().describe("Of a select"),
+      step: z.number().optional(),
+      suffix: z.string().optional().describe("The unit of a number"),
+      accept: z.string().optional().describe('Files to choose from: "image/*", ".pdf,.docx"'),
+      maxCount: z.number().optional().describe("How many files"),
+    })
+    .optional(),
 });
 
 const formInput = z.object({
   title: z.string(),
   message: z.string().optional(),
   fields: z.array(field).min(1),
+  addons: z
+    .array(
+      z.object({
+        key: z.string(),
+        label: z.string(),
+        default_active: z.boolean().optional(),
+        fields: z.array(innerField).min(1),
+      }),
+    )
+    .optional()
+    .describe("More fields, which the person can add"),
   submit_label: z.string().optional(),
 });
 
@@ -83,12 +141,13 @@ export function questionTools(interactions: Interactions) {
     input: formInput,
     access: () => [{ kind: "question" }],
 
-    run({ title, message, fields, submit_label }, job) {
+    run({ title, message, fields, addons, submit_label }, job) {
       const request = {
         ...aboutCall(job, title),
         ...(message && { message }),
         ...(submit_label && { submit_label }),
         fields,
+        ...(addons && { addons }),
         form_mode: "fields" as const,
       };
       return ask(job, { kind: "form", request });

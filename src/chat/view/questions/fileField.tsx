@@ -8,17 +8,18 @@ import { createLogger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { attachmentsOf } from "./formFields.ts";
-import type { ControlProps } from "./formPanel.tsx";
+import type { ControlProps } from "./fieldControl.tsx";
+import { attachmentsOf } from "./formAnswers.ts";
 
 const log = createLogger("AskFormPanel");
 
-/** Files as an answer. They are on their way as soon as they are chosen, and stop when the question goes. */
+/** Files as an answer. They are on their way as soon as they are chosen; those that are when the field goes are dropped. */
 export function FileField({ field, value, onChange }: ControlProps) {
   const { t } = useTranslation("composerPreset");
   const picker = useRef<HTMLInputElement>(null);
   const uploads = useRef(new Map<string, AbortController>());
   const files = attachmentsOf(value);
+  const { accept, count = Infinity } = field.look;
   useEffect(() => {
     const running = uploads.current;
     return () => running.forEach((upload) => upload.abort());
@@ -37,19 +38,20 @@ export function FileField({ field, value, onChange }: ControlProps) {
     try {
       change(id, { ...(await uploadChatAttachment(attachment, upload.signal)), status: "ready" });
     } catch (error) {
-      if (upload.signal.aborted) return;
+      if (upload.signal.aborted) return drop(id);
       log.error("a file was not uploaded:", error);
       change(id, { status: "error", error: messageOf(error) });
     }
   };
   const take = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    for (const file of target.files ?? []) void add(file);
+    for (const file of [...(target.files ?? [])].slice(0, count - files.length)) void add(file);
     // the same file may be chosen again
     target.value = "";
   };
+  const drop = (id: string) => onChange((before) => attachmentsOf(before).filter((file) => file.id !== id));
   const remove = (id: string) => {
     uploads.current.get(id)?.abort();
-    onChange((before) => attachmentsOf(before).filter((file) => file.id !== id));
+    drop(id);
   };
 
   return (
@@ -63,12 +65,14 @@ export function FileField({ field, value, onChange }: ControlProps) {
           onRemove={() => remove(id)}
         />
       ))}
-      <input ref={picker} type="file" multiple hidden onChange={take} />
-      <Button size="small" onClick={() => picker.current?.click()}>
-        {files.length > 0
-          ? t("upload.addMore", "添加")
-          : field.placeholder || t("upload.clickToUpload", "点击上传")}
-      </Button>
+      <input ref={picker} type="file" accept={accept} multiple={count > 1} hidden onChange={take} />
+      {files.length < count && (
+        <Button size="small" onClick={() => picker.current?.click()}>
+          {files.length > 0
+            ? t("upload.addMore", "添加")
+            : field.placeholder || t("upload.clickToUpload", "点击上传")}
+        </Button>
+      )}
     </div>
   );
 }

@@ -1,8 +1,27 @@
-import { isRecord, text } from "#src/bridge/values.ts";
-import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
+import { normalizeHexColor } from "#src/ui/colors.ts";
+import {
+  normalizeDateFieldFormatting,
+  parseDateStoredValue,
+  toDateStoredValue,
+} from "#src/ui/dateFormats.ts";
+import type { FieldValue } from "./formAnswers.ts";
 
-const TYPES = ["input", "textarea", "number", "select", "multiselect", "upload"] as const;
+const TYPES = [
+  "input",
+  "textarea",
+  "number",
+  "select",
+  "multiselect",
+  "switch",
+  "slider",
+  "color",
+  "date",
+  "upload",
+  "group",
+] as const;
 
 /** A field of a form that an agent has made up, read from what it sent. */
 export interface FormField {
@@ -12,118 +31,172 @@ export interface FormField {
   placeholder?: string;
   description?: string;
   initial?: FieldValue;
+  /** Of a group: something in it is. */
   isRequired: boolean;
   options: readonly { id: string; label: string }[];
   limits: { format?: "url" | "email"; isWhole: boolean; min?: number; max?: number; length?: number };
+  /** Said in place of whatever is wrong. */
+  problem?: string;
   /** Another field's answer that brings this one up. */
   shownWhen?: { key: string; value: unknown };
+  /** Fields with the same heading stand in one box. */
+  heading?: string;
+  /** Of twelve columns, where there is room for them. */
+  columns?: number;
+  look: FieldLook;
+  /** Of a group: their answers are one object. */
+  fields: readonly FormField[];
 }
 
-export type FieldValue = string | number | readonly string[] | readonly ChatAttachment[];
-export type FieldValues = Readonly<Record<string, FieldValue | undefined>>;
+interface FieldLook {
+  isSecret: boolean;
+  /** A few options side by side in place of a list. */
+  hasButtons: boolean;
+  unit?: string;
+  step?: number;
+  rows?: number;
+  /** Which files the picker offers, and how many may be chosen. */
+  accept?: string;
+  count?: number;
+}
 
-/** A kind that nobody knows becomes a line of text, so that the question can be answered all the same. */
-export function readFields(fields: readonly Record<string, unknown>[]): FormField[] {
-  return fields.flatMap((field) => {
-    const key = text(field["key"]);
+/** More fields, which the person can add. */
+export interface FormAddon {
+  key: string;
+  label: string;
+  isOnAtFirst: boolean;
+  fields: readonly FormField[];
+}
+
+/**
+ * A kind that nobody knows becomes a line of text, and so does a choice of nothing: the question can be answered all
+ * the same.
+ */
+export function readFields(fields: readonly unknown[]): FormField[] {
+  return fields.flatMap((field) => (isRecord(field) ? (readField(field) ?? []) : []));
+}
+
+export function readAddons(addons: readonly unknown[] = []): FormAddon[] {
+  return addons.flatMap((addon) => {
+    const key = isRecord(addon) && text(addon["key"]);
     if (!key) return [];
-    const {
-      placeholder,
-      description,
-      default: initial,
-      required,
-      options,
-      validation,
-      visible_when: when,
-    } = field;
-    const rules = isRecord(validation) ? validation : {};
-    const number = (value: unknown) => (typeof value === "number" ? value : undefined);
+    const several = Array.isArray(addon["fields"]) ? readFields(addon["fields"]) : [];
     return {
       key,
-      type: TYPES.find((type) => type === field["type"]) ?? "input",
-      label: text(field["label"]) ?? key,
-      placeholder: text(placeholder),
-      description: text(description),
-      initial: isValue(initial) ? initial : undefined,
-      isRequired: required === true,
-      options: Array.isArray(options) ? options.flatMap(readOption) : [],
-      limits: {
-        format: (["url", "email"] as const).find((format) => format === rules["pattern"]),
-        isWhole: rules["type"] === "integer",
-        min: number(rules["min"]),
-        max: number(rules["max"]),
-        length: number(rules["maxLength"]),
-      },
-      shownWhen:
-        isRecord(when) && text(when["field"])
-          ? { key: String(when["field"]), value: when["equals"] }
-          : undefined,
-    } as FormField;
+      label: wordsOf(addon, "label") ?? key,
+      isOnAtFirst: addon["default_active"] === true,
+      fields: several.length > 0 ? several : readFields([addon]),
+    };
   });
 }
 
-/** Hidden fields are neither asked for nor sent. */
-export const shownFields = (fields: readonly FormField[], values: FieldValues): FormField[] =>
-  fields.filter(({ shownWhen }) => !shownWhen || values[shownWhen.key] === shownWhen.value);
-
-/** What is wrong with an answer, in words; nothing when it can be sent. */
-export function problemWith(
-  { isRequired, limits }: FormField,
-  value: FieldValue | undefined,
-): string | undefined {
-  const { t } = i18n;
-  if (isEmpty(value)) return isRequired ? t("composerPreset:validation.required", "此字段为必填") : undefined;
-  if (typeof value === "string") {
-    if (limits.format === "url" && !URL.canParse(value))
-      return t("composerPreset:validation.invalidUrl", "请输入正确的 URL");
-    if (limits.format === "email" && !/^\S+@\S+$/.test(value.trim()))
-      return t("composerPreset:validation.invalidEmail", "请输入正确的邮箱");
-    if (limits.length !== undefined && value.length > limits.length)
-      return t("composerPreset:validation.maxLength", "最多 {{max}} 个字符", { max: limits.length });
-  }
-  if (typeof value === "number") {
-    const { min, max, isWhole } = limits;
-    if (min !== undefined && value < min)
-      return t("composerPreset:validation.minValue", "最小值 {{min}}", { min });
-    if (max !== undefined && value > max)
-      return t("composerPreset:validation.maxValue", "最大值 {{max}}", { max });
-    if (isWhole && !Number.isInteger(value)) return t("composerPreset:validation.integer", "请输入整数");
-  }
-  return undefined;
+function readField(field: Record<string, unknown>): FormField | undefined {
+  const key = text(field["key"]);
+  if (!key) return undefined;
+  const { validation, options: given, visible_when: when, col } = field;
+  const rules = isRecord(validation) ? validation : {};
+  const config = isRecord(field["config"]) ? field["config"] : {};
+  const options = Array.isArray(given) ? given.flatMap(readOption) : [];
+  const fields = field["type"] === "group" ? readNested(config["fields"], field["default"]) : [];
+  const isEmptyChoice =
+    { select: options, multiselect: options, group: fields }[String(field["type"])]?.length === 0;
+  const type = (!isEmptyChoice && TYPES.find((each) => each === field["type"])) || "input";
+  const isSlider = type === "slider";
+  const min = numberOf(rules["min"]) ?? numberOf(config["min"]) ?? (isSlider ? 0 : undefined);
+  const max = numberOf(rules["max"]) ?? numberOf(config["max"]) ?? (isSlider ? 100 : undefined);
+  return {
+    key,
+    type,
+    label: wordsOf(field, "label") ?? key,
+    placeholder: wordsOf(field, "placeholder"),
+    description: text(field["description"]),
+    initial: initialOf(field["default"], { type, options, fields, min, max }),
+    isRequired: type === "group" ? fields.some(({ isRequired }) => isRequired) : field["required"] === true,
+    options,
+    limits: {
+      format: (["url", "email"] as const).find((format) => format === rules["pattern"]),
+      isWhole: rules["type"] === "integer",
+      min,
+      max,
+      length: numberOf(rules["maxLength"]),
+    },
+    problem: wordsOf(field, "error_message"),
+    shownWhen:
+      isRecord(when) && text(when["field"])
+        ? { key: String(when["field"]), value: when["equals"] }
+        : undefined,
+    heading: text(config["groupLabel"]) ?? text(field["group"]),
+    columns: typeof col === "number" && col >= 1 && col <= 12 ? Math.round(col) : undefined,
+    look: {
+      isSecret: config["type"] === "password",
+      hasButtons: config["variant"] === "button-group",
+      unit: text(config["suffix"]),
+      step: positive(config["step"]),
+      rows: positive(config["rows"]),
+      accept: text(config["accept"]),
+      count: positive(config["maxCount"]),
+    },
+    fields,
+  };
 }
 
-/** As the agent gets them: a file by its address. */
-export function answeredValues(fields: readonly FormField[], values: FieldValues): Record<string, unknown> {
-  return Object.fromEntries(
-    shownFields(fields, values).flatMap(({ key, type }) => {
-      const value = values[key];
-      if (isEmpty(value)) return [];
-      if (type !== "upload") return [[key, value]];
-      const addresses = attachmentsOf(value).flatMap(({ remoteUrl }) => remoteUrl ?? []);
-      return [[key, addresses.length === 1 ? addresses[0] : addresses]];
-    }),
+/** What the group has as its default counts where a field has none of its own. */
+function readNested(fields: unknown, initial: unknown): FormField[] {
+  if (!Array.isArray(fields)) return [];
+  const defaults = new Map(isRecord(initial) ? Object.entries(initial) : []);
+  return readFields(
+    fields.map((field) =>
+      isRecord(field) ? { default: defaults.get(String(field["key"])), ...field } : field,
+    ),
   );
 }
 
-export const attachmentsOf = (value: FieldValue | undefined): readonly ChatAttachment[] =>
-  Array.isArray(value)
-    ? (value as readonly (string | ChatAttachment)[]).filter((entry) => typeof entry === "object")
-    : [];
+type Kind = Pick<FormField, "type" | "options" | "fields"> & { min?: number; max?: number };
 
-export const stringsOf = (value: FieldValue | undefined): readonly string[] =>
-  Array.isArray(value) ? (value as readonly unknown[]).filter((entry) => typeof entry === "string") : [];
+/** Only what the control can show, so that nothing is sent which the person hasn't seen. */
+function initialOf(
+  value: unknown,
+  { type, options, fields, min = 0, max = 0 }: Kind,
+): FieldValue | undefined {
+  const isOption = (entry: unknown) => options.some(({ id }) => id === entry);
+  switch (type) {
+    case "group":
+      return Object.fromEntries(fields.map(({ key, initial }) => [key, initial]));
+    case "switch":
+      return value === true;
+    case "slider":
+      return Math.max(min, Math.min(max, numberOf(value) ?? min));
+    case "number":
+      return numberOf(value);
+    case "select":
+      return isOption(value) ? String(value) : undefined;
+    case "multiselect":
+      return strings(value).filter(isOption);
+    case "color":
+      return normalizeHexColor(text(value) ?? "") || undefined;
+    case "date": {
+      const day = normalizeDateFieldFormatting();
+      const date = parseDateStoredValue(text(value), day);
+      return date && toDateStoredValue(date, day);
+    }
+    case "upload":
+      return undefined;
+    default:
+      return typeof value === "number" ? String(value) : text(value);
+  }
+}
 
-const isEmpty = (value: FieldValue | undefined) =>
-  value === undefined ||
-  (typeof value === "string" && value.trim() === "") ||
-  (Array.isArray(value) && value.length === 0);
+/** An agent's own words are shown as they are: only a key that it names as one is looked up. */
+function wordsOf(from: Record<string, unknown>, name: "label" | "placeholder" | "error_message") {
+  const key = text(from[`${name}_key`]);
+  return key && i18n.exists(key) ? i18n.t(key as TextKey) : text(from[name]);
+}
 
-const isValue = (value: unknown): value is FieldValue =>
-  typeof value === "string" ||
-  typeof value === "number" ||
-  (Array.isArray(value) && value.every((entry) => typeof entry === "string"));
+const numberOf = (value: unknown) =>
+  typeof value === "number" && Number.isFinite(value) ? value : undefined;
+const positive = (value: unknown) => (typeof value === "number" && value > 0 ? value : undefined);
 
 const readOption = (option: unknown) =>
   isRecord(option) && text(option["id"])
-    ? { id: String(option["id"]), label: text(option["label"]) ?? String(option["id"]) }
+    ? { id: String(option["id"]), label: wordsOf(option, "label") ?? String(option["id"]) }
     : [];

@@ -1,7 +1,18 @@
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { answersOf, areAnswered, OWN_WORDS } from "./choiceAnswers.ts";
-import { answeredValues, type FieldValue, problemWith, readFields, shownFields } from "./formFields.ts";
+import {
+  answeredValues,
+  canBeSent,
+  type FieldValue,
+  type FieldValues,
+  problemWith,
+  shownFields,
+} from "./formAnswers.ts";
+import { readAddons, readFields } from "./formFields.ts";
+
+beforeAll(() => loadTexts(["chat"]));
 
 test("a choice can be sent when nothing is left open", () => {
   const options = [
@@ -57,6 +68,93 @@ test("a form that a model has made up is read as far as it makes sense", () => {
   });
 });
 
+test("only what is in sight is asked for and sent", () => {
+  const when = (field: string, equals: unknown) => ({ visible_when: { field, equals } });
+  const fields = readFields([
+    { key: "ships", type: "switch" },
+    { key: "how", type: "input", required: true, ...when("ships", true) },
+    { key: "date", type: "date", required: true, ...when("how", "later") },
+    {
+      key: "address",
+      type: "group",
+      default: { city: "Bern", zip: 3000 },
+      config: {
+        fields: [
+          { key: "city", type: "input" },
+          { key: "zip", type: "number" },
+          { key: "plan", type: "upload", required: true, ...when("how", "later") },
+        ],
+      },
+    },
+  ]);
+  const given = (values: FieldValues) => ({
+    shown: shownFields(fields, values).map(({ key }) => key),
+    canBeSent: canBeSent(fields, values),
+    sent: answeredValues(fields, values),
+  });
+  const address = fields[3]!.initial as FieldValues;
+  expect(given({ ships: false, how: "later", address })).toEqual({
+    shown: ["ships", "address"],
+    canBeSent: true,
+    sent: { ships: false, address: { city: "Bern", zip: 3000 } },
+  });
+  const later = { ships: true, how: "later", date: "2027-02-01" };
+  expect(given({ ...later, address })).toMatchObject({
+    shown: ["ships", "how", "date", "address"],
+    canBeSent: false,
+  });
+  const plan = [{ id: "p", status: "ready", remoteUrl: "/plan" } as ChatAttachment];
+  expect(given({ ...later, address: { plan } })).toMatchObject({
+    canBeSent: true,
+    sent: { ...later, address: { plan: "/plan" } },
+  });
+});
+
+test("an agent's own words stay as they are, and only a key that it names is looked up", () => {
+  const labelOf = (field: object) => readFields([{ key: "a", type: "input", ...field }])[0]!.label;
+  expect(labelOf({ label: "时间: 9:30" })).toBe("时间: 9:30");
+  expect(labelOf({ label: "chat:askUser.skip" })).toBe("chat:askUser.skip");
+  expect(labelOf({ label: "{{x}}", label_key: "chat:no.such.text" })).toBe("{{x}}");
+  expect(labelOf({ label: "Skip?", label_key: "chat:askUser.skip" })).toBe(
+    i18n.t("chat:askUser.skip", "跳过"),
+  );
+});
+
+test.each<[object, FieldValue | undefined]>([
+  [{ type: "slider" }, 0],
+  [{ type: "slider", default: 50, config: { min: 5, max: 20 } }, 20],
+  [{ type: "switch", default: "yes" }, false],
+  [{ type: "number", default: "five" }, undefined],
+  [{ type: "select", options: [{ id: "x" }], default: "y" }, undefined],
+  [{ type: "multiselect", options: [{ id: "x" }], default: ["y", "x"] }, ["x"]],
+  [{ type: "color", default: "#FA0" }, "#ffaa00"],
+  [{ type: "color", default: "url(x)" }, undefined],
+  [{ type: "date", default: "2027-02-03" }, "2027-02-03"],
+  [{ type: "date", default: "2027-02-31" }, undefined],
+])("a field that is %j begins with %j", (definition, value) => {
+  expect(readFields([{ key: "a", ...definition }])[0]!.initial).toEqual(value);
+});
+
+test("an add-on has fields of its own, or is one", () => {
+  const addons = readAddons([
+    { key: "note", type: "textarea", label: "Note", default_active: true },
+    {
+      key: "more",
+      fields: [
+        { key: "a", type: "input" },
+        { key: "b", type: "switch" },
+      ],
+    },
+    { label: "without key" },
+  ]);
+  expect(
+    addons.map(({ key, isOnAtFirst, fields }) => [key, isOnAtFirst, fields.map(({ type }) => type)]),
+  ).toEqual([
+    ["note", true, ["textarea"]],
+    ["more", false, ["input", "switch"]],
+  ]);
+});
+
 test.each<[object, FieldValue | undefined, boolean]>([
   [{ required: true }, undefined, false],
   [{ required: true }, " ", false],
@@ -69,6 +167,6 @@ test.each<[object, FieldValue | undefined, boolean]>([
   [{ validation: { max: 2, type: "integer" } }, 1.5, false],
   [{ validation: { max: 2, type: "integer" } }, 2, true],
 ])("a field with %j and %j can be sent: %s", (definition, value, canBeSent) => {
-  const [field] = readFields([{ key: "a", type: "input", ...definition }]);
+  const [field] = readFields([{ key: "a", type: "input", options: [{ id: "x" }], ...definition }]);
   expect(problemWith(field!, value) === undefined).toBe(canBeSent);
 });

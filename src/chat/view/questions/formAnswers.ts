@@ -1,0 +1,134 @@
+import { isRecord } from "#src/bridge/values.ts";
+import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import i18n from "#src/services/i18n.ts";
+import type { FormField } from "./formFields.ts";
+
+export type FieldValue =
+  | string
+  | number
+  | boolean
+  | readonly string[]
+  | readonly ChatAttachment[]
+  | FieldValues;
+export interface FieldValues {
+  readonly [key: string]: FieldValue | undefined;
+}
+
+/**
+ * Hidden fields are neither asked for nor sent, and their answers bring up no others. A group's fields can also follow
+ * the answers `around` the group.
+ */
+export function shownFields(
+  fields: readonly FormField[],
+  values: FieldValues,
+  around: FieldValues = {},
+): readonly FormField[] {
+  let shown = fields;
+  for (;;) {
+    const answers = answersAround(fields, shown, values, around);
+    const next = shown.filter(({ shownWhen }) => !shownWhen || answers[shownWhen.key] === shownWhen.value);
+    if (next.length === shown.length) return shown;
+    shown = next;
+  }
+}
+
+/** What the fields of a group can follow: the answers in sight. */
+export function answersAround(
+  fields: readonly FormField[],
+  shown: readonly FormField[],
+  values: FieldValues,
+  around: FieldValues = {},
+): FieldValues {
+  const hidden = fields.map(({ key }) => [key, undefined] as const);
+  const given = shown.map(({ key }) => [key, values[key]] as const);
+  return { ...around, ...Object.fromEntries([...hidden, ...given]) };
+}
+
+/** What is wrong with an answer, in words; nothing when it can be sent. */
+export function problemWith(field: FormField, value: FieldValue | undefined): string | undefined {
+  const problem = findProblem(field, value);
+  return problem && (field.problem ?? problem);
+}
+
+/** Whether nothing on the screen is missing or wrong, in groups neither. */
+export function canBeSent(
+  fields: readonly FormField[],
+  values: FieldValues,
+  around: FieldValues = {},
+): boolean {
+  const shown = shownFields(fields, values, around);
+  const answers = answersAround(fields, shown, values, around);
+  return shown.every((field) => {
+    const value = values[field.key];
+    if (field.type === "group") return canBeSent(field.fields, groupOf(value), answers);
+    return !problemWith(field, value) && attachmentsOf(value).every(({ status }) => status !== "error");
+  });
+}
+
+export function isUploading(value: FieldValue | undefined): boolean {
+  return (
+    attachmentsOf(value).some(({ status }) => status === "uploading") ||
+    Object.values(groupOf(value)).some(isUploading)
+  );
+}
+
+/** As the agent gets them: a file by its address. */
+export function answeredValues(
+  fields: readonly FormField[],
+  values: FieldValues,
+  around: FieldValues = {},
+): Record<string, unknown> {
+  const shown = shownFields(fields, values, around);
+  const answers = answersAround(fields, shown, values, around);
+  return Object.fromEntries(
+    shown.flatMap(({ key, type, fields: nested }): [string, unknown][] => {
+      const value = values[key];
+      if (type === "group") {
+        const group = answeredValues(nested, groupOf(value), answers);
+        return Object.keys(group).length > 0 ? [[key, group]] : [];
+      }
+      if (isEmpty(value)) return [];
+      if (type !== "upload") return [[key, value]];
+      const addresses = attachmentsOf(value).flatMap(({ remoteUrl }) => remoteUrl ?? []);
+      return [[key, addresses.length === 1 ? addresses[0] : addresses]];
+    }),
+  );
+}
+
+export const attachmentsOf = (value: FieldValue | undefined): readonly ChatAttachment[] =>
+  Array.isArray(value)
+    ? (value as readonly (string | ChatAttachment)[]).filter((entry) => typeof entry === "object")
+    : [];
+
+export const stringsOf = (value: FieldValue | undefined): readonly string[] =>
+  Array.isArray(value) ? (value as readonly unknown[]).filter((entry) => typeof entry === "string") : [];
+
+export const groupOf = (value: FieldValue | undefined): FieldValues =>
+  isRecord(value) ? (value as FieldValues) : {};
+
+function findProblem({ isRequired, limits }: FormField, value: FieldValue | undefined): string | undefined {
+  const { t } = i18n;
+  if (isEmpty(value)) return isRequired ? t("composerPreset:validation.required", "此字段为必填") : undefined;
+  if (typeof value === "string") {
+    if (limits.format === "url" && !URL.canParse(value))
+      return t("composerPreset:validation.invalidUrl", "请输入正确的 URL");
+    if (limits.format === "email" && !/^\S+@\S+$/.test(value.trim()))
+      return t("composerPreset:validation.invalidEmail", "请输入正确的邮箱");
+    if (limits.length !== undefined && value.length > limits.length)
+      return t("composerPreset:validation.maxLength", "最多 {{max}} 个字符", { max: limits.length });
+  }
+  if (typeof value === "number") {
+    const { min, max, isWhole } = limits;
+    if (min !== undefined && value < min)
+      return t("composerPreset:validation.minValue", "最小值 {{min}}", { min });
+    if (max !== undefined && value > max)
+      return t("composerPreset:validation.maxValue", "最大值 {{max}}", { max });
+    if (isWhole && !Number.isInteger(value)) return t("composerPreset:validation.integer", "请输入整数");
+  }
+  return undefined;
+}
+
+const isEmpty = (value: FieldValue | undefined) =>
+  value === undefined ||
+  (typeof value === "string" && value.trim() === "") ||
+  (Array.isArray(value) && value.length === 0);
