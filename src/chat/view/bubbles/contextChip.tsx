@@ -24,6 +24,7 @@ import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
 import { useState } from "react";
+import { isOpenable } from "../tools/webAddress.ts";
 
 const ICONS: Partial<Record<string, LucideIcon>> = {
   table: Table2,
@@ -90,6 +91,7 @@ function openerOf(
     return () => void enterChatSession(spaceId ?? null, resourceId, { verifySessionExists: true });
   const line = Number(meta?.startLine) || undefined;
   const isAddress = ["web_selection", "web_annotation", "webpage"].includes(type);
+  if (isAddress && !isOpenable(resourceId)) return undefined;
   const isPath = ["code_file", "code_selection", "folder"].includes(type);
   const address = isAddress
     ? resourceId

@@ -20,6 +20,9 @@ const FOLDED: Partial<Record<string, FoldedKind>> = {
   list_directory: "searched",
   glob_search: "searched",
   grep_search: "searched",
+  semantic_search: "searched",
+  web_search: "webSearched",
+  web_page_fetch: "webFetched",
 };
 
 export const foldedKindOf = ({ block }: ContentBlockEntry): FoldedKind | undefined =>

@@ -4,21 +4,25 @@ import { text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import { useKeptOpen } from "../kept.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
-import { type Hunk, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
+import { answerOf } from "./answers.ts";
+import { CallDetails } from "./callDetails.tsx";
+import { decodeDiffResult, type Hunk, layOut, writeUnifiedDiff } from "./changes.ts";
 import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
 
 /** What a file's change is: as it was made, or before that as the agent writes it. */
-export function ChangeView({ call, tabScopeKey }: ToolViewProps) {
+export function ChangeView(props: ToolViewProps) {
   const { t } = useTranslation("chat");
+  const { call, tabScopeKey } = props;
   const { id, name, phase, input, data } = call;
-  const made = useMemo(() => readChanges(data["changes"]), [data]);
+  const made = useMemo(() => decodeDiffResult(answerOf(data)), [data]);
   const hunks = useMemo(
-    () => (phase === "done" ? made : proposedChanges(name, input)),
+    () => (phase === "done" ? (made ?? []) : proposedChanges(name, input)),
     [phase, made, name, input],
   );
   const path = text(data["path"]) ?? text(input["path"]) ?? "";
+  if (phase === "done" && !made) return <CallDetails {...props} />;
   if (hunks.length === 0)
     return phase === "done" ? <p className="ml-6 text-muted">{t("card.diff_empty", "没有改动")}</p> : null;
   return (

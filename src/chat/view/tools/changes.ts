@@ -1,5 +1,6 @@
 import { structuredPatch } from "diff";
-import { isRecord, text } from "#src/bridge/values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
+import { numberOf, unwrapToolResult } from "./answers.ts";
 
 /** One place in a file where lines went and came, with those around them. */
 export interface Hunk {
@@ -21,6 +22,37 @@ export function readChanges(changes: unknown): Hunk[] {
   return Object.entries(changes).flatMap(([file, change]) =>
     readUnifiedDiff(file, (isRecord(change) && text(change.unified_diff)) || ""),
   );
+}
+
+/** What an edit's answer says of its changes, in any version; nothing where it is of another kind. */
+export function decodeDiffResult(answer: unknown): Hunk[] | null {
+  if (!isRecord(answer)) return null;
+  const result = unwrapToolResult(answer);
+  const { changes, edits } = result;
+  const hunks = readChanges(changes);
+  if (hunks.length > 0) return hunks;
+  const file = text(result["file"]) ?? text(result["path"]) ?? "";
+  const list = Array.isArray(edits) && edits.length > 0 ? edits.filter(isRecord) : [result];
+  const replaced = list.flatMap((edit) => readReplacement(file, edit) ?? []);
+  return replaced.length > 0 || isRecord(changes) ? replaced : null;
+}
+
+function readReplacement(file: string, edit: Record<string, unknown>): Hunk | null {
+  if (!Array.isArray(edit["old_lines"]) && !text(edit["old_string"])) return null;
+  const linesOf = (name: "old" | "new") => {
+    const [lines, words] = [edit[`${name}_lines`], text(edit[`${name}_string`])];
+    return Array.isArray(lines) ? strings(lines) : (words?.split("\n") ?? []);
+  };
+  const start = numberOf(edit["start_line"]) || 1;
+  return {
+    file,
+    oldStart: start,
+    newStart: start,
+    lines: [
+      ...linesOf("old").map((line) => ({ text: line, mark: "removed" as const })),
+      ...linesOf("new").map((line) => ({ text: line, mark: "added" as const })),
+    ],
+  };
 }
 
 /** The change from one text to another, with a few of the lines around it. */

@@ -7,27 +7,34 @@ import { CopyButton } from "#src/ui/copy.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { formatDuration } from "../bubbles/turnFigures.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
+import { decodeTerminalResult } from "./commandResult.ts";
 import { plainOutput } from "./plainOutput.ts";
 
 /** A command and what it prints. Its end says most. */
 export function CommandView({ call, sessionId }: ToolViewProps) {
   const { t, i18n } = useTranslation("chat");
   const { input, data, phase, printed, durationMs } = call;
-  const command = text(data["command"]) ?? text(input["command"]);
-  const output = plainOutput(printed ?? [data["stdout"], data["stderr"]].filter(Boolean).join("\n"));
+  const answer = answerOf(data);
+  const result = decodeTerminalResult(answer);
+  const command = text(result?.command) ?? text(input["command"]);
+  const whole = result ? [result.stdout, result.stderr].filter(Boolean).join("\n") : text(answer);
+  const output = plainOutput(printed ?? whole ?? "");
   const box = useRef<HTMLPreElement>(null);
   useLayoutEffect(() => scrollToEnd(box.current));
-  const { exit_code: code } = data;
+  const code = result?.exit_code;
   const end = [
     typeof code === "number" && code !== 0 && t("toolFailure.exitCode", "退出码 {{code}}", { code }),
     durationMs !== undefined && formatDuration(durationMs, i18n.language),
   ];
-  const terminalId = data["status"] === "running" ? text(data["session_id"]) : undefined;
+  const server = result?.server ?? text(input["server_name"]) ?? text(input["host"]);
+  // a command on a server is none of this computer's to stop
+  const terminalId = result?.backgrounded && !server ? result.session_id : undefined;
   return (
     <div className="group relative rounded-card border border-line bg-sunken font-mono text-sm">
       {command && (
         <pre className="max-h-24 overflow-y-auto px-3 pt-2 [overflow-wrap:anywhere] whitespace-pre-wrap last:pb-2">
-          <span className="text-faint select-none">$ </span>
+          <span className="text-faint select-none">{server && `${server} `}$ </span>
           {command}
         </pre>
       )}

@@ -2,6 +2,8 @@ import { exitReason } from "#src/chat/runtime/toolSummary.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 import type { ToolCall } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
+import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 
 const KINDS: Partial<Record<string, TextKey>> = {
   permission_denied: "chat:toolFailure.notAllowed",
@@ -20,7 +22,11 @@ const KINDS: Partial<Record<string, TextKey>> = {
 export function failureOf({ error, data, phase }: ToolCall): string | undefined {
   if (phase === "dropped") return undefined;
   if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
-  const { status, exit_code: code } = data;
-  if (status === "killed") return i18n.t("chat:card.terminated", "已终止");
-  return status === "failed" ? exitReason(code) : undefined;
+  const answer = answerOf(data);
+  const code = decodeTerminalResult(answer)?.exit_code;
+  const end = terminalStatusFromPayload(answer) ?? (code ? "failed" : "success");
+  if (end === "terminated") return i18n.t("chat:card.terminated", "已终止");
+  if (end === "timeout") return i18n.t("chat:card.timeout", "已超时");
+  if (end === "app_exit") return i18n.t("chat:card.app_exit_stopped", "应用退出已停止");
+  return end === "failed" ? exitReason(code) : undefined;
 }

@@ -1,6 +1,9 @@
 import { useTranslation } from "react-i18next";
-import { isRecord, strings, text } from "#src/bridge/values.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
+import { CallDetails } from "./callDetails.tsx";
+import { decodeCodeSearchResult } from "./foundFiles.ts";
 import { openFile } from "./openFile.ts";
 
 interface Found {
@@ -10,10 +13,12 @@ interface Found {
 }
 
 /** Files, or lines in them, that the agent came upon; each opens on a press. */
-export function FoundView({ call: { data }, tabScopeKey }: ToolViewProps) {
+export function FoundView(props: ToolViewProps) {
   const { t } = useTranslation("chat");
-  const found = readFound(data);
-  const total = [data["total_matches"], data["total_files"]].find((count) => typeof count === "number") ?? 0;
+  const { call, tabScopeKey } = props;
+  const read = readFound(answerOf(call.data));
+  if (!read) return <CallDetails {...props} />;
+  const { found, total } = read;
   if (found.length === 0)
     return <p className="ml-6 text-muted">{t("card.no_search_results", "未找到结果")}</p>;
   return (
@@ -43,17 +48,20 @@ export function FoundView({ call: { data }, tabScopeKey }: ToolViewProps) {
   );
 }
 
-/** What the three tools that look for files answer. */
-function readFound({ matches, files, entries, path: folder }: Readonly<Record<string, unknown>>): Found[] {
-  if (Array.isArray(matches))
-    return matches.filter(isRecord).map(({ file, line, text: content }) => ({
-      path: String(file),
-      ...(typeof line === "number" && { line }),
-      ...(text(content) && { content: String(content) }),
-    }));
-  if (Array.isArray(entries))
-    return entries
-      .filter(isRecord)
-      .map((entry) => ({ path: `${text(folder) ?? "."}/${String(entry["path"])}` }));
-  return strings(files).map((path) => ({ path }));
+/** What tools that look for files answer; nothing where it is of another kind. */
+function readFound(answer: unknown): { found: Found[]; total: number } | null {
+  if (isRecord(answer) && Array.isArray(answer["entries"])) {
+    const folder = text(answer["path"]) ?? ".";
+    const entries = answer["entries"].filter(isRecord);
+    return { found: entries.map(({ path }) => ({ path: `${folder}/${String(path)}` })), total: 0 };
+  }
+  // written for the model, the list is the whole answer
+  const result = decodeCodeSearchResult(typeof answer === "string" ? { output: answer } : answer);
+  if (!result) return null;
+  const found = result.matches.map(({ file, line, text: content }) => ({
+    path: file,
+    ...(line > 0 && { line }),
+    ...(content && { content }),
+  }));
+  return { found, total: result.match_count };
 }

@@ -2,13 +2,19 @@ import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
+import { CallDetails } from "./callDetails.tsx";
 import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
+import { decodeFileReadResult } from "./readResult.ts";
 
 /** The lines of a file that the agent has read. */
-export function ReadView({ call: { input, data }, tabScopeKey }: ToolViewProps) {
+export function ReadView(props: ToolViewProps) {
   const { t } = useTranslation("chat");
-  const path = text(data["path"]) ?? text(input["path"]) ?? "";
-  const content = text(data["content"]);
+  const { call, tabScopeKey } = props;
+  const data = decodeFileReadResult(answerOf(call.data));
+  if (!data) return <CallDetails {...props} />;
+  const path = text(data["path"]) ?? text(call.input["path"]) ?? "";
+  const content = text(data["contentRaw"]) ?? text(data["content"]);
   const first = typeof data["start_line"] === "number" ? data["start_line"] : 1;
   const lines = content?.split("\n") ?? [];
   const file = { path, tabScopeKey, ...(content && { lines: [first, first + lines.length - 1] as const }) };

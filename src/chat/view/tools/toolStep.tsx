@@ -8,9 +8,12 @@ import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
 import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
-import { countChanges, readChanges } from "./changes.ts";
+import { countChanges, decodeDiffResult } from "./changes.ts";
+import { decodeTerminalResult } from "./commandResult.ts";
 import { failureOf } from "./failures.ts";
+import "./furtherCards.tsx";
 import "./ownCards.tsx";
 import { useToolCall } from "./useToolCall.ts";
 
@@ -93,19 +96,19 @@ function State({ call }: { call: ToolCall }) {
   if (phase === "dropped") return t("blockTimeline.partial.aborted", "已中断");
   const state = STATES[phase];
   if (state) return <span className="text-running">{t(state)}</span>;
-  if (data["status"] === "running")
+  if (decodeTerminalResult(answerOf(data))?.backgrounded)
     return (
       <Badge className="inline-flex items-center gap-1">
         <Moon size={11} aria-hidden />
         {t("card.background_task", "后台")}
       </Badge>
     );
-  return <Counts changes={data["changes"]} />;
+  return <Counts data={data} />;
 }
 
-function Counts({ changes }: { changes: unknown }) {
+function Counts({ data }: Pick<ToolCall, "data">) {
   const { t } = useTranslation("chat");
-  const { added, removed } = useMemo(() => countChanges(readChanges(changes)), [changes]);
+  const { added, removed } = useMemo(() => countChanges(decodeDiffResult(answerOf(data)) ?? []), [data]);
   if (!added && !removed) return null;
   return (
     <span

@@ -6,6 +6,7 @@ import type { ContentBlockEntry, ToolEvent } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import type { ToolCall, ToolPhase } from "../toolCards.tsx";
+import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
 
 interface Sources {
   entry: ContentBlockEntry;
@@ -55,10 +56,11 @@ export function readAnswer(result: ToolResultBlock | undefined, event: ToolEvent
   const output = result ? parsed(result.content) : event?.output;
   const hasEnded = result !== undefined || (event !== undefined && event.phase !== "start");
   const record = isRecord(output) ? output : {};
-  const data = isRecord(record["data"]) ? record["data"] : output === undefined ? undefined : { output };
-  const hasFailed = result ? result.is_error || record["success"] === false : event?.phase === "error";
-  const durationMs =
-    event?.durationMs ?? (typeof data?.["duration_ms"] === "number" ? data["duration_ms"] : undefined);
+  const inner = unwrapToolResult(record);
+  const data = inner !== record ? inner : output === undefined ? undefined : { output };
+  const saysFailed = result ? result.is_error || record["success"] === false : event?.phase === "error";
+  const hasFailed = saysFailed && !hasRun(record, inner);
+  const durationMs = event?.durationMs ?? numberOf(firstSet(inner["duration_ms"], inner["durationMs"]));
   return {
     hasEnded,
     ...(data && !hasFailed && { data }),
@@ -67,6 +69,10 @@ export function readAnswer(result: ToolResultBlock | undefined, event: ToolEvent
     ...(durationMs !== undefined && { durationMs }),
   };
 }
+
+/** Some engines call it a failure of the tool when a command ends badly. What it printed says more. */
+const hasRun = ({ error }: Record<string, unknown>, inner: Record<string, unknown>) =>
+  !error && numberOf(firstSet(inner["exit_code"], inner["exitCode"])) !== undefined;
 
 function readError(record: Record<string, unknown>, output: unknown, event: ToolEvent | undefined) {
   const { error } = record;

@@ -1,0 +1,71 @@
+import { isRecord, text } from "#src/bridge/values.ts";
+import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
+
+export interface CommandResult {
+  command: string;
+  stdout: string;
+  stderr: string;
+  /** None while it runs in the background. */
+  exit_code: number | null;
+  backgrounded: boolean;
+  session_id?: string;
+  /** The server that it ran on, by its name or address. */
+  server?: string;
+}
+
+const SIGNS =
+  /^(?:exit_code|exitCode|stdout|output|backgrounded|status|output_file|pid|stdout_tail|error|error_kind)$/;
+
+/** What a command came to, on this computer or another. */
+export function decodeTerminalResult(answer: unknown): CommandResult | null {
+  const value = typeof answer === "string" ? parsed(answer) : answer;
+  if (!isRecord(value)) return null;
+  const result = unwrapToolResult(value);
+  if (!Object.keys(result).some((name) => SIGNS.test(name))) return null;
+  const backgrounded = result["backgrounded"] === true || result["status"] === "running";
+  const session = firstSet(
+    result["session_id"],
+    result["sessionId"],
+    result["agent_session_id"],
+    result["agentSessionId"],
+  );
+  const server = text(result["server_name"]) ?? text(result["serverName"]) ?? text(result["host"]);
+  return {
+    command: text(result["command"]) ?? "",
+    stdout: text(firstSet(result["stdout"], result["output"], result["stdout_tail"])) ?? "",
+    stderr: text(result["stderr"]) ?? text(result["error"]) ?? "",
+    exit_code: backgrounded ? null : (numberOf(firstSet(result["exit_code"], result["exitCode"])) ?? null),
+    backgrounded,
+    ...(session !== undefined && { session_id: String(session) }),
+    ...(server && { server }),
+  };
+}
+
+export type CommandEnd = "success" | "failed" | "timeout" | "terminated" | "app_exit" | "unknown";
+
+/** How a command ended, as far as its answer says. */
+export function terminalStatusFromPayload(answer: unknown): CommandEnd | undefined {
+  if (!isRecord(answer)) return undefined;
+  const { killed_reason: reason, error_kind, abort_reason, exited_by, status } = unwrapToolResult(answer);
+  if (text(reason)) return KILLED[String(reason)] ?? "terminated";
+  if (error_kind === "request_timeout" || abort_reason === "timeout") return "timeout";
+  if (exited_by === "signal") return "terminated";
+  if (exited_by === "exec_failure") return "failed";
+  return ENDS[String(status)];
+}
+
+const KILLED: Partial<Record<string, CommandEnd>> = { app_exit: "app_exit", timeout: "timeout" };
+const ENDS: Partial<Record<string, CommandEnd>> = {
+  killed: "terminated",
+  failed: "failed",
+  unknown: "unknown",
+  completed: "success",
+};
+
+function parsed(words: string): unknown {
+  try {
+    return JSON.parse(words);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,199 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import type { ToolResultBlock } from "#protocol/agent/messages.ts";
+import { type ToolCall, toolCardOf } from "../toolCards.tsx";
+import { decodeDiffResult, layOut } from "./changes.ts";
+import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
+import { failureOf } from "./failures.ts";
+import { decodeCodeSearchResult } from "./foundFiles.ts";
+import "./furtherCards.tsx";
+import { decodeRecordOp, decodeSqlResult, decodeUpdateByFilterResult, writeCsv } from "./recordResults.ts";
+import { readAnswer } from "./useToolCall.ts";
+import { decodeWebPageFetchResult, decodeWebSearchResult } from "./webResults.ts";
+
+const DECODERS = {
+  decodeDiffResult,
+  decodeTerminalResult,
+  decodeCodeSearchResult,
+  decodeWebSearchResult,
+  decodeWebPageFetchResult,
+  decodeSqlResult,
+  decodeRecordOp,
+  decodeUpdateByFilterResult,
+};
+
+test.each(Object.entries(DECODERS))("%s leaves alone what it doesn't know", (_, decode) => {
+  for (const foreign of [undefined, null, "", 7, [], [null], {}, { data: null }, { color: "red" }])
+    expect(decode(foreign)).toBeNull();
+});
+
+test.each([
+  [
+    { status: "running", exit_code: 0 },
+    { backgrounded: true, exit_code: null },
+  ],
+  ['{"exitCode":"2","output":"a","stderr":"b"}', { exit_code: 2, stdout: "a", stderr: "b" }],
+  [{ error: "No such host" }, { stderr: "No such host", exit_code: null, backgrounded: false }],
+  [
+    { success: true, data: { stdout: "", output: "other", agentSessionId: 4 } },
+    { stdout: "", session_id: "4" },
+  ],
+  [{ stdout: "x", server_name: "web-1", host: "10.0.0.1" }, { server: "web-1" }],
+])("a command's answer %j", (answer, result) => {
+  expect(decodeTerminalResult(answer)).toMatchObject(result);
+});
+
+test.each([
+  [{ killed_reason: "app_exit", status: "killed" }, "app_exit"],
+  [{ killed_reason: "user" }, "terminated"],
+  [{ abort_reason: "timeout", exited_by: "signal" }, "timeout"],
+  [{ exited_by: "exec_failure" }, "failed"],
+  [{ status: "completed" }, "success"],
+  [{ status: "odd" }, undefined],
+])("a command that ended with %j", (answer, end) => {
+  expect(terminalStatusFromPayload(answer)).toBe(end);
+});
+
+const rows = (answer: unknown) => {
+  const { lines, marks, numbers } = layOut(decodeDiffResult(answer) ?? []);
+  return lines.map((line, place) => `${numbers[place] ?? ""}${marks[place]?.[0] ?? ""} ${line}`);
+};
+
+test.each([
+  [{ path: "a", old_string: "one\ntwo", new_string: "1" }, ["1r one", "2r two", "1a 1"]],
+  [
+    {
+      edits: [
+        { old_lines: ["a"], new_lines: ["b"], start_line: 7 },
+        { old_lines: [], new_lines: ["c"] },
+      ],
+    },
+    ["7r a", "7a b", " ⋯", "1a c"],
+  ],
+  [
+    { changes: { a: { unified_diff: "@@ -3 +3 @@\n--- x\n+++ y" } }, old_string: "no" },
+    ["3r -- x", "3a ++ y"],
+  ],
+])("an edit's answer %j", (answer, shown) => {
+  expect(rows(answer)).toEqual(shown);
+});
+
+test.each([
+  [
+    "Found 2 files\nsrc/a.ts:12:const a = 1;\nC:\\b.ts:3:x:y\nsrc\n... truncated",
+    [
+      { file: "src/a.ts", line: 12, text: "const a = 1;" },
+      { file: "C:\\b.ts", line: 3, text: "x:y" },
+      { file: "src", line: 0, text: "" },
+    ],
+  ],
+  ["No matches found.\n\nFound 0 total occurrences across 0 files.", []],
+])("a written list of files %j", (output, matches) => {
+  expect(decodeCodeSearchResult({ output })).toEqual({ matches, match_count: matches.length });
+});
+
+const item = (title: string, url: string, snippet: string) => ({ title, url, snippet });
+
+test.each([
+  [{ results: [{ title: "A", link: "https://a", description: "b" }] }, [item("A", "https://a", "b")]],
+  ["1. [A](https://a/b_(c)) - Words", [item("A", "https://a/b_(c)", "Words")]],
+  ["**[A](https://a)** — Words", [item("A", "https://a", "Words")]],
+  ["[A](https://a)\nhttps://a\nBelow\n[B](https://b\n", [item("A", "https://a", "Below")]],
+  [[{ type: "text", text: "[A](https://a)\n- other" }], [item("A", "https://a", "")]],
+])("a search in the web %j", (answer, items) => {
+  expect(decodeWebSearchResult(answer)).toEqual(items);
+});
+
+test.each([
+  ["Content from https://a.com/x.\n## Prices\nLow", { url: "https://a.com/x", title: "Prices" }],
+  [
+    { url: "https://a", content: "", text: "other" },
+    { url: "https://a", content_preview: "" },
+  ],
+  [{ content: "x".repeat(2000) }, { url: "", content_preview: "x".repeat(1000) }],
+])("a fetched page %j", (answer, page) => {
+  expect(decodeWebPageFetchResult(answer)).toMatchObject(page);
+});
+
+test("rows come as lists or records, and leave as CSV", () => {
+  const records = decodeSqlResult({ success: true, data: [{ a: 1, b: 'x "y", z' }, { a: null }] })!;
+  expect(records).toEqual({
+    columns: ["a", "b"],
+    rows: [
+      [1, 'x "y", z'],
+      [null, undefined],
+    ],
+    total_rows: 2,
+  });
+  expect(writeCsv(records)).toBe('a,b\n1,"x ""y"", z"\n,');
+  expect(decodeSqlResult({ columns: ["a"], rows: [[1]], total_rows: 90 })).toMatchObject({ total_rows: 90 });
+});
+
+test("a record is known by its id, also in a sentence", () => {
+  expect(decodeRecordOp("Created. ID: rec_7 in Prices")).toMatchObject({ record_id: "rec_7" });
+  expect(decodeRecordOp({ id: "rec_7", data: { id: "a field" } })).toEqual({ record_id: "rec_7" });
+});
+
+test("an update by conditions is a preview until it has a result", () => {
+  const preview = { confirm_token: "t", matched_total: "3", updated_count: 1 };
+  expect(decodeUpdateByFilterResult({ data: preview })).toMatchObject({
+    phase: "preflight",
+    matched_total: 3,
+  });
+  const errors = [
+    { record_id: "a", reason: "old" },
+    { record_id: "a", reason: "locked" },
+  ];
+  const done = { updated_count: 1, errors, failed_record_ids: ["a", "b"] };
+  expect(decodeUpdateByFilterResult(done)).toMatchObject({
+    phase: "committed",
+    failures: new Map([
+      ["a", "locked"],
+      ["b", "—"],
+    ]),
+  });
+});
+
+function callOf(name: string, content: unknown, input = {}): ToolCall {
+  const block = { type: "tool_result", tool_use_id: "c", content, is_error: false } as ToolResultBlock;
+  const { data = {}, error } = readAnswer(block, undefined);
+  return { id: "c", name, phase: error ? "failed" : "done", input, data, ...(error && { error }) };
+}
+
+function show(call: ToolCall) {
+  const View = toolCardOf(call.name)!.View!;
+  return render(<View call={call} sessionId="s" tabScopeKey={null} />).container;
+}
+
+test("links in answers open web pages and nothing else", () => {
+  const openExternal = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("Norvane", { openExternal });
+  const links = [
+    "https://a.com/",
+    "javascript:alert(1)",
+    "file:///etc/passwd",
+    "mailto:a@b.c",
+    "/etc/passwd",
+  ];
+  show(callOf("web_search", { results: links.map((url) => ({ title: `To ${url}`, url })) }));
+  expect(screen.getAllByRole("link").map((link) => link.textContent)).toEqual(["To https://a.com/"]);
+  fireEvent.click(screen.getByRole("link"));
+  expect(openExternal).toHaveBeenCalledExactlyOnceWith("https://a.com/");
+});
+
+test("a long result shows its first rows, and what has another form its plain answer", () => {
+  const data = Array.from({ length: 25 }, (_, place) => ({ place, name: null }));
+  show(callOf("sql_query", { success: true, data }));
+  expect(screen.getAllByRole("row")).toHaveLength(11);
+  expect(screen.getAllByText("null")).toHaveLength(10);
+  expect(show(callOf("sql_query", { success: true, data: { affected: 3 } })).textContent).toContain(
+    '"affected": 3',
+  );
+});
+
+test("a command that failed on a server still shows what it printed", () => {
+  const answer = { success: false, exit_code: 127, stdout: "looking", server_name: "web-1" };
+  const call = callOf("ssh_execute", answer, { command: "find it" });
+  expect(failureOf(call)).toBeTruthy();
+  expect(show(call).textContent).toContain("web-1 $ find itlooking");
+});

@@ -1,0 +1,71 @@
+import {
+  Database,
+  FileSearch,
+  Globe,
+  ListChecks,
+  Server,
+  SquareTerminal,
+  Table2,
+  Trash2,
+} from "lucide-react";
+import { text } from "#src/bridge/values.ts";
+import { registerToolCards, type ToolCard } from "../toolCards.tsx";
+import { CommandView } from "./commandView.tsx";
+import { FoundView } from "./foundView.tsx";
+import { RecordOpView, SqlResultView, UpdateByFilterView } from "./recordViews.tsx";
+import { shownAddress } from "./webAddress.ts";
+import { WebPageView, WebSearchView } from "./webViews.tsx";
+
+const command: ToolCard = {
+  icon: SquareTerminal,
+  name: "chat:tool.runCommand",
+  subject: ({ explanation, command: line }) => text(explanation) ?? text(line),
+  View: CommandView,
+  isOpenFirst: true,
+};
+const query: ToolCard = {
+  icon: Database,
+  name: "chat:tool.queryData",
+  subject: ({ explanation, sql, query: words }) => text(explanation) ?? text(sql) ?? text(words),
+  View: SqlResultView,
+};
+const creating: ToolCard = { icon: Table2, name: "chat:tool.createRecord", View: RecordOpView };
+const updating: ToolCard = { icon: Table2, name: "chat:tool.updateRecord", View: RecordOpView };
+const deleting: ToolCard = { icon: Trash2, name: "chat:tool.deleteRecord", View: RecordOpView };
+
+/** Tools of servers and rooms, and those that other versions of the engine have. */
+registerToolCards({
+  terminal_execute: command,
+  execute_in_terminal: command,
+  ssh_execute: { ...command, icon: Server, name: "chat:tool.runRemote" },
+  semantic_search: {
+    icon: FileSearch,
+    name: "chat:tool.searchFiles",
+    done: "chat:step.searched",
+    subject: ({ query: words }) => text(words),
+    View: FoundView,
+  },
+  web_search: {
+    icon: Globe,
+    name: "chat:tool.searchWeb",
+    done: "chat:step.searched",
+    subject: ({ search_term: term, query: words }) => text(term) ?? text(words),
+    View: WebSearchView,
+  },
+  web_page_fetch: {
+    icon: Globe,
+    name: "chat:tool.readPage",
+    done: "chat:step.read",
+    subject: ({ url }) => text(url) && shownAddress(String(url)),
+    View: WebPageView,
+  },
+  sql_query: query,
+  sql_execute: query,
+  create_record: creating,
+  batch_create_records: creating,
+  update_record: updating,
+  batch_update_records: updating,
+  delete_record: deleting,
+  batch_delete_records: deleting,
+  update_by_filter: { icon: ListChecks, name: "chat:tool.updateByFilter", View: UpdateByFilterView },
+});

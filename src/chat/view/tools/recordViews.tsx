@@ -1,0 +1,108 @@
+import { useTranslation } from "react-i18next";
+import { isRecord } from "#src/bridge/values.ts";
+import { useKeptOpen } from "../kept.ts";
+import type { ToolViewProps } from "../toolCards.tsx";
+import { answerOf, firstSet } from "./answers.ts";
+import { CallDetails } from "./callDetails.tsx";
+import { MoreLines } from "./moreLines.tsx";
+import {
+  cellText,
+  decodeRecordOp,
+  decodeSqlResult,
+  decodeUpdateByFilterResult,
+  tableOf,
+} from "./recordResults.ts";
+import { ResultTable } from "./resultTable.tsx";
+
+/** What a query has found. */
+export function SqlResultView(props: ToolViewProps) {
+  const result = decodeSqlResult(answerOf(props.call.data));
+  return result ? <ResultTable result={result} /> : <CallDetails {...props} />;
+}
+
+/** A record that was created, changed or deleted, with the values that it was given. */
+export function RecordOpView(props: ToolViewProps) {
+  const { input, data } = props.call;
+  const done = decodeRecordOp(answerOf(data));
+  const given = firstSet(input["data"], input["records"]);
+  const table = tableOf(given);
+  const fields = isRecord(given) ? Object.entries(given) : [];
+  if (!done) return <CallDetails {...props} />;
+  const said = done.message ?? done.record_id;
+  return (
+    <div className="flex flex-col gap-1.5">
+      {table && <ResultTable result={table} />}
+      {fields.length > 0 && (
+        <dl className="ml-6 grid grid-cols-[fit-content(12rem)_1fr] gap-x-3 gap-y-1">
+          {fields.map(([name, value]) => (
+            <div key={name} className="contents">
+              <dt className="truncate text-muted">{name}</dt>
+              <dd className="line-clamp-3 [overflow-wrap:anywhere]">{cellText(value)}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      <p className="ml-6 text-sm [overflow-wrap:anywhere] whitespace-pre-wrap text-faint">{said}</p>
+    </div>
+  );
+}
+
+/** Which records an update would change, or how many it has changed. */
+export function UpdateByFilterView(props: ToolViewProps) {
+  const { t } = useTranslation("chat");
+  const update = decodeUpdateByFilterResult(answerOf(props.call.data));
+  if (!update) return <CallDetails {...props} />;
+  const { matched_total: total } = update;
+  if (update.phase === "preflight") {
+    const samples = tableOf(update.sample_records);
+    return (
+      <div className="flex flex-col gap-1.5">
+        <p className="ml-6 text-muted">
+          {t("filterUpdate.preview", "符合条件的记录：{{count}}。尚未更改。", { count: total })}
+        </p>
+        {samples && <ResultTable result={{ ...samples, total_rows: Math.max(total, samples.total_rows) }} />}
+      </div>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-1.5">
+      <p className="ml-6 text-muted">
+        {t("filterUpdate.done", "已更新的记录：{{updated}} / {{total}}", {
+          updated: update.updated_count,
+          total: Math.max(total, update.updated_count),
+        })}
+      </p>
+      {update.drift_warning && (
+        <p className="ml-6 text-warning">{t("filterUpdate.drifted", "预览之后，符合条件的记录有变化")}</p>
+      )}
+      {update.failures.size > 0 && <Failures id={props.call.id} failures={[...update.failures]} />}
+    </div>
+  );
+}
+
+/** Beyond these, the reasons mostly repeat. */
+const FIRST_FAILURES = 5;
+
+function Failures({ id, failures }: { id: string; failures: [id: string, reason: string][] }) {
+  const { t } = useTranslation("chat");
+  const [isWhole, setWhole] = useKeptOpen(`failures:${id}`);
+  const total = failures.length;
+  return (
+    <div className="overflow-hidden rounded-card border border-line bg-sunken">
+      <p className="px-3 pt-2 text-danger">
+        {t("filterUpdate.failed", "未能更新的记录：{{count}}", { count: total })}
+      </p>
+      <ul className="px-3 py-1 text-sm">
+        {failures.slice(0, isWhole ? total : FIRST_FAILURES).map(([record, reason]) => (
+          <li key={record} title={record} className="[overflow-wrap:anywhere]">
+            <span className="font-mono">{record.length > 8 ? `${record.slice(0, 8)}…` : record}</span>{" "}
+            <span className="text-muted">{reason}</span>
+          </li>
+        ))}
+      </ul>
+      {total > FIRST_FAILURES && (
+        <MoreLines total={total} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
+      )}
+    </div>
+  );
+}
