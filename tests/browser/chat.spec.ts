@@ -151,6 +151,15 @@ test("a picture goes along and shows in the conversation", async ({ demo, page }
   }).toPass();
   const picture = page.getByRole("button", { name: "查看图片：corner.png" }).locator("img");
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
+
+  await picture.dragTo(composer(page));
+  await expect(page.getByRole("button", { name: "移除 corner.png" })).toBeVisible();
+  await composer(page).fill("And again");
+  await expect(async () => {
+    await composer(page).press("Enter");
+    await expect(page.getByText("Nice.")).toHaveCount(2, { timeout: 500 });
+  }).toPass();
+  await expect(picture).toHaveCount(2);
 });
 
 test("files go along, and a message that waits can be taken back", async ({ demo, page }) => {

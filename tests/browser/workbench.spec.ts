@@ -57,6 +57,10 @@ test("files stand side by side where somebody drags them, also after a reload, a
   await expect(page.getByText("What an order costs")).toBeVisible();
   await expect(page.getByText("Prices of a small shop")).toBeVisible();
 
+  await tab(page, "price.js").dragTo(composer(page));
+  await expect(page.getByRole("button", { name: "Remove price.js" })).toBeVisible();
+  await expect(composer(page)).toHaveValue("");
+
   await composer(page).fill("a thought");
   rmSync(join(demo.folder, "price.js"));
   await page.reload();

@@ -1,9 +1,12 @@
 import { type DragEvent, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
+import { addFiles, addStoredFile } from "#src/chat/runtime/chatAttachments.ts";
+import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE } from "#src/chat/runtime/constants.ts";
+import { parseAttachmentDragData, parseContextDragData } from "#src/chat/runtime/dragData.ts";
 import i18n from "#src/services/i18n.ts";
 import { cx } from "#src/ui/className.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { addContextRef } from "./addContextRef.ts";
 
 export interface ComposerDropZoneProps {
   scopeKey: string;
@@ -11,24 +14,26 @@ export interface ComposerDropZoneProps {
   children: ReactNode;
 }
 
-/** Files that are dropped anywhere on a conversation go with its next message. */
+/** What is dropped anywhere on a conversation goes with its next message: files, open tabs, files of messages. */
 export function ComposerDropZone({ scopeKey, className, children }: ComposerDropZoneProps) {
   const { t } = useTranslation("chat");
-  const [isOver, setOver] = useState(false);
+  const [over, setOver] = useState<DragType>();
   const follow = (event: DragEvent) => {
-    if (!hasFiles(event)) return;
+    const type = dragTypeOf(event.dataTransfer);
+    if (!type) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = "copy";
-    setOver(true);
+    setOver(type);
   };
   const leave = ({ currentTarget, relatedTarget }: DragEvent) => {
-    if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+    if (!currentTarget.contains(relatedTarget as Node | null)) setOver(undefined);
   };
   const take = (event: DragEvent) => {
-    if (!hasFiles(event)) return;
+    const type = dragTypeOf(event.dataTransfer);
+    if (!type) return;
     event.preventDefault();
-    setOver(false);
-    addDropped(scopeKey, event.dataTransfer);
+    setOver(undefined);
+    TAKE[type](scopeKey, event.dataTransfer);
   };
   return (
     <div
@@ -39,18 +44,46 @@ export function ComposerDropZone({ scopeKey, className, children }: ComposerDrop
       onDrop={take}
     >
       {children}
-      {isOver && (
+      {over && (
         <div className="pointer-events-none absolute inset-2 flex items-center justify-center rounded-sheet border border-dashed border-line-strong bg-surface/90 text-muted">
-          {t("input.dropHint", "松开鼠标即可添加文件")}
+          {over === "Files"
+            ? t("input.dropHint", "松开鼠标即可添加文件")
+            : t("input.dropToChatHint", "松开鼠标即可添加到对话")}
         </div>
       )}
     </div>
   );
 }
 
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+/** The first that a drag carries counts. */
+const TAKE = {
+  [CONTEXT_DRAG_TYPE]: addReference,
+  [ATTACHMENT_DRAG_TYPE]: addAttachment,
+  Files: addDroppedFiles,
+};
+type DragType = keyof typeof TAKE;
 
-function addDropped(scopeKey: string, { items }: DataTransfer): void {
+const dragTypeOf = ({ types }: DataTransfer) =>
+  (Object.keys(TAKE) as DragType[]).find((type) => types.includes(type));
+
+function addReference(scopeKey: string, transfer: DataTransfer): void {
+  const ref = parseContextDragData(transfer);
+  if (ref) addContextRef(scopeKey, ref);
+  else if (transfer.getData(CONTEXT_DRAG_TYPE) === "null")
+    toast.warning(i18n.t("context:tab.menu.addToChatFailedTitle", "当前标签不支持加入对话"));
+  else tellUnreadable();
+}
+
+function addAttachment(scopeKey: string, transfer: DataTransfer): void {
+  const dragged = parseAttachmentDragData(transfer);
+  if (dragged) void addStoredFile(scopeKey, dragged);
+  else tellUnreadable();
+}
+
+const tellUnreadable = () =>
+  toast.warning(i18n.t("chat:input.contextDropInvalid", "上下文拖拽数据无效，未能添加到对话"));
+
+function addDroppedFiles(scopeKey: string, { items }: DataTransfer): void {
   const files = [...items].filter(({ kind }) => kind === "file");
   const plain = files.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
   if (plain.length < files.length)

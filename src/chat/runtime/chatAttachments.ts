@@ -1,12 +1,18 @@
+import { STORAGE } from "#protocol/api/storage.ts";
+import { apiService } from "#src/services/api.ts";
 import { directUpload, UploadCancelledError } from "#src/services/directUpload.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { isImageType, isMediaType } from "#src/services/uploadRules.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
 import { messageOf } from "#src/bridge/values.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { admitFiles, refusalOf, tellLeftOut } from "./attachments/admitFiles.ts";
 import { compressImage } from "./attachments/compressImage.ts";
 import { changeAttachment, changeComposer, composerContent } from "./composerState.ts";
+import { MAX_ATTACHMENTS } from "./constants.ts";
+import type { ChatAttachmentDragData } from "./dragData.ts";
 import type { ChatAttachment } from "./types.ts";
 
 /** Files that go with the next message: they are uploaded as soon as they are added, whatever the screen shows. */
@@ -28,6 +34,40 @@ export function addFiles(scopeKey: string, files: readonly File[]): void {
   for (const attachment of added) void upload(attachment);
 }
 
+/** A file of an earlier message goes along again. It is stored already, and nothing is uploaded. */
+export async function addStoredFile(scopeKey: string, dragged: ChatAttachmentDragData): Promise<void> {
+  const { name, file_id: fileId, mime_type: mimeType, size } = dragged;
+  const { attachments } = composerContent(scopeKey);
+  if (attachments.some((attachment) => attachment.fileId === fileId)) return;
+  if (attachments.length >= MAX_ATTACHMENTS)
+    return tellLeftOut({ admitted: [], refused: [], left: [{ type: mimeType }] });
+  const id = crypto.randomUUID();
+  const added: ChatAttachment = {
+    id,
+    filename: name,
+    mimeType,
+    size,
+    type: attachmentType(mimeType),
+    status: "uploading",
+  };
+  changeComposer(scopeKey, (content) => ({ ...content, attachments: [...content.attachments, added] }));
+  const isSameAccount = watchAccount();
+  try {
+    // it may have been deleted since, or belong to another organisation
+    const stored = await apiService.call(STORAGE.FILE(fileId));
+    if (!isSameAccount()) return;
+    const remoteUrl = stored.cdn_url || stored.access_url;
+    changeAttachment(id, { fileId, size: stored.file_size, remoteUrl, status: "ready" });
+  } catch (error) {
+    if (!isSameAccount()) return;
+    log.warn("a stored file was not added:", error);
+    removeAttachment(scopeKey, id);
+    toast.warning(
+      i18n.t("chat:input.fileRefDropFailed", "「{{name}}」添加到对话失败，请重试或另存后再拖入", { name }),
+    );
+  }
+}
+
 export function removeAttachment(scopeKey: string, id: string): void {
   stopUpload(id);
   changeComposer(scopeKey, (content) => ({
@@ -43,13 +83,14 @@ export function createChatAttachment(file: File): ChatAttachment {
     filename: file.name,
     mimeType: file.type || "application/octet-stream",
     size: file.size,
-    type: isImageType(file.type)
-      ? "image"
-      : file.type.startsWith("video/") && isMediaType(file.type)
-        ? "video"
-        : "file",
+    type: attachmentType(file.type),
     status: "pending",
   };
+}
+
+function attachmentType(mimeType: string) {
+  if (isImageType(mimeType)) return "image";
+  return mimeType.startsWith("video/") && isMediaType(mimeType) ? "video" : "file";
 }
 
 /** One file, for whoever keeps its record somewhere else than in a composer. */

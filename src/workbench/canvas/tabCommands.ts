@@ -1,6 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
+import { addContextRef } from "#src/chat/composer/addContextRef.ts";
 import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
@@ -31,21 +32,23 @@ export function stepThroughTabs(scopeKey: string, step: 1 | -1): void {
 }
 
 /** Points the agent to what the tab shows, with the message that the person is writing. */
-export function addTabToChat(tab: ContextTabItem, { spaceId, tabScopeKey }: TabContext): void {
-  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
-  const { tabKey } = tab;
-  const [ref] = space ? openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space) : [];
+export function addTabToChat(tab: ContextTabItem, context: TabContext): void {
+  const ref = refOfTab(tab, context);
   if (!ref) {
     toast.error(i18n.t("context:tab.menu.addToChatFailedTitle", "当前标签不支持加入对话"), {
       description: i18n.t("context:tab.menu.addToChatFailedDesc", "请等待页面加载完成后再试"),
     });
     return;
   }
-  changeComposer(tabScopeKey, (content) => ({
-    ...content,
-    contextRefs: [...content.contextRefs.filter(({ id }) => id !== ref.id), ref],
-  }));
+  addContextRef(context.tabScopeKey, ref);
   toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: ref.label });
+}
+
+/** Nothing for a tab that no agent can be pointed to, or not yet. */
+export function refOfTab(tab: ContextTabItem, { spaceId }: TabContext): ComposerContextRef | undefined {
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  const { tabKey } = tab;
+  return space && openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space)[0];
 }
 
 /** Without a pane for files there is nothing to open them in. */

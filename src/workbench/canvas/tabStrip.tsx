@@ -1,6 +1,7 @@
 import { ChevronDown, Columns2, Plus, X } from "lucide-react";
 import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { writeContextDragData } from "#src/chat/runtime/dragData.ts";
 import type { ContextTabItem, TabContext } from "#src/shell/contextRegistry.ts";
 import { type TabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -11,7 +12,8 @@ import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
-import { canOpenFiles, closeTabs, openChosenFile } from "./tabCommands.ts";
+import { canOpenFiles, closeTabs, openChosenFile, refOfTab } from "./tabCommands.ts";
+import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 import { useTabMenu } from "./tabMenu.tsx";
@@ -138,7 +140,9 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
       data-tab-key={tabKey}
       onDragStart={(event) => {
         event.dataTransfer.setData("text/plain", label);
-        event.dataTransfer.effectAllowed = "move";
+        writeContextDragData(event.dataTransfer, refOfTab(item, context));
+        // to another place on the canvas, or as a reference to the composer
+        event.dataTransfer.effectAllowed = "copyMove";
         startTabDrag({ scopeKey: context.tabScopeKey, tabKey });
       }}
       onDragEnd={endTabDrag}
@@ -173,12 +177,13 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
             "truncate",
             // the end of the name gives way to the button under the pointer
             isActive
-              ? "mr-4"
+              ? "last:mr-4"
               : "group-hover/tab:mask-r-from-[calc(100%-24px)] group-hover/tab:mask-r-to-[calc(100%-12px)]",
           )}
         >
           {label}
         </span>
+        <TabDirtyIndicator tabKey={tabKey} isActive={isActive} />
       </button>
       <button
         type="button"

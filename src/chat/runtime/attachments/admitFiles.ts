@@ -8,7 +8,7 @@ interface Admission {
   /** Those that are too large or of a kind that can't be sent. */
   refused: { name: string; reason: string }[];
   /** Those for which there is no room. */
-  left: File[];
+  left: Pick<File, "type">[];
 }
 
 /** Which files may go with a message that has `count` attachments. */

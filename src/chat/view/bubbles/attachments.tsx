@@ -4,6 +4,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
+import { writeAttachmentDragData } from "#src/chat/runtime/dragData.ts";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { apiService } from "#src/services/api.ts";
@@ -15,8 +16,26 @@ export interface AttachmentProps {
   tabScopeKey: string | null;
 }
 
-/** A file that went with a message: a picture shows itself, all others their names. */
-export function Attachment({ attachment, tabScopeKey }: AttachmentProps) {
+/** A file that went with a message. Dragged to the composer, it goes with the next one, too. */
+export function Attachment(props: AttachmentProps) {
+  const { attachment } = props;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard it opens as a tab, which the composer's menu offers
+    <div
+      className="flex max-w-full min-w-0"
+      draggable={Boolean(attachment.file_id)}
+      onDragStart={({ dataTransfer }) => {
+        writeAttachmentDragData(dataTransfer, attachment);
+        dataTransfer.effectAllowed = "copy";
+      }}
+    >
+      <AttachmentLook {...props} />
+    </div>
+  );
+}
+
+/** A picture shows itself, all others their names. */
+function AttachmentLook({ attachment, tabScopeKey }: AttachmentProps) {
   const open = openerOf(attachment, tabScopeKey);
   if (attachment.type === "image" && (attachment.url || attachment.file_id))
     return <AttachedPicture attachment={attachment} open={open} />;

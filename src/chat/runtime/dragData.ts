@@ -1,0 +1,61 @@
+import type { MessageAttachment } from "#protocol/agent/messages.ts";
+import { isRecord, text } from "#src/bridge/values.ts";
+import { ATTACHMENT_DRAG_TYPE, CONTEXT_DRAG_TYPE } from "./constants.ts";
+import { blockFromContextRef } from "./contextReferences.ts";
+import type { ComposerContextRef } from "./types.ts";
+
+/** What can be dragged to a composer. Any page may write such data, so that reading trusts none of it. */
+
+type Carrier = Pick<DataTransfer, "setData">;
+type Carried = Pick<DataTransfer, "getData">;
+
+/** A file that went with a message and is stored. */
+export interface ChatAttachmentDragData {
+  name: string;
+  file_id: string;
+  mime_type: string;
+  size: number;
+}
+
+/** Without a reference the drag still says that one was meant, so that the composer can tell why it takes nothing. */
+export function writeContextDragData(transfer: Carrier, ref: ComposerContextRef | undefined): void {
+  transfer.setData(CONTEXT_DRAG_TYPE, JSON.stringify(ref ?? null));
+}
+
+/** Null for what no message can carry. */
+export function parseContextDragData(transfer: Carried): ComposerContextRef | null {
+  const data = parse(transfer.getData(CONTEXT_DRAG_TYPE));
+  const [type, resourceId, label] = [text(data.type), text(data.resourceId), text(data.label)];
+  if (!type || !resourceId || !label) return null;
+  const ref: ComposerContextRef = { id: `${type}:${resourceId}`, type, resourceId, label };
+  for (const name of ["spaceId", "spaceName", "tabType", "preview"] as const) {
+    const value = text(data[name]);
+    if (value) ref[name] = value;
+  }
+  if (isRecord(data.meta)) ref.meta = data.meta;
+  return blockFromContextRef(ref) && ref;
+}
+
+export function writeAttachmentDragData(
+  transfer: Carrier,
+  { filename, file_id, mime_type, size }: MessageAttachment,
+): void {
+  transfer.setData(ATTACHMENT_DRAG_TYPE, JSON.stringify({ name: filename, file_id, mime_type, size }));
+}
+
+export function parseAttachmentDragData(transfer: Carried): ChatAttachmentDragData | null {
+  const data = parse(transfer.getData(ATTACHMENT_DRAG_TYPE));
+  const [name, fileId] = [text(data.name), text(data.file_id)];
+  if (!name || !fileId) return null;
+  const size = typeof data.size === "number" && data.size >= 0 ? data.size : 0;
+  return { name, file_id: fileId, mime_type: text(data.mime_type) ?? "application/octet-stream", size };
+}
+
+function parse(json: string): Record<string, unknown> {
+  try {
+    const data: unknown = JSON.parse(json);
+    return isRecord(data) ? data : {};
+  } catch {
+    return {};
+  }
+}
