@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import { AGENT, type AgentRecord, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { AGENT, type AgentRecord, type CreateAgentRequest, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
@@ -26,6 +26,10 @@ interface AgentState {
   selectAgent(agent: Agent): void;
   /** Nothing when it can't be read. What this window knows already is answered at once, unless forced. */
   loadAgent(agentId: string, options?: { force?: boolean }): Promise<Agent | null>;
+  /** Those in service now: colleagues make new ones. Fails like the request. */
+  loadAgents(organizationId: string): Promise<void>;
+  /** Fails like the request. */
+  createAgent(request: CreateAgentRequest): Promise<Agent>;
   /** Chooses the agent that the person last worked with in this organisation, or its first one. */
   selectDefaultAgent(organizationId: string): Promise<void>;
   /** The model that the person's next new task with this agent begins with. */
@@ -73,6 +77,19 @@ export const useAgentStore = create<AgentState>()(
             log.error("Failed to load Agent:", agentId, error);
             return null;
           }
+        },
+
+        async loadAgents(organizationId) {
+          const isSameAccount = watchAccount();
+          const { agents } = await apiService.call(ORGANIZATION_AGENT.LIST(organizationId));
+          if (isSameAccount()) keep(agents);
+        },
+
+        async createAgent(request) {
+          const isSameAccount = watchAccount();
+          const agent = await apiService.call(AGENT.CREATE, { body: request });
+          if (isSameAccount()) keep([agent]);
+          return agent;
         },
 
         async selectDefaultAgent(organizationId) {

@@ -92,6 +92,38 @@ test("model, effort and permissions hold in both windows, and a model that is go
   expect(lastRequest().model).toBe("scripted");
 });
 
+test("an agent made in a conversation answers there from the next message on, and another can take over", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  const agent = page.getByRole("button", { name: /^Who does it/ });
+  const answers = page.getByText("Good.");
+  const say = async (text: string, count: number) => {
+    await composer(page).fill(text);
+    await composer(page).press("Enter");
+    await expect(answers).toHaveCount(count);
+    return JSON.stringify(demo.models.requests.at(-1)!.body);
+  };
+  await open(page, demo);
+  expect(await say("Hello", 1)).not.toContain("Always rhyme.");
+
+  await agent.click();
+  await page.getByRole("menuitem", { name: "Create Agent" }).click();
+  await page.getByLabel("Name").fill("Poet");
+  await page.getByLabel("Rules (optional)").fill("Always rhyme.");
+  await press(page, "Create");
+  await expect(agent).toHaveText("Poet");
+  expect(await say("And now?", 2)).toContain("Always rhyme.");
+
+  await page.reload();
+  await expect(agent).toHaveText("Poet");
+  await agent.click();
+  await page.getByRole("menuitemradio", { name: "Norvane" }).click();
+  await expect(agent).toHaveText("Norvane");
+  expect(await say("Thanks", 3)).not.toContain("Always rhyme.");
+});
+
 test("a mode that the organisation forbids can't be chosen; one that it forbids meanwhile doesn't hold", async ({
   demo,
   page,

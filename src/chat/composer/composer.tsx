@@ -11,7 +11,8 @@ import {
 } from "#src/chat/runtime/composerState.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { NewTaskChoices } from "#src/chat/sessions/newTaskChoices.tsx";
+import { AgentChoice } from "#src/chat/sessions/agentChoice.tsx";
+import { WorkspaceChoice } from "#src/chat/sessions/workspaceChoice.tsx";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -61,7 +62,8 @@ export function Composer(props: ComposerProps) {
       <ConnectModelCard />
       <Sheet {...props} />
       <div className="ml-1 flex min-w-0 items-center gap-0.5">
-        {!sessionId && <NewTaskChoices scopeKey={scopeKey} spaceId={spaceId} />}
+        <AgentChoice scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
+        {!sessionId && <WorkspaceChoice spaceId={spaceId} />}
         <ModelBar scopeKey={scopeKey} sessionId={sessionId} />
       </div>
     </div>

@@ -16,6 +16,10 @@ export async function renameSession(sessionId: string, title: string): Promise<v
 export const setSessionPinned = (sessionId: string, is_pinned: boolean): Promise<void> =>
   update(sessionId, { is_pinned });
 
+/** Who answers from the next message on. Fails like the request. */
+export const setSessionAgent = (sessionId: string, agent_id: string): Promise<void> =>
+  update(sessionId, { agent_id });
+
 /** Names a session after its first message; `force` also replaces the name it has. False when there is none. */
 export function generateTitle(sessionId: string, force = false): boolean {
   const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];

@@ -1,0 +1,40 @@
+import { Folder, Plus } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
+import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { Choice } from "./choices/choice.tsx";
+import { moveNewTask } from "./newTask.ts";
+
+/** In which workspace a new task is done. */
+export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
+  const { t } = useTranslation(["chat", "space"]);
+  const spaces = useSpaceStore((state) => state.spaces);
+  const current = spaces.find(({ id }) => id === spaceId);
+  if (!current) return null;
+  // an agent works where the workspace's folder is
+  const workspaces = workspacesOf(spaces, current.organization_id).filter(
+    ({ id }) => id === spaceId || resolveRunLocation({ spaceId: id }) !== "remote",
+  );
+  return (
+    <Choice
+      label={t("newTask.workspace", "在哪个工作空间")}
+      icon={<Folder size={14} />}
+      current={workspaces.find(({ id }) => id === spaceId)?.name}
+      entries={[
+        ...workspaces.map(({ id, name }) => ({
+          label: name,
+          checked: id === spaceId,
+          exclusive: true,
+          onSelect: () => moveNewTask(spaceId, id),
+        })),
+        "separator",
+        {
+          label: t("space:create.title", "创建工作空间"),
+          icon: <Plus />,
+          onSelect: () => useCreateSpaceDialogStore.getState().openCreate((id) => moveNewTask(spaceId, id)),
+        },
+      ]}
+    />
+  );
+}
