@@ -247,15 +247,16 @@ function useTabsOutOfSight(
       const keys = tabsBeyondEdges(box);
       setHidden((before) => (before.join("\n") === keys.join("\n") ? before : keys));
     };
+    const active = box.querySelector("[role=tab][aria-selected=true]")?.parentElement;
     const showActive = () => {
-      box
-        .querySelector("[role=tab][aria-selected=true]")
-        ?.parentElement?.scrollIntoView({ inline: "nearest" });
+      active?.scrollIntoView({ inline: "nearest" });
       look();
     };
     showActive();
     const observer = new ResizeObserver(showActive);
     observer.observe(box);
+    // it grows with the mark of unsaved work
+    if (active) observer.observe(active);
     box.addEventListener("scroll", look);
     return () => {
       observer.disconnect();

@@ -42,7 +42,7 @@ export function DirtyExitConfirmHost() {
   return (
     <Dialog open={open} onOpenChange={stay}>
       <DialogContent
-        className="flex max-w-[440px] flex-col"
+        className="flex flex-col"
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           saveButton.current?.focus();
