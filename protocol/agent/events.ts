@@ -1,4 +1,10 @@
-import type { ApprovalRequest, ChoiceRequest, ConfirmationRequest, FormRequest } from "./interactions.ts";
+import type {
+  AccessBarrierRequest,
+  ApprovalRequest,
+  ChoiceRequest,
+  ConfirmationRequest,
+  FormRequest,
+} from "./interactions.ts";
 import type {
   ContentBlock,
   MessageErrorInfo,
@@ -124,6 +130,7 @@ export interface EngineEvents {
   "agent.stream.ask_user_required": ChoiceRequest;
   "agent.stream.ask_form_required": FormRequest;
   "agent.stream.request_approval_required": ConfirmationRequest;
+  "agent.stream.access_barrier_required": AccessBarrierRequest;
   "agent.stream.single_hitl_resolved": { request_id: string };
   "agent.stream.compaction": CompactionNotice;
   "agent.stream.capability": CapabilityNotice;

@@ -91,5 +91,20 @@ export interface ConfirmationRequest extends QuestionBase {
   decline_label?: string;
 }
 
+/** A web page that the agent can't get past by itself. */
+export interface AccessBarrierRequest {
+  request_id: string;
+  barrier: {
+    kind?: "login_wall" | "captcha" | "paywall" | "unknown_wall";
+    domain?: string;
+    reason?: string;
+    tabId?: string;
+    /** What the person can choose from; all when absent. */
+    actions?: string[];
+  };
+  /** Milliseconds. */
+  expires_at?: number;
+}
+
 /** How the host took an answer: the first one counts, whichever window it came from. */
 export type InteractionOutcome = "resolved" | "already_handled" | "not_found";

@@ -2,9 +2,10 @@ import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { barrierAnswer } from "./accessBarriers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { closeQuestion } from "./sessionQuestions.ts";
-import type { PendingAskUser } from "./types.ts";
+import type { AccessBarrier, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /** The person's answers to what an agent asks. What went wrong stands in the question's `submitError`. */
@@ -17,27 +18,37 @@ export interface ChoiceAnswer {
 }
 
 export const submitAskUserAnswerForSession = (sessionId: string, answers: ChoiceAnswer[]) =>
-  answer(sessionId, { answers });
+  answer(sessionId, { answers }, (barrier) => barrierAnswer(barrier, answers[0]?.selected_options[0]));
 export const submitAskUserFieldValuesForSession = (sessionId: string, values: Record<string, unknown>) =>
   answer(sessionId, { field_values: values });
 export const submitAskUserTextForSession = (sessionId: string, text: string) => answer(sessionId, { text });
 export const submitAskUserApprovalForSession = (sessionId: string, approved: boolean) =>
   answer(sessionId, { approved });
 /** The agent goes on without an answer. */
-export const skipAskUserForSession = (sessionId: string) => answer(sessionId, { skipped: true });
+export const skipAskUserForSession = (sessionId: string) =>
+  answer(sessionId, { skipped: true }, () => ({ action: "skipped" }));
 
 const log = createLogger("Questions");
 
-/** One answer at a time. */
-async function answer(sessionId: string, payload: Record<string, unknown>): Promise<void> {
+type Payload = Record<string, unknown>;
+
+/** One answer at a time. At a barrier on the web the agent reads it in other words. */
+async function answer(
+  sessionId: string,
+  payload: Payload,
+  atBarrier: (barrier: AccessBarrier) => Payload = () => payload,
+): Promise<void> {
   const { pendingAskUserBySessionId, askUserSubmittingBySessionId } = useChatStore.getState();
   const question = pendingAskUserBySessionId[sessionId];
   if (!question || question.canResolve === false || askUserSubmittingBySessionId[sessionId]) return;
 
-  const { interruptId } = question;
+  const { interruptId, accessBarrierMeta: barrier } = question;
   note(sessionId, interruptId, true);
   try {
-    const { status } = await getSessionController(sessionId).answerAskUser(interruptId, payload);
+    const { status } = await getSessionController(sessionId).answerAskUser(
+      interruptId,
+      barrier ? atBarrier(barrier) : payload,
+    );
     if (status === "not_found") {
       const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
       return note(sessionId, interruptId, false, elsewhere);

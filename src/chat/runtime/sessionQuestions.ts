@@ -29,7 +29,13 @@ const log = createLogger("SessionQuestions");
 
 /** By session, what has been answered, or went away without an answer. */
 const settled = new Map<string, Set<string>>();
-registerResetAction("session-questions", "reset", () => settled.clear());
+/** By the question's id, the timers that close those which nobody answers in time. */
+const expiries = new Map<string, ReturnType<typeof setTimeout>>();
+registerResetAction("session-questions", "reset", () => {
+  settled.clear();
+  for (const timer of expiries.values()) clearTimeout(timer);
+  expiries.clear();
+});
 
 export function openApproval(
   sessionId: string,
@@ -73,21 +79,35 @@ export function openQuestion(
   request: QuestionRequest,
   { isRestored = false }: Options = {},
 ): void {
-  const { interrupt_id: interruptId } = request;
-  const { pendingAskUserBySessionId: open, changeQuestions } = useChatStore.getState();
-  if (isSettled(sessionId, interruptId) || open[sessionId]?.interruptId === interruptId) return;
-  const question = questionOf(sessionId, kind, request);
-  changeQuestions(({ pendingAskUserBySessionId, askUserSubmittingBySessionId }) => ({
-    pendingAskUserBySessionId: { ...pendingAskUserBySessionId, [sessionId]: question },
-    askUserSubmittingBySessionId: without(askUserSubmittingBySessionId, sessionId),
-  }));
-  if (!isRestored)
+  const isNew = showQuestion(questionOf(sessionId, kind, request));
+  if (isNew && !isRestored)
     tellWaiting(
       sessionId,
       i18n.t("chat:notification.askUserRequired", "Agent 向你提问"),
       i18n.t("chat:notification.askUserRequiredBody", "Agent 需要你回答问题后继续"),
       request.title,
     );
+}
+
+/** False for one that stands there already, or has had its time. */
+export function showQuestion(question: PendingAskUser): boolean {
+  const { sessionId, interruptId, expiresAt } = question;
+  const { pendingAskUserBySessionId: open, changeQuestions } = useChatStore.getState();
+  if (isSettled(sessionId, interruptId) || open[sessionId]?.interruptId === interruptId) return false;
+  if (expiresAt !== undefined) {
+    const left = expiresAt - Date.now();
+    if (left <= 0) return false;
+    clearTimeout(expiries.get(interruptId));
+    expiries.set(
+      interruptId,
+      setTimeout(() => closeQuestion(sessionId, interruptId), left),
+    );
+  }
+  changeQuestions(({ pendingAskUserBySessionId, askUserSubmittingBySessionId }) => ({
+    pendingAskUserBySessionId: { ...pendingAskUserBySessionId, [sessionId]: question },
+    askUserSubmittingBySessionId: without(askUserSubmittingBySessionId, sessionId),
+  }));
+  return true;
 }
 
 /** Whoever answered it, wherever. */
@@ -103,6 +123,8 @@ export function closeApproval(sessionId: string, batchId: string): void {
 
 export function closeQuestion(sessionId: string, interruptId: string): void {
   settle(sessionId, interruptId);
+  clearTimeout(expiries.get(interruptId));
+  expiries.delete(interruptId);
   if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;
   notificationEmitter.agentNoLongerWaits(sessionId);
   useChatStore.getState().changeQuestions((maps) => ({

@@ -191,9 +191,16 @@ interface PendingAskUserBase {
   contextHint?: Record<string, unknown>;
   openedAt: number;
   expiresAt?: number;
-  accessBarrierMeta?: { tabId?: string; domain?: string; kind?: string };
+  accessBarrierMeta?: AccessBarrier;
   /** Why the last answer didn't arrive. */
   submitError?: string;
+}
+
+/** Where on the web an agent could not go on. */
+export interface AccessBarrier {
+  tabId?: string;
+  domain: string;
+  kind: string;
 }
 
 /** Something that the session's model can't do. */

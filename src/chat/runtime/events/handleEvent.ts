@@ -1,5 +1,6 @@
 import type { AgentStreamEvent, EngineEvents } from "#protocol/agent/events.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { openAccessBarrier } from "../accessBarriers.ts";
 import { pushCapabilityBanner } from "../capabilityBanners.ts";
 import { removeMessages } from "../messageWriteGate.ts";
 import { beginPhases } from "../run/runPhase.ts";
@@ -44,6 +45,7 @@ const HANDLERS: {
   "agent.stream.ask_form_required": (sessionId, request) => openQuestion(sessionId, "form", request),
   "agent.stream.request_approval_required": (sessionId, request) =>
     openQuestion(sessionId, "approval", request),
+  "agent.stream.access_barrier_required": openAccessBarrier,
   "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
   "agent.stream.capability": pushCapabilityBanner,
   "agent.stream.message_queued": queueMessage,

@@ -20,7 +20,10 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
   const give = ({ id }: ChoiceQuestion, answer: Given) => setGiven((before) => ({ ...before, [id]: answer }));
 
   const numbered = first && !first.allow_multiple ? first : undefined;
-  const keys = numbered ? [...numbered.options.map(({ id }) => id), OWN_WORDS].slice(0, 9) : [];
+  // nothing but these gets the agent past a barrier
+  const hasOwnWords = !question.accessBarrierMeta;
+  const ids = numbered?.options.map(({ id }) => id) ?? [];
+  const keys = (numbered && hasOwnWords ? [...ids, OWN_WORDS] : ids).slice(0, 9);
   useShortcut({
     id: "chat.chooseAnswer",
     keys: keys.map((_, place) => String(place + 1)),
@@ -37,13 +40,14 @@ export function ChoicePanel({ question }: { question: Extract<PendingAskUser, { 
       canSend={areAnswered(questions, given)}
       onSend={() => void submitAskUserAnswerForSession(sessionId, answersOf(questions, given))}
     >
-      {message && <p className="mb-2 text-muted">{message}</p>}
+      {message && message !== heading && <p className="mb-2 text-muted">{message}</p>}
       <div className="flex flex-col gap-3">
         {questions.map((one) => (
           <Choices
             key={one.id}
             question={one}
-            isTitled={one.prompt !== heading}
+            isTitled={one.prompt !== heading && one.prompt !== message}
+            hasOwnWords={hasOwnWords}
             isNumbered={one === numbered}
             given={given[one.id] ?? NOTHING}
             onGive={(answer) => give(one, answer)}
@@ -58,15 +62,16 @@ interface ChoicesProps {
   question: ChoiceQuestion;
   isTitled: boolean;
   isNumbered: boolean;
+  hasOwnWords: boolean;
   given: Given;
   onGive: (given: Given) => void;
 }
 
-function Choices({ question, isTitled, isNumbered, given, onGive }: ChoicesProps) {
+function Choices({ question, isTitled, isNumbered, hasOwnWords, given, onGive }: ChoicesProps) {
   const { t } = useTranslation("chat");
   const { prompt, allow_multiple: isMultiple, options } = question;
   const own = { id: OWN_WORDS, label: t("askUser.ownWords", "其他…"), description: undefined };
-  const all = [...options, own];
+  const all = hasOwnWords ? [...options, own] : options;
   const isShort = options.every(({ description }) => !description);
   return (
     <div role="group" aria-label={prompt}>
