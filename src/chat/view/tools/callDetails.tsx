@@ -1,11 +1,14 @@
 import { useTranslation } from "react-i18next";
+import { isRecord } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
 import type { ToolViewProps } from "../toolCards.tsx";
+import { answerOf } from "./answers.ts";
 
 /** Any tool's arguments and answer, as they are. */
 export function CallDetails({ call: { input, data, error } }: ToolViewProps) {
   const { t } = useTranslation("chat");
-  const [params, result] = [written(input), error?.message || written(data)];
+  const answer = answerOf(data);
+  const [params, result] = [written(input), error?.message || written(isRecord(answer) ? answer : data)];
   if (!params && !result) return <p className="ml-6 text-muted">{t("card.generic_no_content", "无内容")}</p>;
   return (
     <div className="flex flex-col gap-2">

@@ -16,8 +16,8 @@ export function ResultTable({ result }: { result: SqlResult }) {
         <span className="flex-1 tabular-nums">{t("card.rows_count", { count: total })}</span>
         <CopyButton text={() => writeCsv(result)} label={t("card.copy_csv")} />
       </div>
-      <div className="max-h-64 overflow-auto">
-        <table className="text-left">
+      <div className="overflow-x-auto">
+        <table className="min-w-full text-left">
           <thead>
             <tr>
               {columns.map((name, place) => (
