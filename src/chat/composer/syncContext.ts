@@ -5,9 +5,10 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
 import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { validateAppMeta } from "./appMeta.ts";
 
 /** Tells a conversation's agent where the person is. Never fails: without it the agent only knows less. */
 
@@ -40,7 +41,7 @@ export function contextAt(spaceId: string, { order, items, activeKey }: TabScope
   const isProject = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId)?.type === "team_space";
   const active = activeKey ? items[activeKey] : undefined;
   return {
-    ...(active && contextRegistry.getAppMeta(active.type)?.resolve?.(active)),
+    ...(active && appMetaOf(active)),
     current_space_id: isProject ? null : spaceId,
     current_project_id: isProject ? spaceId : null,
     current_app_type: active?.type ?? null,
@@ -50,4 +51,16 @@ export function contextAt(spaceId: string, { order, items, activeKey }: TabScope
       return tab ? [{ type: tab.type, id: tab.id, title: tab.title, is_active: key === activeKey }] : [];
     }),
   };
+}
+
+/** What the tab tells of itself, unless that is more than an agent should hear with every step. */
+function appMetaOf(tab: ContextTabItem): Record<string, unknown> | undefined {
+  const meta = contextRegistry.getAppMeta(tab.type)?.resolve?.(tab);
+  try {
+    validateAppMeta(meta);
+    return meta;
+  } catch (error) {
+    log.warn("the agent isn't told of a tab", tab.type, error);
+    return undefined;
+  }
 }

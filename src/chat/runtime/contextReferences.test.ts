@@ -36,7 +36,26 @@ test.each<[ContentBlock, string]>([
   expect(contextRefLabel(block)).toBe(label);
 });
 
+test.each<[ContentBlock, object]>([
+  [
+    { type: "field", table_id: "t1", field_ids: [7, "f2"] },
+    { resourceId: "f2", meta: { tableId: "t1" } },
+  ],
+  [
+    { type: "mcp_server", connection_id: "c1" },
+    { label: "c1", meta: { serverName: "c1" } },
+  ],
+  [
+    { type: "code_selection", file_path: "/w/a.ts", language: 3, start_line: "1", end_line: 2 },
+    { meta: { endLine: 2 } },
+  ],
+])("%j is read as far as it makes sense", (block, ref) => {
+  expect(contextRefFromBlock(block)).toMatchObject(ref);
+});
+
 test("what refers to nothing gives no reference", () => {
+  expect(contextRefFromBlock({ type: "field", field_id: "f1" })).toBeNull();
+  expect(contextRefFromBlock({ type: "field", table_id: "t1", field_ids: [7] })).toBeNull();
   expect(contextRefFromBlock({ type: "document", label: "?" } as ContentBlock)).toBeNull();
   expect(contextRefFromBlock({ type: "text", text: "hi" })).toBeNull();
 });

@@ -1,5 +1,5 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
-import { text } from "#src/bridge/values.ts";
+import { isRecord, strings, text } from "#src/bridge/values.ts";
 import type { ComposerContextRef } from "./types.ts";
 
 /**
@@ -64,6 +64,24 @@ const KINDS: Partial<Record<string, Kind>> = {
   terminal_session: { id: "terminal_id" },
 };
 
+/** What a field must hold to count; most hold a text. */
+const isNumber = (value: unknown) => typeof value === "number";
+const isGiven = (value: unknown) => value !== undefined && value !== null;
+const VALUES: Partial<Record<string, (value: unknown) => boolean>> = {
+  start_line: isNumber,
+  end_line: isNumber,
+  message_count: isNumber,
+  selection: isRecord,
+  rect: isRecord,
+  dom: isRecord,
+  content_snapshot: isRecord,
+  record_ids: isGiven,
+  field_ids: isGiven,
+  block_ids: isGiven,
+  full_text: isGiven,
+  ppt_selection: isGiven,
+};
+
 /** Nothing for a kind that messages don't carry. */
 export function blockFromContextRef(ref: ComposerContextRef): ContentBlock | null {
   const kind = KINDS[ref.type];
@@ -84,16 +102,19 @@ export function blockFromContextRef(ref: ComposerContextRef): ContentBlock | nul
 export function contextRefFromBlock(block: ContentBlock): ComposerContextRef | null {
   const kind = KINDS[block.type];
   const fields = block as Record<string, unknown>;
-  const resourceId = kind && text(fields[kind.id]);
-  if (!resourceId) return null;
-  const meta = withoutAbsent(
-    Object.fromEntries(Object.entries(kind.meta ?? {}).map(([name, field]) => [name, fields[field]])),
-  );
+  // a field may stand in a list, and is nothing without its table
+  const isField = block.type === "field";
+  const resourceId = (isField && strings(fields.field_ids).find(Boolean)) || (kind && text(fields[kind.id]));
+  if (!kind || !resourceId || (isField && !text(fields.table_id))) return null;
+  const label = contextRefLabel(block) || resourceId;
+  const known = Object.entries(kind.meta ?? {}).filter(([, field]) => (VALUES[field] ?? text)(fields[field]));
+  const meta = Object.fromEntries(known.map(([name, field]) => [name, fields[field]]));
+  if (block.type === "mcp_server") meta.serverName = label;
   return {
     id: `${block.type}:${resourceId}`,
     type: block.type,
     resourceId,
-    label: contextRefLabel(block) || resourceId,
+    label,
     ...withoutAbsent({
       spaceId: text(fields.space_id),
       spaceName: text(fields.space_name),
