@@ -16,43 +16,56 @@ interface FieldListProps {
 
 /** Fields under each other, or beside each other where they say how wide they are and there is room. */
 export function FieldList({ fields, values, around, onChange }: FieldListProps) {
-  const headings = [...new Set(fields.map(({ heading }) => heading))];
-  return headings.map((heading) => {
-    const list = (
-      <div key={heading ?? ""} className="@container">
-        <div className="grid grid-cols-12 gap-x-3 gap-y-2">
-          {fields
-            .filter((field) => field.heading === heading)
-            .map((field) => (
-              <div
-                key={field.key}
-                style={{ "--columns": field.columns ?? 12 } as CSSProperties}
-                className="col-span-full min-w-0 @md:[grid-column:span_var(--columns)]"
-              >
+  return (
+    <div className="@container">
+      <div className="grid grid-cols-12 gap-x-3 gap-y-2">
+        {fields.map((field, place) => {
+          const { key, heading, columns } = field;
+          if (!heading)
+            return (
+              <Cell key={key} columns={columns}>
                 <FieldRow
                   field={field}
-                  value={values[field.key]}
+                  value={values[key]}
                   around={around}
                   onChange={(change) =>
                     onChange((before) => ({
                       ...before,
-                      [field.key]: typeof change === "function" ? change(before[field.key]) : change,
+                      [key]: typeof change === "function" ? change(before[key]) : change,
                     }))
                   }
                 />
-              </div>
-            ))}
-        </div>
+              </Cell>
+            );
+          const together = fields.filter((other) => other.heading === heading);
+          if (fields.indexOf(together[0]!) < place) return null;
+          return (
+            <Cell key={`under ${heading}`}>
+              <FieldBox title={heading}>
+                <FieldList
+                  fields={together.map((each) => ({ ...each, heading: undefined }))}
+                  values={values}
+                  around={around}
+                  onChange={onChange}
+                />
+              </FieldBox>
+            </Cell>
+          );
+        })}
       </div>
-    );
-    return heading ? (
-      <FieldBox key={heading} title={heading}>
-        {list}
-      </FieldBox>
-    ) : (
-      list
-    );
-  });
+    </div>
+  );
+}
+
+function Cell({ columns = 12, children }: { columns?: number; children: ReactNode }) {
+  return (
+    <div
+      style={{ "--columns": columns } as CSSProperties}
+      className="col-span-full min-w-0 @md:[grid-column:span_var(--columns)]"
+    >
+      {children}
+    </div>
+  );
 }
 
 /** Fields that belong together. */
@@ -83,7 +96,13 @@ function FieldRow({ around, ...props }: ControlProps & { around: FieldValues }) 
   if (field.type === "switch")
     return <SwitchRow field={field} isOn={value === true} onChange={(isOn) => onChange(isOn)} />;
   return (
-    <div onBlur={() => setWasLeft(true)}>
+    <div
+      onBlur={({ currentTarget, relatedTarget }) => {
+        // a calendar or list that opens from the field belongs to it
+        const opened = relatedTarget?.closest("[role=dialog], [role=listbox]");
+        if (!opened || opened.contains(currentTarget)) setWasLeft(true);
+      }}
+    >
       <Field
         label={field.label}
         hint={field.description}

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { Fragment, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import {
   submitAskUserFieldValuesForSession,
@@ -62,11 +62,17 @@ export function FormPanel({ question }: { question: FormQuestion }) {
       {question.message && <p className="mb-2 text-muted">{question.message}</p>}
       <div className="flex flex-col gap-2 pb-1">
         <FieldList {...list} fields={shown.filter((field) => own.includes(field))} />
-        {active.map((addon) => (
-          <FieldBox key={addon.key} title={addon.label}>
-            <FieldList {...list} fields={shown.filter((field) => addon.fields.includes(field))} />
-          </FieldBox>
-        ))}
+        {active.map((addon) => {
+          const more = <FieldList {...list} fields={shown.filter((field) => addon.fields.includes(field))} />;
+          const isNamedByField = addon.fields.length === 1 && addon.fields[0]!.label === addon.label;
+          return isNamedByField ? (
+            <Fragment key={addon.key}>{more}</Fragment>
+          ) : (
+            <FieldBox key={addon.key} title={addon.label}>
+              {more}
+            </FieldBox>
+          );
+        })}
         {addons.length > 0 && (
           <div className="flex flex-wrap gap-1.5">
             {addons.map(({ key, label }) => (
