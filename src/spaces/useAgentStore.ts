@@ -1,8 +1,7 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import { AGENT, type AgentRecord, type CreateAgentRequest, ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import type { AgentRecord, CreateAgentRequest } from "#protocol/api/agent.ts";
 import { accounts } from "#src/services/accountsPort.ts";
-import { apiService } from "#src/services/api.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { keyedQueue, latestOnly } from "#src/services/flow.ts";
 import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
@@ -10,6 +9,7 @@ import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
+import { AgentApiService } from "./agentApi.ts";
 
 export interface Agent extends AgentRecord {
   /** The device that it works on, where it is bound to one. */
@@ -69,7 +69,7 @@ export const useAgentStore = create<AgentState>()(
           if (known && !force) return known;
           const isSameAccount = watchAccount();
           try {
-            const agent = await apiService.call(AGENT.DETAIL(agentId));
+            const agent = await AgentApiService.getAgent(agentId);
             if (!isSameAccount()) return null;
             keep([agent]);
             return agent;
@@ -81,13 +81,13 @@ export const useAgentStore = create<AgentState>()(
 
         async loadAgents(organizationId) {
           const isSameAccount = watchAccount();
-          const { agents } = await apiService.call(ORGANIZATION_AGENT.LIST(organizationId));
+          const agents = await AgentApiService.listAgents(organizationId);
           if (isSameAccount()) keep(agents);
         },
 
         async createAgent(request) {
           const isSameAccount = watchAccount();
-          const agent = await apiService.call(AGENT.CREATE, { body: request });
+          const agent = await AgentApiService.createAgent(request);
           if (isSameAccount()) keep([agent]);
           return agent;
         },
@@ -95,7 +95,7 @@ export const useAgentStore = create<AgentState>()(
         async selectDefaultAgent(organizationId) {
           if (get().selectedAgent?.organization_id !== organizationId) set({ selectedAgent: null });
           const isLatest = selections.start();
-          const { agents } = await apiService.call(ORGANIZATION_AGENT.LIST(organizationId));
+          const agents = await AgentApiService.listAgents(organizationId);
           if (!isLatest()) return;
           keep(agents);
           const lastUsed = get().lastUsedAgentIds[placeOf(organizationId)];
@@ -110,10 +110,7 @@ export const useAgentStore = create<AgentState>()(
           void preferenceWrites(agentId, async () => {
             // of several choices in a row only the last is worth a request
             if (get().agents[agentId]?.preferred_model_id !== modelId) return;
-            await apiService.call(AGENT.PREFERRED_MODEL(agentId), {
-              method: "PATCH",
-              body: { model_id: modelId },
-            });
+            await AgentApiService.updatePreferredModel(agentId, modelId);
           }).catch((error) => log.warn("Failed to persist preferred model:", error));
         },
       };

@@ -1,3 +1,4 @@
+import type { ApprovalMode } from "#protocol/agent/operations.ts";
 import {
   type CreateWorkspaceRequest,
   type EnsureHomeRequest,
@@ -20,6 +21,13 @@ export const WorkspaceApiService = {
 
   update: (workspaceId: string, patch: UpdateWorkspaceRequest): Promise<WorkspaceRecord> =>
     apiService.call(WORKSPACE.UPDATE(workspaceId), { method: "PATCH", body: patch }),
+
+  /** How freely agents may work there at most. */
+  updateApprovalGrant: (workspaceId: string, grant: ApprovalMode): Promise<WorkspaceRecord> =>
+    apiService.call(WORKSPACE.APPROVAL_GRANT(workspaceId), {
+      method: "PATCH",
+      body: { approval_grant: grant },
+    }),
 
   delete: (workspaceId: string) => apiService.call(WORKSPACE.DELETE(workspaceId), { method: "DELETE" }),
 };

@@ -1,8 +1,7 @@
 import type { ApprovalMode } from "#protocol/agent/operations.ts";
-import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { apiService } from "#src/services/api.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { WorkspaceApiService } from "#src/spaces/workspaceApi.ts";
 import { setConversationApprovalMode, stricter, useApprovalModeStore } from "./useApprovalModeStore.ts";
 
 /** How far agents may go in a workspace. The host holds the same limits by itself; the pages only show them. */
@@ -43,11 +42,8 @@ export async function allowMode(
   return true;
 }
 
-async function setWorkspaceGrant(workspaceId: string, approval_grant: ApprovalMode): Promise<void> {
-  const fresh = await apiService.call(WORKSPACE.APPROVAL_GRANT(workspaceId), {
-    method: "PATCH",
-    body: { approval_grant },
-  });
+async function setWorkspaceGrant(workspaceId: string, grant: ApprovalMode): Promise<void> {
+  const fresh = await WorkspaceApiService.updateApprovalGrant(workspaceId, grant);
   const renewed = (space: SpaceRecord) => (space.id === fresh.id ? fresh : space);
   useSpaceStore.setState(({ spaces, selectedSpace }) => ({
     spaces: spaces.map(renewed),
