@@ -196,4 +196,6 @@ test("a command that failed on a server still shows what it printed", () => {
   const call = callOf("ssh_execute", answer, { command: "find it" });
   expect(failureOf(call)).toBeTruthy();
   expect(show(call).textContent).toContain("web-1 $ find itlooking");
+  const record = callOf("create_record", { success: true, data: { id: "order", status: "failed" } });
+  expect(failureOf(record)).toBeUndefined();
 });

@@ -1,9 +1,10 @@
 import { exitReason } from "#src/chat/runtime/toolSummary.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
-import type { ToolCall } from "../toolCards.tsx";
+import { type ToolCall, toolCardOf } from "../toolCards.tsx";
 import { answerOf } from "./answers.ts";
-import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
+import { type CommandResult, decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
+import { CommandView } from "./commandView.tsx";
 
 const KINDS: Partial<Record<string, TextKey>> = {
   permission_denied: "chat:toolFailure.notAllowed",
@@ -19,14 +20,20 @@ const KINDS: Partial<Record<string, TextKey>> = {
 };
 
 /** Why a call came to nothing, in two or three words. A command that ran and failed counts too. */
-export function failureOf({ error, data, phase }: ToolCall): string | undefined {
+export function failureOf(call: ToolCall): string | undefined {
+  const { error, data, phase } = call;
   if (phase === "dropped") return undefined;
   if (error) return i18n.t(KINDS[error.kind ?? ""] ?? "chat:toolSummary.failed");
-  const answer = answerOf(data);
-  const code = decodeTerminalResult(answer)?.exit_code;
-  const end = terminalStatusFromPayload(answer) ?? (code ? "failed" : "success");
+  const command = commandOf(call);
+  if (!command) return undefined;
+  const { exit_code: code } = command;
+  const end = terminalStatusFromPayload(answerOf(data)) ?? (code ? "failed" : "success");
   if (end === "terminated") return i18n.t("chat:card.terminated", "已终止");
   if (end === "timeout") return i18n.t("chat:card.timeout", "已超时");
   if (end === "app_exit") return i18n.t("chat:card.app_exit_stopped", "应用退出已停止");
   return end === "failed" ? exitReason(code) : undefined;
 }
+
+/** What came of a command. Other tools' answers have a "status" too, which may be that of an order. */
+export const commandOf = ({ name, data }: ToolCall): CommandResult | null =>
+  toolCardOf(name)?.View === CommandView ? decodeTerminalResult(answerOf(data)) : null;

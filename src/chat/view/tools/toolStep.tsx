@@ -11,8 +11,7 @@ import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { countChanges, decodeDiffResult } from "./changes.ts";
-import { decodeTerminalResult } from "./commandResult.ts";
-import { failureOf } from "./failures.ts";
+import { commandOf, failureOf } from "./failures.ts";
 import "./furtherCards.tsx";
 import "./ownCards.tsx";
 import { useToolCall } from "./useToolCall.ts";
@@ -96,7 +95,7 @@ function State({ call }: { call: ToolCall }) {
   if (phase === "dropped") return t("blockTimeline.partial.aborted", "已中断");
   const state = STATES[phase];
   if (state) return <span className="text-running">{t(state)}</span>;
-  if (decodeTerminalResult(answerOf(data))?.backgrounded)
+  if (commandOf(call)?.backgrounded)
     return (
       <Badge className="inline-flex items-center gap-1">
         <Moon size={11} aria-hidden />
