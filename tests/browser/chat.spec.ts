@@ -162,6 +162,25 @@ test("a picture goes along and shows in the conversation", async ({ demo, page }
   await expect(picture).toHaveCount(2);
 });
 
+test("a model that sees no pictures says so, until the person has read it", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  await open(page, demo);
+  const buffer = await page.screenshot({ clip: { x: 0, y: 0, width: 64, height: 48 } });
+  await page.locator("input[type=file]").setInputFiles({ name: "corner.png", mimeType: "image/png", buffer });
+  await composer(page).fill("Look at this");
+  const notice = page.getByText("看不到你添加的图片");
+  await expect(async () => {
+    await composer(page).press("Enter");
+    await expect(notice).toBeVisible({ timeout: 500 });
+  }).toPass();
+  await expect(page.getByText("Good.")).toBeVisible();
+  await page.getByRole("button", { name: "关闭提示" }).click();
+  await composer(page).fill("And now?");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Good.")).toHaveCount(2);
+  await expect(notice).toHaveCount(0);
+});
+
 test("files go along, and a message that waits can be taken back", async ({ demo, page }) => {
   demo.models.play((_request, number) =>
     number === 0 ? [{ text: "I read" }, { wait: 3_000 }] : [{ text: "Next." }],
