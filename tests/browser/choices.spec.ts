@@ -145,3 +145,18 @@ test("whoever has no model yet is told first, and their words wait", async ({ no
   await composer(page).press("Enter");
   await expect(composer(page)).toHaveValue("Sort the receipts");
 });
+
+test("a key changes what the agent may do, from the first message on", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Two steps." }]);
+  await open(page, demo);
+  await composer(page).press("Control+Shift+Period");
+  await composer(page).fill("Sort the prices");
+  await composer(page).press("Enter");
+  await expect(page.getByText("Two steps.")).toBeVisible();
+  expect(JSON.stringify(demo.models.requests[0]!.body)).toContain("The person wants a plan");
+
+  await press(page, "Switch Agent mode: Plan");
+  await expect(page.getByRole("button", { name: "Switch Agent mode: Ask" })).toBeVisible();
+  await composer(page).press("Control+Shift+Period");
+  await expect(page.getByRole("button", { name: /^Switch Agent mode/ })).toHaveCount(0);
+});

@@ -19,6 +19,7 @@ import { cx } from "#src/ui/className.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
+import { AgentModeButton } from "./controls/agentMode.tsx";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
@@ -99,6 +100,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
           <AttachButton scopeKey={scopeKey} />
           <MentionButton scopeKey={scopeKey} spaceId={spaceId} />
           <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
+          <AgentModeButton scopeKey={scopeKey} sessionId={sessionId} />
         </div>
         <TextLength scopeKey={scopeKey} />
         <ContextRing scopeKey={scopeKey} sessionId={sessionId} />

@@ -1,6 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { ChatSession } from "#protocol/api/chat.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
 import { contextRegistry, type ContextTabItem } from "#src/shell/contextRegistry.ts";
+import { stepAgentMode } from "./agentMode.tsx";
 import { contextSize, groupByProvider } from "./models.ts";
 import { openTabRefs } from "../openTabRefs.ts";
 
@@ -46,4 +50,23 @@ test("an agent can be pointed to open tabs that allow it, once each, the one in 
     ["file:b", "Shop"],
     ["file:a", "Shop"],
   ]);
+});
+
+test("quick steps through the modes leave none out, and one that the server refuses changes nothing", async () => {
+  const place = { scopeKey: "conversation:s", sessionId: "s" };
+  const mode = () => useChatStore.getState().getSessionById("s")!.agent_mode;
+  const session = { id: "s", space_id: "w", agent_mode: "agent" } as ChatSession;
+  useChatStore.getState().upsertSessionInSpace("w", session);
+  const call = vi.spyOn(apiService, "call").mockResolvedValue(session);
+  await Promise.all([stepAgentMode(place), stepAgentMode(place)]);
+  expect(call.mock.calls.map(([, options]) => options)).toMatchObject([
+    { body: { agent_mode: "plan" } },
+    { body: { agent_mode: "ask" } },
+  ]);
+  expect(mode()).toBe("ask");
+
+  vi.spyOn(console, "error").mockReturnValue();
+  call.mockRejectedValue(new Error("No server here"));
+  await stepAgentMode(place);
+  expect(mode()).toBe("ask");
 });

@@ -6,6 +6,8 @@ import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
+import { useAgentMode } from "../controls/agentMode.tsx";
+import type { WritingPlace } from "../controls/turnModel.ts";
 import { pastedFiles } from "./pastedFiles.ts";
 import { placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
@@ -32,7 +34,7 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
     event.preventDefault();
     addFiles(scopeKey, files);
   };
-  const placeholder = usePlaceholder(sessionId);
+  const placeholder = usePlaceholder({ scopeKey, sessionId });
   return (
     <textarea
       key={scopeKey}
@@ -52,13 +54,14 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
   );
 }
 
-function usePlaceholder(sessionId: string | null): string {
+function usePlaceholder(place: WritingPlace): string {
   const { t } = useTranslation("chat");
+  const { sessionId } = place;
   const id = sessionId ?? "";
   const isApprovalPending = useChatStore((state) => Boolean(state.pendingApprovalBySessionId[id]));
   const isQuestionPending = useChatStore((state) => Boolean(state.pendingAskUserBySessionId[id]));
   const isBusy = useSessionBusy(sessionId);
-  const agentMode = useChatStore((state) => state.getSessionById(id)?.agent_mode ?? state.agentMode);
+  const agentMode = useAgentMode(place);
   const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
   const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));
   const agentName = agent?.name?.trim() || t("input.defaultAgentName", "Agent");
