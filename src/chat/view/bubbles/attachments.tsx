@@ -25,6 +25,8 @@ export function Attachment(props: AttachmentProps) {
       className="flex max-w-full min-w-0"
       draggable={Boolean(attachment.file_id)}
       onDragStart={({ dataTransfer }) => {
+        // selected text can be dragged from anywhere
+        if (!attachment.file_id) return;
         writeAttachmentDragData(dataTransfer, attachment);
         dataTransfer.effectAllowed = "copy";
       }}
