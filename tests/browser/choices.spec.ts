@@ -17,7 +17,8 @@ test.use({ locale: "en-US" });
 
 const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 const modelChoice = (page: Page) => page.getByRole("combobox", { name: /^Model:/ });
-const permissions = (page: Page) => page.getByRole("combobox", { name: /permissions/i });
+/** The button, not the search in its list, which takes a moment to go. */
+const permissions = (page: Page) => page.getByRole("combobox", { name: /permissions/i }).first();
 
 async function open(page: Page, { norvane }: Demo) {
   await page.goto(norvane.address());

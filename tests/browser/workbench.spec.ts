@@ -76,6 +76,9 @@ test("files stand side by side where somebody drags them, also after a reload, a
   await expect(tab(page, "price.js")).toBeVisible();
 });
 
+/** As a person does to read: the way back holds no place that was only passed. */
+const stay = (page: Page) => page.waitForTimeout(500);
+
 test("somebody with a keyboard starts tasks, finds them again, names and archives them", async ({
   demo,
   page,
@@ -89,9 +92,11 @@ test("somebody with a keyboard starts tasks, finds them again, names and archive
   ] as const) {
     await page.keyboard.press("Control+N");
     await expect(composer(page)).toBeFocused();
+    await stay(page);
     await page.keyboard.type(words);
     await page.keyboard.press("Enter");
     await expect(page.getByText(answer)).toBeVisible();
+    await stay(page);
   }
 
   await page.keyboard.press("Alt+ArrowLeft");

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -61,6 +61,19 @@ describe("what was written stays on this computer", () => {
     const newValue = JSON.stringify({ text: "One and two" });
     window.dispatchEvent(new StorageEvent("storage", { key, newValue }));
     expect(composerContent(SCOPE)).toMatchObject({ text: "One and two", attachments: [{ id: "a" }] });
+  });
+
+  test("also where this window only shows it", () => {
+    write("One");
+    const key = Object.keys(localStorage)[0]!;
+    openAgain();
+    expect(text()).toBe("One");
+    const shown = vi.fn();
+    const end = useComposerStore.subscribe(shown);
+    window.dispatchEvent(new StorageEvent("storage", { key, newValue: JSON.stringify({ text: "Two" }) }));
+    end();
+    expect(shown).toHaveBeenCalled();
+    expect(text()).toBe("Two");
   });
 
   test("also what a window was sending when it ended", () => {

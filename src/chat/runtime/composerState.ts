@@ -30,7 +30,7 @@ export { contentOfMessage } from "./composer/fromMessage.ts";
  * letter by letter, and leaves it when an agent has the message or the person deletes it, and by nothing else.
  */
 interface ComposerState {
-  /** Scopes that this window has opened. */
+  /** Scopes in which somebody has written while this window was open; the others are read from where they are kept. */
   byScope: ById<ComposerContent>;
 }
 
@@ -47,10 +47,10 @@ onSpaceReplaced((gone, next) => {
   if (currentSessionId) moveComposer(conversationScopeKey(currentSessionId), draftScopeKey(next));
 });
 registerResetAction("composer", "spaceGone", (spaceId) => forgetComposer(draftScopeKey(spaceId)));
-watchDrafts((scopeKey, content) => {
-  const own = useComposerStore.getState().byScope[scopeKey];
-  if (own) write(scopeKey, withOwnWork(content, own));
-});
+// also where nobody has written in this window yet: its composer may be on screen
+watchDrafts((scopeKey, content) =>
+  write(scopeKey, withOwnWork(content, useComposerStore.getState().byScope[scopeKey] ?? EMPTY_COMPOSER)),
+);
 
 /** What `select` takes of a composer: a screen is drawn anew when that changes, and not with every letter. */
 export const useComposerContent = <Part>(
