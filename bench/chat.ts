@@ -102,6 +102,8 @@ async function servePages() {
   const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
   await build({
     ...config,
+    // the pages' start isn't among these
+    plugins: config.plugins?.filter((plugin) => !isNamed(plugin, "norvane-chunks")),
     configFile: false,
     logLevel: "error",
     build: {
@@ -125,3 +127,6 @@ async function servePages() {
     },
   };
 }
+
+const isNamed = (plugin: unknown, name: string) =>
+  typeof plugin === "object" && plugin !== null && "name" in plugin && plugin.name === name;
