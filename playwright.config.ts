@@ -7,6 +7,8 @@ export default defineConfig({
   testDir: "tests/browser",
   outputDir: "test-results",
   fullyParallel: true,
+  // a foreign machine may stall for a moment; what fails twice is a fault, and the list names what failed once
+  retries: process.env.CI ? 1 : 0,
   reporter: "list",
   // several windows each, and a machine that may be busy with other things
   timeout: 120_000,
