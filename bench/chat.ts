@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { build, preview } from "vite";
+import { servePage } from "./pages/serve.ts";
 import type { Bench } from "../scripts/bench.ts";
 import config from "../vite.config.ts";
 
@@ -98,35 +95,12 @@ export function countFrames(page: Page): () => Promise<string> {
 }
 
 /** Built as for a release, so that the measured code is what people run. */
-async function servePages() {
-  const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
-  await build({
+const servePages = () =>
+  servePage("conversation.html", {
     ...config,
     // the pages' start isn't among these
     plugins: config.plugins?.filter((plugin) => !isNamed(plugin, "norvane-chunks")),
-    configFile: false,
-    logLevel: "error",
-    build: {
-      ...config.build,
-      outDir,
-      emptyOutDir: true,
-      rolldownOptions: { input: "bench/pages/conversation.html" },
-    },
   });
-  const server = await preview({
-    configFile: false,
-    build: { outDir },
-    preview: { port: 0 },
-    logLevel: "warn",
-  });
-  return {
-    url: server.resolvedUrls!.local[0]!,
-    async close() {
-      await server.close();
-      rmSync(outDir, { recursive: true, force: true });
-    },
-  };
-}
 
 const isNamed = (plugin: unknown, name: string) =>
   typeof plugin === "object" && plugin !== null && "name" in plugin && plugin.name === name;

@@ -1,8 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { build, preview } from "vite";
+import { servePage } from "./pages/serve.ts";
 import { PAGES_HOST_FILE } from "#protocol/settings.ts";
 import { startTestBackend, type TestBackend } from "../backend/testing.ts";
 import type { Bench } from "../scripts/bench.ts";
@@ -108,29 +107,7 @@ async function measureCuts({ page, publish }: Setup, link: Link): Promise<Record
   };
 }
 
-/** Built as for a release, so that the measured code is what people run. */
-async function servePages() {
-  const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
-  const input = "bench/pages/gateway.html";
-  await build({
-    configFile: false,
-    build: { outDir, emptyOutDir: true, rolldownOptions: { input } },
-    logLevel: "warn",
-  });
-  const server = await preview({
-    configFile: false,
-    build: { outDir },
-    preview: { port: 0 },
-    logLevel: "warn",
-  });
-  return {
-    url: server.resolvedUrls!.local[0]!,
-    async close() {
-      await server.close();
-      rmSync(outDir, { recursive: true, force: true });
-    },
-  };
-}
+const servePages = () => servePage("gateway.html");
 
 async function openProbe(page: Page, pagesUrl: string): Promise<Page> {
   await page.goto(`${pagesUrl}bench/pages/gateway.html`);

@@ -15,6 +15,7 @@ import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operat
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import type { Place } from "../files/grants.ts";
+import type { AgentLimits } from "./permissions/limits.ts";
 
 /** Whose session it is. Everything that is kept on disk lies below these three. */
 export interface SessionRef {
@@ -189,6 +190,8 @@ export interface Modes {
   approvalMode(session: SessionRef): ApprovalMode;
   /** What the person set for this device; nothing set restricts nothing. */
   devicePermissions(): DevicePermissions | null;
+  /** What the settings of the run's own agent forbid. */
+  agentLimits(run: RunRef): Promise<AgentLimits>;
 }
 
 // — what is told and kept

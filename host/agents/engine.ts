@@ -16,6 +16,7 @@ import { createModels } from "./models/models.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { openSession, type Session } from "./runs/session.ts";
 import { wordsForModel } from "./tools/result.ts";
+import { limitsIn } from "./permissions/limits.ts";
 
 export interface EngineOptions {
   /** The folder below which each account has its own. */
@@ -54,7 +55,7 @@ export function createEngine({
     attachments,
   });
   const tools = createTools({
-    modes: context.modes,
+    modes: { ...context.modes, agentLimits: async (run) => limitsIn(await agentOf(run)) },
     interactions: {
       ask: async (run, interaction, signal) =>
         sessions.get(run.session.sessionId)?.line.ask(run, interaction, signal) ?? {

@@ -95,37 +95,19 @@ export interface RunOptions {
   workspaceId?: string;
   /** Only names a folder: it counts when the person chose it on this computer. */
   workingDir?: string;
-  workingDirType?: "code" | "doc" | "mixed";
   agentId?: string;
   modelId?: string;
   agentMode?: AgentMode;
   approvalMode?: ApprovalMode;
-  executionTarget?: string;
-  yoloMode?: boolean;
   attachments?: MessageAttachment[];
   appContext?: Record<string, unknown>;
   /** What the bubble shows when it differs from the message. */
   displayMessage?: string;
   triggeredBy?: string;
-  skillSlashInvoke?: { skillKey: string; args?: string };
   replyTo?: { messageId: string; preview: string };
   contextBlocks?: ContentBlock[];
   userMessageBlocks?: ContentBlock[];
-  operationSwitches?: Record<string, unknown>;
-  memoryCapability?: boolean;
   modelContextWindow?: number;
-  modelMaxOutput?: number;
-  modelSupportsVision?: boolean;
-  modelSupportsVideoInput?: boolean;
-  modelSupportsDocumentInput?: boolean;
-  modelSupportsFunctionCalling?: boolean;
-  modelCapabilitiesConfig?: Record<string, unknown>;
-  modelProvider?: string;
-  isByokMode?: boolean;
-  enabledApps?: Record<string, unknown>[];
-  isGroupSpace?: boolean;
-  personalRules?: string;
-  workspaceSnapshot?: WorkspaceSnapshot;
 }
 
 export type StartRunAnswer =

@@ -35,7 +35,7 @@ export function matchesKeys(event: KeyboardEvent, keys: string, isMac = isOnMac(
     event.ctrlKey === (wants("Ctrl") || (!isMac && wants("Mod"))) &&
     event.altKey === wants("Alt") &&
     // "?" and "+" need Shift on most keyboards, and on some they don't
-    (event.shiftKey === wants("Shift") || isSign(key))
+    (event.shiftKey === wants("Shift") || (!wants("Shift") && isSign(key)))
   );
 }
 

@@ -29,6 +29,8 @@ test.each<[string, KeyboardEventInit, mac: boolean, elsewhere: boolean]>([
   ["Mod+K", { key: "л", code: "KeyK", ctrlKey: true }, false, true],
   // "+" lies on Shift here and stands alone there
   ["Mod++", { key: "+", ctrlKey: true, shiftKey: true }, false, true],
+  // without Shift it may be another shortcut
+  ["Mod+Shift+.", { key: ".", ctrlKey: true }, false, false],
   ["Mod+K", { key: "k", ctrlKey: true, isComposing: true }, false, false],
 ])("%s is pressed by exactly that", (keys, pressed, onMac, elsewhere) => {
   const event = new KeyboardEvent("keydown", pressed);

@@ -20,7 +20,7 @@ export function instructionsFor(
     folder && `You work in the folder ${folder}. Relative paths start there.`,
     takesTools ? MODES[agentMode] : TALKING_ONLY,
     section("Rules for this agent", custom_rules),
-    section("What this person asks of every agent", options.personalRules ?? personal_rules),
+    section("What this person asks of every agent", personal_rules),
   ]
     .filter(Boolean)
     .join("\n\n");

@@ -64,8 +64,8 @@ export function createGate(options: GateOptions) {
       const accesses = tool?.access(call.input) ?? [];
       const around = { place, hasBox: rules.hasBox && rules.mode !== "full_access", canBringBack };
       const described = await Promise.all(accesses.map((access) => describeAccess(access, around)));
-      const limit =
-        tool && limitOf(tool.name, accesses, run.options.operationSwitches, modes.devicePermissions());
+      const restrictions = { agent: await modes.agentLimits(run), device: modes.devicePermissions() };
+      const limit = tool && limitOf(tool.name, accesses, restrictions);
       const facts: CallFacts = {
         ...(!tool && { isUnknown: true }),
         ...(limit && { limit }),

@@ -1,4 +1,5 @@
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
+import type { AgentProfile } from "../agentRecords.ts";
 import type { Access } from "../contracts.ts";
 import type { CallFacts } from "./decide.ts";
 
@@ -20,19 +21,47 @@ const WORDS: Record<string, "ask" | "deny"> = {
   false: "deny",
 };
 
+export interface Restrictions {
+  /** Of the agent that works, whichever the person has chosen for their next task. */
+  agent: AgentLimits;
+  /** As the pages have told. */
+  device: DevicePermissions | null;
+}
+
+export interface AgentLimits {
+  operationSwitches?: Record<string, unknown> | undefined;
+  devicePermissions?: Record<string, unknown> | undefined;
+}
+
+/** What an agent's record says of its limits; those for this device win over the agent's own. */
+export function limitsIn({ agent_config }: AgentProfile): AgentLimits {
+  const at = (...path: string[]) =>
+    path.reduce<unknown>((value, name) => (isRecord(value) ? value[name] : undefined), agent_config);
+  const records = (value: unknown) => (isRecord(value) ? value : undefined);
+  return {
+    operationSwitches: records(at("shell", "operation_switches")),
+    devicePermissions:
+      records(at("capabilities", "overrides", "device", "device_permissions")) ??
+      records(at("device_permissions")),
+  };
+}
+
 /** What the agent's settings or this device forbid, or want confirmed each time. The stricter one counts. */
 export function limitOf(
   tool: string,
   accesses: readonly Access[],
-  switches: Record<string, unknown> = {},
-  permissions: DevicePermissions | null = null,
+  { agent, device }: Restrictions,
 ): CallFacts["limit"] {
   const names = [tool, ...accesses.flatMap(({ kind }) => CAPABILITIES[kind] ?? [])];
   const limits = names.flatMap((name) => [
-    { from: "agent" as const, name, action: WORDS[String(switches[name])] },
-    { from: "device" as const, name, action: WORDS[String(permissions?.[name])] },
+    { from: "agent" as const, name, action: WORDS[String(agent.operationSwitches?.[name])] },
+    { from: "device" as const, name, action: WORDS[String(agent.devicePermissions?.[name])] },
+    { from: "device" as const, name, action: WORDS[String(device?.[name])] },
   ]);
   const find = (wanted: "ask" | "deny") => limits.find(({ action }) => action === wanted);
   const found = find("deny") ?? find("ask");
   return found?.action && { ...found, action: found.action };
 }
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -13,6 +13,7 @@ import { createGrants } from "../../files/grants.ts";
 import type { Answer, FinishedCall, Interaction, RunRef, ToolSurroundings } from "../contracts.ts";
 import { createAllowances } from "../permissions/allowances.ts";
 import { createTools, type ToolOptions } from "./tools.ts";
+import type { AgentLimits } from "../permissions/limits.ts";
 
 /** One person's conversation with all tools, in a working folder of its own. Tests answer in the person's place. */
 export async function startTestTools(more: Partial<ToolOptions> = {}) {
@@ -31,6 +32,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
 
   const state = {
     mode: "auto" as ApprovalMode,
+    limits: {} as AgentLimits,
     messages: [] as StoredMessage[],
     /** What the person was asked, in order. */
     asked: [] as Interaction[],
@@ -42,7 +44,11 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     }),
   };
   const surroundings: ToolSurroundings = {
-    modes: { approvalMode: () => state.mode, devicePermissions: () => null },
+    modes: {
+      approvalMode: () => state.mode,
+      devicePermissions: () => null,
+      agentLimits: async () => state.limits,
+    },
     interactions: {
       ask(_run, interaction, signal) {
         state.asked.push(interaction);

@@ -20,7 +20,7 @@ const log = createLogger("AgentMode");
 const steps = keyedQueue();
 
 /** Shift makes another sign of the key on many keyboards. */
-const KEYS = ["Mod+Shift+.", "Mod+Shift+>"];
+const KEYS = ["Mod+Shift+.", "Mod+Shift+>", "Mod+Shift+:"];
 
 /** No agent leads a group yet. */
 const OFFERED = AGENT_MODES.filter((mode) => mode !== "group");

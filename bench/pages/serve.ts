@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build, type InlineConfig, preview } from "vite";
+
+/** Builds a page of this folder and serves it until it is closed. */
+export async function servePage(page: string, config: InlineConfig = {}) {
+  const outDir = mkdtempSync(join(tmpdir(), "norvane-bench-"));
+  await build({
+    ...config,
+    configFile: false,
+    build: {
+      ...config.build,
+      outDir,
+      emptyOutDir: true,
+      rolldownOptions: { input: `bench/pages/${page}` },
+    },
+    logLevel: "error",
+  });
+  const server = await preview({
+    configFile: false,
+    build: { outDir },
+    preview: { port: 0 },
+    logLevel: "warn",
+  });
+  return {
+    url: server.resolvedUrls!.local[0]!,
+    async close() {
+      await server.close();
+      rmSync(outDir, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { limitOf, limitsIn } from "./limits.ts";
+
+const shell = [{ kind: "command", command: "ls" }] as const;
+
+test.each([
+  ["an agent's switch", { shell: { operation_switches: { shell: "off" } } }, null, "deny"],
+  ["its permissions", { device_permissions: { shell: "confirm" } }, null, "ask"],
+  [
+    "those for this device before its own",
+    {
+      device_permissions: { shell: "allow" },
+      capabilities: { overrides: { device: { device_permissions: { shell: "block" } } } },
+    },
+    null,
+    "deny",
+  ],
+  [
+    "the stricter of agent and device",
+    { device_permissions: { shell: "confirm" } },
+    { shell: "block" },
+    "deny",
+  ],
+  ["nothing where nothing is set", {}, null, undefined],
+] as const)("a call is limited by %s", (_what, agent_config, device, action) => {
+  const agent = limitsIn({ agent_config });
+  expect(limitOf("run_terminal_command", shell, { agent, device })?.action).toBe(action);
+});
