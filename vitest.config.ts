@@ -24,7 +24,7 @@ export default defineConfig({
         plugins: [texts()],
         test: {
           name: "node",
-          include: ["{host,backend,scripts,protocol}/**/*.test.ts"],
+          include: ["{host,backend,machine,scripts,protocol}/**/*.test.ts"],
           environment: "node",
           testTimeout: TEST_TIMEOUT_MS,
           hookTimeout: TEST_TIMEOUT_MS,

@@ -25,11 +25,12 @@ const ORDER: Partial<Record<string, string[]>> = {
   ].flat(),
 };
 
-/** The three programs and their vocabulary: who may import whom. Tests and scripts may import all. */
+/** The three programs, their vocabulary, and what host and backend both need of Node: who may import whom. Tests and scripts may import all. */
 const PROGRAMS: Record<string, string[]> = {
   src: ["src", "protocol"],
-  host: ["host", "protocol"],
-  backend: ["backend", "protocol"],
+  host: ["host", "protocol", "machine"],
+  backend: ["backend", "protocol", "machine"],
+  machine: ["machine", "protocol"],
   protocol: ["protocol"],
 };
 

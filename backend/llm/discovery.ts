@@ -1,7 +1,7 @@
 import type { ModelCapabilities } from "#protocol/api/llm.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { SECOND } from "../core/time.ts";
 import { LANGUAGES } from "./languages.ts";
-import { isPrivateHost } from "./privateAddresses.ts";
 import { askService, ServiceError } from "./serviceRequest.ts";
 import { serviceOf, UNKNOWN_CONTEXT_WINDOW } from "./services.ts";
 

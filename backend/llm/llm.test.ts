@@ -20,9 +20,9 @@ import {
 import { HOST_HEADER, HOST_KEY_FILE, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { startScriptedServer, type ScriptedServer } from "../../tests/models/scriptedServer.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
-import { isPrivateHost } from "./privateAddresses.ts";
 import { cleanAddress } from "./providers.ts";
 
 let backend: TestBackend;

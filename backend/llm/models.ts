@@ -7,12 +7,12 @@ import type {
   ModelRoute,
   UpdateModelRequest,
 } from "#protocol/api/llm.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
 import type { OfferedModel } from "./discovery.ts";
 import { llmFailure } from "./failures.ts";
-import { isPrivateHost } from "./privateAddresses.ts";
 import { type ProviderRow, requireProvider } from "./providers.ts";
 import { mayDo } from "./rights.ts";
 import { serviceOf } from "./services.ts";

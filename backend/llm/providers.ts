@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { CreateProviderRequest, ModelScope, ProviderRecord } from "#protocol/api/llm.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
 import type { Connection } from "./discovery.ts";
 import { llmFailure } from "./failures.ts";
 import { usableKeys } from "./keys.ts";
-import { isPrivateHost } from "./privateAddresses.ts";
 import { mayDo } from "./rights.ts";
 import { serviceOf } from "./services.ts";
 

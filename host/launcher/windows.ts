@@ -94,7 +94,6 @@ function browserFlags(profile: string): string[] {
     `--user-data-dir=${profile}`,
     "--no-first-run",
     "--no-default-browser-check",
-    "--window-size=1360,880",
     // timers and frames drive streams and heartbeats, also while another window lies on top
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",

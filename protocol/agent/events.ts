@@ -65,6 +65,7 @@ export const AgentStreamEventType = {
   MESSAGE_QUEUED: "agent.stream.message_queued",
   MESSAGE_DEQUEUED: "agent.stream.message_dequeued",
   RUN_SYNC: "agent.stream.run_sync",
+  MODEL_RETRY: "agent.stream.model_retry",
 } as const;
 
 /**
@@ -124,6 +125,7 @@ export interface EngineEvents {
   "agent.stream.rollback": { message_ids: string[] };
   "agent.stream.llm_usage": { message_id: string; usage: TokenUsage };
   "agent.stream.done": RunResult;
+  "agent.stream.model_retry": ModelRetry;
   "agent.stream.system_notice": ToolNotice | ToolProgressNotice;
   "agent.stream.approval_requested": ApprovalRequest;
   "agent.stream.approval_resolved": { batch_id: string };
@@ -168,6 +170,18 @@ export type BlockDelta =
   | { type: "signature_delta"; signature: string }
   | { type: "input_json_delta"; partial_json: string }
   | { type: "citations_delta"; citation: unknown };
+
+/** The model's service gave no whole answer, and is asked again by itself. */
+export interface ModelRetry {
+  run_id: string;
+  /** The answer that had begun; what the next try says takes its place. */
+  message_id?: string;
+  /** "rate": the service has too much to do · "broke_off": its answer ended in the middle. */
+  reason: "rate" | "service" | "network" | "stalled" | "broke_off";
+  /** Milliseconds since 1970. */
+  next_try_at: number;
+  attempt: number;
+}
 
 /** Which run a session is at, and what waits behind it. */
 export interface RunSync {

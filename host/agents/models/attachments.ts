@@ -66,7 +66,9 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     if (!content) return `${title}: could not be fetched.`;
     if (isPicture(attachment)) return title;
     const text = inlineText(content);
-    return text === null ? `${title} lies at ${FOLDER}/${nameOf(attachment)}` : `${title}:\n${text}`;
+    return text === null
+      ? `${title} lies at ${FOLDER}/${nameOf(attachment)}, for commands at "$ATTACHMENTS/${nameOf(attachment)}"`
+      : `${title}:\n${text}`;
   }
 
   /** Fetched once: the model reads the conversation again and again. */

@@ -168,10 +168,12 @@ const ANSWERS: Record<ModelProtocol, object[]> = {
 const run = { runId: "r", options: {} } as never;
 const settings = {
   providerId: "p",
+  seesPictures: true,
   takesTools: true,
   maxOutputTokens: null,
   firstWordMs: 1_000,
   pauseMs: 1_000,
+  onSign: () => {},
   picturesOf: async () => new Map(),
   resultForModel: (_name: string, content: string) => ({ text: content }),
 };

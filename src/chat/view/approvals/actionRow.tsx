@@ -160,7 +160,7 @@ export interface ScopeMenuProps {
 /** For how long a yes counts. */
 export function ScopeMenu({
   action: { allowed_scopes: scopes = ["once"] },
-  scope = "once",
+  scope = scopes[0] ?? "once",
   onChange,
 }: ScopeMenuProps) {
   const { t } = useTranslation("chat");
