@@ -90,7 +90,9 @@ it("first tells old results in short, and then the same way every time", async (
   const { read, notices, questions, stored } = conversation(messages, { contextWindow: 30_000 });
   const view = await read();
   expect(idsOf(view)).toEqual(["q", "a", "b", "c", "d", "e"]);
-  expect(JSON.stringify(view[1]!.content_blocks_json)).toContain("this result is old");
+  expect(JSON.stringify(view[1]!.content_blocks_json)).toMatch(
+    /old result is left out\. Call the tool again if you need it\./,
+  );
   expect(hasPairs(view)).toBe(true);
   expect(notices.map(({ phase, mode }) => [phase, mode])).toEqual([
     ["start", "auto_condense"],

@@ -229,10 +229,20 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
 
     await ask([question, stored]);
     for (const word of ["Be brief.", "Read a", "I look.", "Nothing"]) expect(bodies[1]).toContain(word);
-    if (kind === "anthropic") expect(bodies[1]?.split("cache_control")).toHaveLength(3);
+    // after the system text, where the request before ended, and at the end
+    if (kind === "anthropic")
+      expect(wordsBeforeMarks(bodies[1]!)).toEqual(["Be brief.", "Read a", "Nothing"]);
     if (kind !== "openai_compatible") expect(bodies[1]).toContain("SEALED");
   },
 );
+
+/** The text of each part that this service is told to keep everything up to. */
+function wordsBeforeMarks(body: string): string[] {
+  const { system, messages } = JSON.parse(body);
+  type Part = { text?: string; content?: string; cache_control?: unknown };
+  const parts: Part[] = [system, ...messages.map(({ content }: { content: Part[] }) => content)].flat();
+  return parts.flatMap((part) => (part.cache_control ? [String(part.text ?? part.content)] : []));
+}
 
 it("gives up a service that says nothing, and hangs up when the run is stopped", async () => {
   const asked = new Array<AbortSignal>();
