@@ -4,11 +4,23 @@ import { defineConfig } from "vite";
 import { bridgeScript } from "./scripts/vite/bridgeScript.ts";
 import { buildMark } from "./scripts/vite/buildMark.ts";
 import { chunks } from "./scripts/vite/chunks.ts";
+import { directImports } from "./scripts/vite/directImports.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
+import { weights } from "./scripts/vite/weights.ts";
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pageHead(), bridgeScript(), texts(), chunks(), buildMark()],
+  plugins: [
+    react(),
+    tailwindcss(),
+    pageHead(),
+    bridgeScript(),
+    texts(),
+    directImports(),
+    chunks(),
+    weights(),
+    buildMark(),
+  ],
   build: {
     outDir: "dist",
     target: "chrome120",

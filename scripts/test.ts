@@ -1,17 +1,24 @@
-// What `npm test` runs: every check of the project, then a summary. One failing step does not hide the next.
-import { spawnSync } from "node:child_process";
+// What `npm test` runs: every check of the project, then a summary. Steps run side by side, as soon as what they need
+// is there, and one that fails does not hide the next.
+import { spawn, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
+import { text } from "node:stream/consumers";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
 
 interface Step {
   name: string;
   /** Of package.json. */
   script: string;
-  /** Another step whose result this one needs. */
+  /** Another step, whose result this one uses. */
   needs?: string;
+  /** Begins only when that step has ended, however it went: side by side both would be slower. */
+  after?: string;
 }
 
-type Outcome = "passed" | "failed" | "skipped";
+interface Outcome {
+  result: "passed" | "failed" | "skipped";
+  seconds: number;
+}
 
 const STEPS: Step[] = [
   { name: "Types", script: "check:types" },
@@ -19,40 +26,42 @@ const STEPS: Step[] = [
   { name: "Rooms, doors and floors", script: "check:rooms" },
   { name: "Texts", script: "check:texts" },
   { name: "Format", script: "check:format" },
-  { name: "Unit tests", script: "test:unit" },
   { name: "Build", script: "build" },
+  { name: "Unit tests", script: "test:unit", after: "Types" },
   { name: "Browser tests", script: "test:browser", needs: "Build" },
 ];
 
 requireBrowser();
 offerBox();
-const results = new Map<string, { outcome: Outcome; seconds: number }>();
-for (const step of STEPS) results.set(step.name, run(step));
-printSummary();
+const running = new Map<string, Promise<Outcome>>();
+for (const step of STEPS) running.set(step.name, run(step));
+printSummary(await Promise.all(STEPS.map(async ({ name }) => [name, await running.get(name)!] as const)));
 
-function run({ name, script, needs }: Step): { outcome: Outcome; seconds: number } {
-  if (needs && results.get(needs)?.outcome !== "passed") return { outcome: "skipped", seconds: 0 };
-  console.log(`\n— ${name}`);
+async function run({ name, script, needs, after }: Step): Promise<Outcome> {
+  await running.get(after ?? "");
+  if (needs && (await running.get(needs))?.result !== "passed") return { result: "skipped", seconds: 0 };
   const startedAt = performance.now();
-  const { status } = spawnSync("npm", ["run", "--silent", script], {
-    stdio: "inherit",
+  const step = spawn("npm", ["run", "--silent", script], {
+    stdio: ["ignore", "pipe", "pipe"],
     shell: process.platform === "win32",
+    env: { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: "1" }) },
   });
-  return {
-    outcome: status === 0 ? "passed" : "failed",
-    seconds: (performance.now() - startedAt) / 1000,
-  };
+  const ended = new Promise<number | null>((resolve) => step.once("close", resolve));
+  const [output, errors, status] = await Promise.all([text(step.stdout), text(step.stderr), ended]);
+  // all of a step at once, so that two never mix
+  console.log(`\n— ${name}\n${output}${errors}`);
+  return { result: status === 0 ? "passed" : "failed", seconds: (performance.now() - startedAt) / 1000 };
 }
 
-function printSummary(): void {
-  const marks: Record<Outcome, string> = { passed: "✓", failed: "✗", skipped: "–" };
+function printSummary(outcomes: (readonly [string, Outcome])[]): void {
+  const marks = { passed: "✓", failed: "✗", skipped: "–" };
   console.log("\nSummary");
-  for (const [name, { outcome, seconds }] of results)
+  for (const [name, { result, seconds }] of outcomes)
     console.log(
-      `  ${marks[outcome]} ${name.padEnd(36)} ${outcome === "skipped" ? "skipped" : `${seconds.toFixed(1)} s`}`,
+      `  ${marks[result]} ${name.padEnd(36)} ${result === "skipped" ? "skipped" : `${seconds.toFixed(1)} s`}`,
     );
 
-  const isGreen = [...results.values()].every(({ outcome }) => outcome === "passed");
+  const isGreen = outcomes.every(([, { result }]) => result === "passed");
   console.log(isGreen ? "\nEverything passed." : "\nSomething failed: see above.");
   process.exit(isGreen ? 0 : 1);
 }

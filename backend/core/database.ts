@@ -53,7 +53,8 @@ export function openDatabase(path: string) {
           if (index < done) continue;
           this.transaction(() => {
             connection.exec(step);
-            requireWholeReferences(connection, area);
+            // reads the whole database, so only where rows can have lost what they refer to
+            if (/\b(DROP TABLE|DELETE FROM)\b/i.test(step)) requireWholeReferences(connection, area);
             this.run`INSERT OR REPLACE INTO migrations (area, version) VALUES (${area}, ${index + 1})`;
           });
         }

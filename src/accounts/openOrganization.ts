@@ -1,5 +1,6 @@
 import i18n from "#src/services/i18n.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { guardAgentContextSwitch } from "./contextSwitchGuard.ts";
 import { tellSwitchFailed } from "./membership/notices.ts";
 import { findOrganization } from "./organization/rules.ts";
 import { useOrganizationStore } from "./organizationStore.ts";
@@ -18,7 +19,6 @@ export async function openOrganization(organizationId: string): Promise<boolean>
     return false;
   }
 
-  const { guardAgentContextSwitch } = await import("./contextSwitchGuard.ts");
   let hasStarted = false;
   const isAllowed = await guardAgentContextSwitch("organization", () => {
     hasStarted = true;

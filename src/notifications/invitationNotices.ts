@@ -1,5 +1,6 @@
 import { ORGANIZATION_EVENT } from "#protocol/api/organization.ts";
 import { INVITATION_RECEIVED_EVENT, type InvitationReceived } from "#src/accounts/invitationApi.ts";
+import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { registerNotificationTarget } from "./useNotificationStore.ts";
 
@@ -19,6 +20,5 @@ export function followInvitationNotices(): void {
 }
 
 registerNotificationTarget("organization.invitation", async (target) => {
-  const { useInvitationInboxStore } = await import("#src/accounts/invitationInbox.tsx");
   await useInvitationInboxStore.getState().openFromNotification({ target });
 });

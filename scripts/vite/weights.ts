@@ -1,0 +1,47 @@
+import { gzipSync } from "node:zlib";
+import type { Plugin, Rolldown } from "vite";
+
+/** Kilobytes of compressed scripts that a window loads before it can be used. The build refuses more. */
+const LIMITS = [
+  { what: "the first screen", chunks: ["boot", "shared", "application"], limit: 250 },
+  { what: "the signed-in window", chunks: ["boot", "shared", "application", "workbench"], limit: 600 },
+];
+
+/** Holds what every start carries within its limits, whatever rooms come. */
+export function weights(): Plugin {
+  return {
+    name: "norvane-weights",
+    apply: "build",
+    config: () => ({ build: { rolldownOptions: { onLog: refuseLeaks } } }),
+    generateBundle(_options, bundle) {
+      const chunks = Object.values(bundle).filter((output) => output.type === "chunk");
+      const told = LIMITS.map(({ what, chunks: names, limit }) => {
+        const kilobytes = weightOf(
+          chunks.filter(({ name }) => names.includes(name)),
+          chunks,
+        );
+        if (kilobytes > limit)
+          this.error(
+            `The scripts of ${what} weigh ${kilobytes} kB, more than ${limit}. ` +
+              "Load what the start doesn't need with import(), in the pane that needs it.",
+          );
+        return `${what} ${kilobytes} of ${limit} kB`;
+      });
+      console.log(`Scripts at the start: ${told.join(", ")}.`);
+    },
+  };
+}
+
+/** With all that they import, but not by `import()`. */
+function weightOf(start: Rolldown.OutputChunk[], all: Rolldown.OutputChunk[]): number {
+  const reached = new Set(start);
+  for (const { imports } of reached)
+    for (const chunk of all) if (imports.includes(chunk.fileName)) reached.add(chunk);
+  const bytes = [...reached].reduce((sum, { code }) => sum + gzipSync(code).length, 0);
+  return Math.round(bytes / 1000);
+}
+
+/** A module that is imported both by `import()` and plainly loads with the start, though it looks as if it didn't. */
+function refuseLeaks(level: string, log: { code?: string; message: string }, handle: Function) {
+  handle(log.code === "INEFFECTIVE_DYNAMIC_IMPORT" ? "error" : level, log);
+}
