@@ -163,5 +163,11 @@ test("a store writes only what is new, a large one when things have settled or t
   store.setState({ tags: ["c"] });
   window.dispatchEvent(new Event("pagehide"));
   expect(written()).toEqual(["b", "c"]);
+  // an agent at work changes something all the time
+  for (let step = 0; step < 30; step++) {
+    store.setState({ tags: [`${step}`] });
+    vi.advanceTimersByTime(60);
+  }
+  expect(written().length).toBeGreaterThan(2);
   vi.useRealTimers();
 });

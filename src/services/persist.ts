@@ -19,6 +19,7 @@ export const PERSIST_KEYS = {
   bookmarks: "norvane-bookmarks",
   deviceFingerprint: "norvane-device-fingerprint",
   chat: "norvane-chat",
+  chatPlaces: "norvane-chat-places",
   chatDrafts: "norvane-chat-drafts",
   agents: "norvane-agent-store",
   approvalModes: "norvane-approval-modes",
@@ -27,6 +28,7 @@ export const PERSIST_KEYS = {
 /** They go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.chat,
+  PERSIST_KEYS.chatPlaces,
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.approvalModes,
 ];
@@ -81,7 +83,10 @@ export interface PersistSafetyEvent {
 
 type SafetyOptions<State, Persisted> = PersistOptions<State, Persisted> & {
   onSafetyEvent?: (event: PersistSafetyEvent) => void;
-  /** For large records: written once nothing has changed for so long, or as the window goes out of sight. */
+  /**
+   * For large records: written once nothing has changed for so long, or as the window goes out of sight. One that never
+   * rests is written all the same, a few times less often.
+   */
   settleMs?: number;
 };
 
@@ -234,8 +239,12 @@ function hasSameValues(one: unknown, other: unknown): boolean {
   );
 }
 
+/** Of the time after which a change is written, while others follow without a pause. */
+const LONGEST_SETTLING = 10;
+
 function settled<Args extends unknown[]>(work: (...args: Args) => unknown, settleMs: number) {
   let waiting: Args | undefined;
+  let waitingSince = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const cancel = () => {
     clearTimeout(timer);
@@ -250,9 +259,11 @@ function settled<Args extends unknown[]>(work: (...args: Args) => unknown, settl
   document.addEventListener("visibilitychange", () => document.hidden && finish());
   return {
     write(...args: Args) {
-      cancel();
+      if (!waiting) waitingSince = Date.now();
+      clearTimeout(timer);
       waiting = args;
-      timer = setTimeout(finish, settleMs);
+      const latest = waitingSince + LONGEST_SETTLING * settleMs;
+      timer = setTimeout(finish, Math.max(0, Math.min(settleMs, latest - Date.now())));
     },
     cancel,
   };

@@ -49,3 +49,11 @@ test("a lost organisation leaves neither sessions nor messages nor questions beh
   expect(Object.keys(after.sessionsBySpaceId)).toEqual(["kept"]);
   expect(Object.keys(after.messagesBySessionId)).toEqual(["b"]);
 });
+
+test("a new window begins at the conversation that was opened last, while the lists still change", async () => {
+  useChatStore.getState().setCurrentSessionForSpace("space", "opened", true);
+  sessionStorage.clear();
+  vi.resetModules();
+  const { useChatStore: ofNewWindow } = await import("./useChatStore.ts");
+  expect(ofNewWindow.getState().currentSessionIdBySpaceId).toEqual({ space: "opened" });
+});
