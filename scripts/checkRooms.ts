@@ -12,18 +12,30 @@ const ORDER: Partial<Record<string, string[]>> = {
     ["locales", "bridge", "services", "ui"],
     ["realtime", "accounts"],
     ["shell", "spaces", "notifications"],
-    ["chat/runtime", "opening"],
-    ["files", "tables/data", "tables/grid", "docs", "slides", "code", "browser", "agents"],
+    ["chat/runtime", "opening", "versions", "sharing", "files"],
+    ["tables/data", "tables/records", "tables/panels", "tables/grid", "tables/views"],
+    ["docs", "slides", "code", "terminals", "browser"],
     ["chat/sessions", "chat/view", "chat/composer", "chat/panel"],
+    ["skills", "connectors", "automations", "apps", "agents"],
     ["im", "resources", "projects", "settings", "organization"],
     ["workbench", "boot"],
   ].flat(),
   backend: [
-    ["core", "accounts", "organizations", "devices", "workspaces", "storage"],
-    ["agents", "llm", "chat"],
+    ["core", "accounts", "organizations", "notifications", "billing", "devices", "workspaces", "projects"],
+    ["access", "storage", "vault", "versions", "comments"],
+    ["tables", "docs", "slides", "resources", "agents", "llm", "chat", "tasks", "conversations"],
+    ["skills", "memory", "automations", "apps", "integrations", "sites", "search"],
     ["gateway", "im", "collab", "system"],
   ].flat(),
+  host: [
+    ["core", "processes", "checkpoints", "files", "git", "server", "launcher", "bridge"],
+    ["requests", "auth", "link", "desktop"],
+    ["browser", "terminals", "skills", "connectors", "imports", "agents"],
+  ].flat(),
 };
+
+/** In these an area's files may be imported wherever they lie: the areas are small, and only their order counts. */
+const WITHOUT_DOORS = ["host"];
 
 /** The three programs, their vocabulary, and what host and backend both need of Node: who may import whom. Tests and scripts may import all. */
 const PROGRAMS: Record<string, string[]> = {
@@ -68,7 +80,7 @@ function checkImport({ from, to, line }: Import) {
   if (here.place < 0)
     return complain("lies in no known room; give the room its place in scripts/checkRooms.ts");
   if (here.name === there.name) return;
-  if (dirname(to) !== `${program}/${there.name}`)
+  if (!WITHOUT_DOORS.includes(program) && dirname(to) !== `${program}/${there.name}`)
     complain(`${to} is private to ${there.name}/: import one of its doors`);
   if (there.place > here.place)
     complain(`${here.name}/ comes before ${there.name}/ and can't import it: let ${there.name}/ register`);

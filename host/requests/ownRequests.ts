@@ -1,7 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
 import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
-import type { Credentials } from "../auth/credentials.ts";
 import { HostFailure } from "../core/failure.ts";
 import type { HttpAnswer, HttpRequest, SendRequest } from "./client.ts";
 
@@ -11,7 +10,8 @@ interface OwnRequestOptions {
   /** What proves to the backend that it is this host. */
   headers: () => Record<string, string>;
   auth: {
-    credentials(): Promise<Credentials | null>;
+    /** Of whoever is signed in. */
+    credentials(): Promise<{ accessToken: string; user: { id: string } | null } | null>;
     refreshAccessToken(failed: string): Promise<{ accessToken: string }>;
   };
 }
