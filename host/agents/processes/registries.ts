@@ -1,0 +1,50 @@
+import { execFile } from "node:child_process";
+import { commandEnvironment } from "./environment.ts";
+
+/** What each package manager says about the place that it takes packages from. */
+const QUESTIONS: [command: string, answer: RegExp][] = [
+  ["npm config list --json", /"(?:@[^"]+:)?registry": "([^"]+)"/g],
+  ["pnpm config get registry", /(\S+)/g],
+  ["yarn config get registry", /(\S+)/g],
+  // unless a setting names another one, only its help tells
+  ["pip install --help", /\(default\s+(https?:\S+)\)/g],
+  ["gem sources --list", /^(\S+)$/gm],
+  ["go env GOPROXY", /([^\s,|]+)/g],
+];
+
+const PATIENCE_MS = 30_000;
+
+let asking: Promise<readonly string[]> | undefined;
+
+/** The hosts with their ports that this computer's package managers are set to, by the person and not by a folder. */
+export const findRegistries = (): Promise<readonly string[]> => (asking ??= askManagers());
+
+async function askManagers(): Promise<string[]> {
+  const env = { ...(await commandEnvironment({ boxed: false })), COREPACK_ENABLE_NETWORK: "0" };
+  const answers = await Promise.all(
+    QUESTIONS.map(async ([command, answer]) => {
+      const [program = "", ...args] = command.split(" ");
+      return [...(await ask(program, args, env)).matchAll(answer)].map(([, address = ""]) => address);
+    }),
+  );
+  return [...new Set(answers.flat().flatMap(hostIn))];
+}
+
+/** Nothing from a manager that isn't there. */
+const ask = (program: string, args: string[], env: Record<string, string>): Promise<string> =>
+  new Promise((resolve) => {
+    // no folder's own settings lie there
+    execFile(program, args, { cwd: "/", env, timeout: PATIENCE_MS }, (error, output) =>
+      resolve(error ? "" : output),
+    );
+  });
+
+function hostIn(address: string): string[] {
+  const url = URL.parse(address);
+  if (url?.protocol !== "https:" && url?.protocol !== "http:") return [];
+  return [addressOf(url)];
+}
+
+/** With its port, also where the address leaves it out. */
+export const addressOf = ({ protocol, hostname, port }: URL): string =>
+  `${hostname}:${port || (protocol === "https:" ? 443 : 80)}`;
