@@ -1,4 +1,11 @@
-import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { cx } from "./className.ts";
 import { useFieldControl } from "./field.tsx";
 import { typedKey } from "./ime.ts";
@@ -78,7 +85,7 @@ export function Textarea({
   ...rest
 }: TextareaProps) {
   return (
-    <textarea
+    <BareTextarea
       rows={rows}
       {...rest}
       {...useFieldControl(rest, invalid)}
@@ -91,6 +98,29 @@ export function Textarea({
       )}
     />
   );
+}
+
+/** A text field whose look is its caller's. */
+export function BareTextarea({ ref, className, ...rest }: ComponentProps<"textarea">) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => keepUndo(field.current!), []);
+  useImperativeHandle(ref, () => field.current!, []);
+  // each line begins at the side where its language does
+  return <textarea ref={field} {...rest} className={cx("[unicode-bidi:plaintext]", className)} />;
+}
+
+/**
+ * React writes the text with each letter into `defaultValue`, too. That ends the browser's step of undo, and Ctrl+Z
+ * would take back one letter at a time. React writes only what differs.
+ */
+function keepUndo(field: HTMLTextAreaElement): void {
+  // the text that it began with would stand there for good
+  field.replaceChildren();
+  Object.defineProperty(field, "defaultValue", {
+    configurable: true,
+    get: () => field.value,
+    set() {},
+  });
 }
 
 /** The box of everything that takes a value: the look of rest, hover, focus and error. */

@@ -1,26 +1,7 @@
-import type { Page } from "@playwright/test";
-import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, test as base } from "./norvane.ts";
-
-/** A signed-in person with a workspace, and a model that answers as its script says. */
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, open, test } from "./demo.ts";
 
 test.use({ locale: "zh-CN" });
-
-const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
-
-async function open(page: Page, { norvane }: Demo) {
-  await page.goto(norvane.address());
-  await hasStarted(page);
-  await expect(composer(page)).toBeVisible();
-}
 
 test("a message reaches the agent, and its answer is still there after a reload", async ({ demo, page }) => {
   demo.models.play([[{ text: "Hello from the model." }]]);
@@ -86,22 +67,25 @@ for (const [who, interrupt] of Object.entries({
   }) => {
     demo.models.play(() => [{ text: "Good." }]);
     await open(page, demo);
+    // wherever a message was at that moment: a person whose words came back sends them again
+    const sendAgain = () =>
+      expect(async () => {
+        if ((await composer(page).inputValue()) !== "") await composer(page).press("Enter");
+        await expect(composer(page)).toHaveValue("", { timeout: 500 });
+      }).toPass();
     for (const text of ["First", "Second"]) {
       await composer(page).fill(text);
       const isBack = interrupt(demo);
       await composer(page).press("Enter");
       await isBack;
-      // wherever the message was at that moment: a person whose words came back sends them again
-      await expect(async () => {
-        if ((await composer(page).inputValue()) !== "") await composer(page).press("Enter");
-        await expect(composer(page)).toHaveValue("", { timeout: 500 });
-      }).toPass();
+      await sendAgain();
       await expect(page.getByText(text, { exact: true })).toHaveCount(1);
     }
     await page.reload();
+    await expect(composer(page)).toBeVisible();
+    await sendAgain();
     for (const text of ["First", "Second"])
       await expect(page.getByText(text, { exact: true })).toHaveCount(1);
-    await expect(composer(page)).toHaveValue("");
   });
 
 test("an answer that a restart broke off says so, once", async ({ demo, page }) => {

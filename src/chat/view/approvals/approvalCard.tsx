@@ -4,9 +4,8 @@ import { useTranslation } from "react-i18next";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { Keys } from "#src/ui/keys.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { ANSWER_KEYS } from "../constants.ts";
+import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.ts";
 import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
 import { areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
@@ -60,9 +59,7 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
             {formatRemaining(remaining)}
           </span>
         )}
-        <span className="shrink-0 text-xs text-faint">
-          <Keys>{ANSWER_KEYS}</Keys>
-        </span>
+        <AnswerKeys />
         <IconButton
           size="small"
           label={t("approval.attentionDock.hideDetails", "收起详情")}

@@ -5,9 +5,8 @@ import type { PendingAskUser } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Keys } from "#src/ui/keys.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { ANSWER_KEYS } from "../constants.ts";
+import { AnswerKeys } from "../answerKeys.tsx";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { useRipe } from "../ripe.ts";
 import { CARD } from "./questionCard.tsx";
@@ -33,9 +32,7 @@ export function ConfirmationPanel({ question }: { question: Extract<PendingAskUs
         <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">
           {title || t("askUser.approvalTitle", "请确认 Agent 操作")}
         </span>
-        <span className="text-xs leading-5 font-normal text-faint">
-          <Keys>{ANSWER_KEYS}</Keys>
-        </span>
+        <AnswerKeys />
       </h2>
       <div className="relative min-h-0 overflow-y-auto px-3">
         {rationale && <ChatMarkdown text={rationale} tabScopeKey={null} isStreaming={false} />}
