@@ -1,4 +1,4 @@
-import { lstat } from "node:fs/promises";
+import { lstat, opendir } from "node:fs/promises";
 import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
@@ -34,10 +34,12 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
       if (!place)
         return { success: false, exists: false, isDirectory: false, isFile: false, error: NOT_OPEN };
       const found = await lstat(place.path).catch(() => null);
+      const isDirectory = found?.isDirectory() === true;
       return {
         success: true,
         exists: found !== null,
-        isDirectory: found?.isDirectory() === true,
+        isDirectory,
+        ...(isDirectory && { isEmpty: await showsNothing(place.path) }),
         isFile: found?.isFile() === true,
         ...(found && { modifiedAt: found.mtimeMs }),
       };
@@ -83,6 +85,11 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
 }
 
 type FileResult = ReplaceInFilesResult["files"][number];
+
+async function showsNothing(folder: string): Promise<boolean> {
+  for await (const { name } of await opendir(folder)) if (!name.startsWith(".")) return false;
+  return true;
+}
 
 async function replaceInFile(
   grants: Grants,

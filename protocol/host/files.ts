@@ -65,6 +65,8 @@ export interface PathFound {
   exists: boolean;
   isDirectory: boolean;
   isFile: boolean;
+  /** A folder in which a person sees nothing. */
+  isEmpty?: boolean;
   /** Milliseconds; rises when somebody writes to a file. */
   modifiedAt?: number;
   error?: string;

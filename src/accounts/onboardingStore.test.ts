@@ -18,6 +18,16 @@ test("a tour that was begun goes on after a restart, for its own user only", () 
   expect(tour().step).toBe("team_entry");
 });
 
+test("a newcomer is waited for over a restart, and whoever had a tour already is not", () => {
+  tour().awaitUser("ada");
+  tour().clearRuntime();
+  tour().resumeForUser("ada");
+  expect(tour()).toMatchObject({ step: null, isAwaited: true });
+  tour().startForUser("ada");
+  tour().awaitUser("ada");
+  expect(tour()).toMatchObject({ step: "intro", isAwaited: false });
+});
+
 test("a finished tour stays finished until it is asked for anew", () => {
   tour().startForUser(7);
   tour().skipOrganizationModule();

@@ -14,6 +14,10 @@ interface OnboardingState {
   step: OnboardingStep | null;
   skippedOrganization: boolean;
   completed: boolean;
+  /** A newcomer, whose tour begins once an agent has answered them. */
+  isAwaited: boolean;
+  /** For whoever has just made their account. */
+  awaitUser(userId: UserId): void;
   /** Begins the tour, or goes on with it. */
   startForUser(userId: UserId): void;
   /** Goes on with a tour that was begun; begins none. */
@@ -27,7 +31,13 @@ interface OnboardingState {
   clearRuntime(): void;
 }
 
-const NOBODY = { activeUserId: null, step: null, skippedOrganization: false, completed: false };
+const NOBODY = {
+  activeUserId: null,
+  step: null,
+  skippedOrganization: false,
+  completed: false,
+  isAwaited: false,
+};
 
 /** How far each new user has come in the tour through organisations. */
 export const useNewUserOrganizationOnboardingStore = create<OnboardingState>()((set, get) => {
@@ -41,12 +51,19 @@ export const useNewUserOrganizationOnboardingStore = create<OnboardingState>()((
   return {
     ...NOBODY,
 
+    awaitUser(given) {
+      const userId = normalizeUserId(given);
+      if (!userId || readOnboardingRecord(userId)) return;
+      writeOnboardingRecord(userId, { skippedOrganization: false, completed: false });
+      get().resumeForUser(userId);
+    },
+
     startForUser(given) {
       const userId = normalizeUserId(given);
       if (!userId) return;
       const stored = readOnboardingRecord(userId);
       const skippedOrganization = stored?.skippedOrganization ?? false;
-      const user = { activeUserId: userId, skippedOrganization };
+      const user = { activeUserId: userId, skippedOrganization, isAwaited: false };
       if (stored?.completed) return set({ ...user, step: null, completed: true });
 
       const step = stored?.step ?? "intro";
@@ -65,6 +82,7 @@ export const useNewUserOrganizationOnboardingStore = create<OnboardingState>()((
         step: (!stored?.completed && stored?.step) || null,
         skippedOrganization: stored?.skippedOrganization ?? false,
         completed: stored?.completed ?? false,
+        isAwaited: stored !== null && !stored.completed && !stored.step,
       });
     },
 

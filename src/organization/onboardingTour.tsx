@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { type OnboardingStep, useNewUserOrganizationOnboardingStore } from "#src/accounts/onboardingStore.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { CreateOrganizationDialogHost } from "./createOrganizationDialogHost.tsx";
@@ -24,13 +25,25 @@ const tour = () => useNewUserOrganizationOnboardingStore.getState();
 /** Shows new users where an organisation is made and how people come into it. Once a window. */
 export function NewUserOrganizationOnboardingLayer() {
   const userId = useAuthStore((state) => state.user?.id);
-  const { activeUserId, step, completed } = useNewUserOrganizationOnboardingStore();
+  const { activeUserId, step, completed, isAwaited } = useNewUserOrganizationOnboardingStore();
   useTourOfUser(userId);
+  useBeginning(isAwaited ? activeUserId : null);
   if (!userId || userId !== activeUserId || !step || completed) return null;
   return <Tour step={step} userId={userId} />;
 }
 
-/** A tour that was begun goes on; the registration begins one. */
+/** Newcomers first see what an agent does for them, and then where they bring in others. */
+function useBeginning(awaitedUserId: string | null): void {
+  const hasAnswer = useChatRuntimeStore(
+    ({ runStateBySessionId }) =>
+      awaitedUserId !== null && Object.values(runStateBySessionId).some(({ phase }) => phase === "done"),
+  );
+  useEffect(() => {
+    if (hasAnswer) tour().startForUser(awaitedUserId);
+  }, [hasAnswer, awaitedUserId]);
+}
+
+/** A tour that was begun goes on. */
 function useTourOfUser(userId: string | undefined): void {
   useEffect(() => {
     if (!userId) return tour().clearRuntime();

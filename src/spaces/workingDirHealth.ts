@@ -18,14 +18,17 @@ const RECHECK_MS = 4_000;
 
 const log = createLogger("WorkingDir");
 
-/** Whether the folder of a workspace can be used now. */
-export function useWorkspaceRootHealth({ id, working_dir: folder = "" }: SpaceRecord) {
+/** Whether the folder of a workspace can be used now, and whether there is anything in it. */
+export function useWorkspaceRootHealth({
+  id,
+  working_dir: folder = "",
+}: Pick<SpaceRecord, "id" | "working_dir">) {
   const location = useDeviceStore(() => resolveRunLocation({ spaceId: id }));
-  const [answer, setAnswer] = useState<{ folder: string; isOk: boolean }>();
-  const isOk = answer?.folder === folder ? answer.isOk : undefined;
+  const [answer, setAnswer] = useState<FolderState & { folder: string }>();
+  const { isOk, isEmpty = false } = answer?.folder === folder ? answer : {};
 
   const retry = useCallback(() => {
-    if (location === "local") void isOpenFolder(folder).then((found) => setAnswer({ folder, isOk: found }));
+    if (location === "local") void lookAt(folder).then((found) => setAnswer({ folder, ...found }));
   }, [location, folder]);
 
   useEffect(() => {
@@ -39,7 +42,7 @@ export function useWorkspaceRootHealth({ id, working_dir: folder = "" }: SpaceRe
     return () => clearInterval(timer);
   }, [isOk, retry]);
 
-  return { status: statusOf(location, isOk), retry };
+  return { status: statusOf(location, isOk), isEmpty, retry };
 }
 
 function statusOf(location: RunLocation, isOk: boolean | undefined): WorkingDirHealth {
@@ -48,13 +51,18 @@ function statusOf(location: RunLocation, isOk: boolean | undefined): WorkingDirH
   return isOk ? "ok" : "unreachable";
 }
 
-/** Also false for a folder that the person hasn't opened to Norvane on this device. */
-async function isOpenFolder(folder: string): Promise<boolean> {
+interface FolderState {
+  /** False also for a folder that the person hasn't opened to Norvane on this device. */
+  isOk: boolean;
+  isEmpty?: boolean | undefined;
+}
+
+async function lookAt(folder: string): Promise<FolderState> {
   try {
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
-    return !found || (found.success && found.isDirectory);
+    return { isOk: !found || (found.success && found.isDirectory), isEmpty: found?.isEmpty };
   } catch (error) {
     log.warn("the folder could not be checked:", error);
-    return true;
+    return { isOk: true };
   }
 }

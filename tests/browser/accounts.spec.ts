@@ -31,9 +31,6 @@ test.describe("on a German computer", () => {
     const message = await page.getByText(/\d{6}/).innerText();
     await field("Code").fill(/\d{6}/.exec(message)![0]);
     await page.keyboard.press("Enter");
-    // the tour then leads to the first task
-    await press(page, "Überspringen");
-    await press(page, "Weiter");
     await expect(page.locator("[data-chat-input-textarea]")).toBeFocused();
     await expect(workspace.first()).toBeVisible();
     await expect(folder("Persönlich")).toBeVisible();

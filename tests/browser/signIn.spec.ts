@@ -34,7 +34,6 @@ test("a newcomer signs up, and gets in again with a code and with a new password
   await page.keyboard.press("Enter");
   await expect(greeting).toBeVisible();
 
-  await press(page, "跳过");
   await signOut(page);
   await press(page, "验证码登录");
   await field(page, "邮箱或手机号").fill(EMAIL);

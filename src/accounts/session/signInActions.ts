@@ -27,7 +27,7 @@ export function signInActions(store: AuthStore): SignInActions {
     register: (request) =>
       attempt(store, texts.registerFailed, async () => {
         await signIn(apiService.call(AUTH.REGISTER, { body: request }));
-        useNewUserOrganizationOnboardingStore.getState().startForUser(store.getState().user?.id);
+        useNewUserOrganizationOnboardingStore.getState().awaitUser(store.getState().user?.id);
       }),
     sendVerificationCode: (request) =>
       attempt(
@@ -62,7 +62,7 @@ async function applyLoginResult(store: AuthStore, result: LoginResult, remember:
   apiService.setAuthToken(accessToken);
   await speakUsersLanguage();
   startSession(store, { accessToken, refreshToken, user });
-  if (result.is_new_account) useNewUserOrganizationOnboardingStore.getState().startForUser(user.id);
+  if (result.is_new_account) useNewUserOrganizationOnboardingStore.getState().awaitUser(user.id);
   log.info("Auth phase → authenticated:", user.id);
 }
 

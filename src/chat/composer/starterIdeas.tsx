@@ -1,8 +1,12 @@
-import { Bug, FileText, type LucideIcon, ReceiptText } from "lucide-react";
+import { Bug, FileText, FolderOpen, Globe, ListChecks, type LucideIcon, ReceiptText } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { TextKey } from "#src/locales/textKey.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { moveNewTaskToFolder } from "#src/chat/sessions/newTask.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useWorkspaceRootHealth } from "#src/spaces/workingDirHealth.ts";
 
 interface Idea {
   icon: LucideIcon;
@@ -11,7 +15,7 @@ interface Idea {
   prompt: TextKey;
 }
 
-const IDEAS: readonly Idea[] = [
+const FOR_FILES: readonly Idea[] = [
   {
     icon: ReceiptText,
     title: "chat:input.starterSuggestions.receipts.title",
@@ -29,31 +33,78 @@ const IDEAS: readonly Idea[] = [
   },
 ];
 
+const FOR_EMPTY_FOLDER: readonly Idea[] = [
+  {
+    icon: ListChecks,
+    title: "chat:input.starterSuggestions.plan.title",
+    prompt: "chat:input.starterSuggestions.plan.prompt",
+  },
+  {
+    icon: Globe,
+    title: "chat:input.starterSuggestions.page.title",
+    prompt: "chat:input.starterSuggestions.page.prompt",
+  },
+];
+
+/** By the type of the tab in sight. Its name stands in both texts. */
+const ABOUT_TAB: Readonly<Record<string, Idea>> = {
+  file: {
+    icon: FileText,
+    title: "chat:input.starterSuggestions.file.title",
+    prompt: "chat:input.starterSuggestions.file.prompt",
+  },
+};
+
 /** Below the composer of a new task: what an agent could do first. */
-export function StarterIdeas({ scopeKey }: { scopeKey: string }) {
+export function StarterIdeas({ scopeKey, spaceId }: { scopeKey: string; spaceId: string }) {
   const { t } = useTranslation("chat");
+  const space = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId));
+  const { isEmpty } = useWorkspaceRootHealth(space ?? { id: spaceId });
+  const { activeKey, items } = useTabScope(scopeKey);
+  const tab = activeKey === null ? undefined : items[activeKey];
+  const aboutTab = tab && ABOUT_TAB[tab.type];
+  const ideas = [...(aboutTab ? [aboutTab] : []), ...(isEmpty ? FOR_EMPTY_FOLDER : FOR_FILES)].map(
+    ({ icon, title, prompt }) => {
+      const name = { name: tab?.title ?? tab?.id };
+      return { icon, title: t(title, name), prompt: t(prompt, name) };
+    },
+  );
+
   const take = (prompt: string) => {
     changeComposer(scopeKey, ({ text, ...rest }) => {
       // another idea takes the place of one that nobody has touched; words of the person's own stay
-      const isOwn = text.trim() && !IDEAS.some((idea) => t(idea.prompt) === text);
+      const isOwn = text.trim() && !ideas.some((idea) => idea.prompt === text);
       return { ...rest, text: isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt };
     });
     chatActions().focusComposer(null);
   };
   return (
     <ul aria-label={t("input.starterSuggestions.ariaLabel", "快速开始建议")} className="flex flex-col">
-      {IDEAS.map(({ icon: Icon, title, prompt }) => (
-        <li key={title}>
-          <button
-            type="button"
-            onClick={() => take(t(prompt))}
-            className="flex h-8 w-full items-center gap-2 rounded-control px-3 text-left text-muted hover:bg-hover hover:text-foreground"
-          >
-            <Icon size={16} aria-hidden className="shrink-0" />
-            <span className="truncate">{t(title)}</span>
-          </button>
-        </li>
+      {isEmpty && (
+        <IdeaRow
+          icon={FolderOpen}
+          title={t("newTask.openFolder", "打开文件夹…")}
+          onClick={() => void moveNewTaskToFolder(spaceId)}
+        />
+      )}
+      {ideas.map(({ icon, title, prompt }) => (
+        <IdeaRow key={title} icon={icon} title={title} onClick={() => take(prompt)} />
       ))}
     </ul>
+  );
+}
+
+function IdeaRow({ icon: Icon, title, onClick }: { icon: LucideIcon; title: string; onClick: () => void }) {
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onClick}
+        className="flex h-8 w-full items-center gap-2 rounded-control px-3 text-left text-muted hover:bg-hover hover:text-foreground"
+      >
+        <Icon size={16} aria-hidden className="shrink-0" />
+        <span className="truncate">{title}</span>
+      </button>
+    </li>
   );
 }

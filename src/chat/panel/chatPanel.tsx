@@ -62,7 +62,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
             </h2>
             <WorkingDirNotice spaceId={spaceId} />
             {composer}
-            <StarterIdeas scopeKey={scopeKey} />
+            <StarterIdeas scopeKey={scopeKey} spaceId={spaceId} />
           </div>
         </div>
       </ComposerDropZone>

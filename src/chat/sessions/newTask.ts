@@ -1,9 +1,12 @@
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { moveComposer } from "#src/chat/runtime/composerState.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useAppPageStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { resolveWorkspaceSpaceId } from "#src/spaces/activeSpace.ts";
+import { openFolder } from "#src/spaces/openFolder.ts";
 import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 
@@ -42,4 +45,15 @@ export function moveNewTask(fromSpaceId: string, toSpaceId: string): void {
     Object.fromEntries(Object.entries(chosen).filter(([, value]) => value !== undefined)),
   );
   forgetDraftMessage(from);
+}
+
+/** The task that the person is writing goes on in a folder that they choose. */
+export async function moveNewTaskToFolder(fromSpaceId: string): Promise<void> {
+  try {
+    const workspaceId = await openFolder();
+    if (workspaceId) moveNewTask(fromSpaceId, workspaceId);
+  } catch (error) {
+    toast.error((error as Error).message);
+  }
+  chatActions().focusComposer(null);
 }

@@ -1,10 +1,10 @@
-import { Folder, Plus } from "lucide-react";
+import { Folder, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
 import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { Choice } from "./choices/choice.tsx";
-import { moveNewTask } from "./newTask.ts";
+import { moveNewTask, moveNewTaskToFolder } from "./newTask.ts";
 
 /** In which workspace a new task is done. */
 export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
@@ -22,6 +22,12 @@ export function WorkspaceChoice({ spaceId }: { spaceId: string }) {
       icon={<Folder size={14} />}
       current={workspaces.find(({ id }) => id === spaceId)?.name}
       entries={[
+        {
+          label: t("newTask.openFolder", "打开文件夹…"),
+          icon: <FolderOpen />,
+          onSelect: () => void moveNewTaskToFolder(spaceId),
+        },
+        "separator",
         ...workspaces.map(({ id, name }) => ({
           label: name,
           checked: id === spaceId,

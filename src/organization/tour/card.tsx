@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { useEffect, useId, useRef } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OnboardingStep } from "#src/accounts/onboardingStore.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -52,25 +52,63 @@ export function OnboardingStepCard({ step, onContinue, onSkip }: OnboardingStepC
         <Button variant="ghost" onClick={onSkip}>
           {t("onboarding.skip", "跳过")}
         </Button>
-        <ContinueButton key={step} isLast={step === "agent_chat"} onClick={onContinue} />
+        <ContinueButton
+          key={step}
+          title={t(`onboarding.${step}.title`)}
+          isLast={step === "agent_chat"}
+          onClick={onContinue}
+        />
       </footer>
     </section>
   );
 }
 
-/** Where the focus stays: somebody types there, or is choosing. */
-const IN_USE = "input, textarea, [role=menu], [role=dialog]";
+const TEXT_FIELDS = "input, textarea";
+const CHOICES = "[role=menu], [role=dialog]";
 
 /** A new one with each step, so that the keyboard finds the way on. */
-function ContinueButton({ isLast, onClick }: { isLast: boolean; onClick: () => void }) {
+function ContinueButton({ title, isLast, onClick }: { title: string; isLast: boolean; onClick: () => void }) {
   const { t } = useTranslation("organization");
   const button = useRef<HTMLButtonElement>(null);
+  const [isAnnounced, setAnnounced] = useState(false);
   useEffect(() => {
-    if (!document.activeElement?.closest(IN_USE)) button.current?.focus();
+    const focused = document.activeElement;
+    if (focused?.closest(CHOICES)) return;
+    if (!focused?.closest(TEXT_FIELDS)) return button.current?.focus();
+    // whoever is typing goes on, and hears of the card: a screen reader tells what changes in a status
+    const timer = setTimeout(() => setAnnounced(true));
+    const endListening = onNextTab(() => button.current?.focus());
+    return () => {
+      clearTimeout(timer);
+      endListening();
+    };
   }, []);
   return (
-    <Button ref={button} variant="primary" icon={isLast ? <Check size={14} /> : undefined} onClick={onClick}>
-      {t("onboarding.continue", "继续")}
-    </Button>
+    <>
+      <span role="status" className="sr-only">
+        {isAnnounced && t("onboarding.reachable", "{{title}}。按 Tab 键前往", { title })}
+      </span>
+      <Button
+        ref={button}
+        variant="primary"
+        icon={isLast ? <Check size={14} /> : undefined}
+        onClick={onClick}
+      >
+        {t("onboarding.continue", "继续")}
+      </Button>
+    </>
   );
+}
+
+/** Unless the field needs the key itself, to take a suggestion for example. */
+function onNextTab(go: () => void): () => void {
+  const listening = new AbortController();
+  const take = (event: KeyboardEvent) => {
+    if (event.key !== "Tab" || event.defaultPrevented) return;
+    event.preventDefault();
+    listening.abort();
+    go();
+  };
+  window.addEventListener("keydown", take, { signal: listening.signal });
+  return () => listening.abort();
 }

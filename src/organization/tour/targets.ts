@@ -23,13 +23,14 @@ export function findTarget(step: OnboardingStep): HTMLElement | null {
   return selector ? document.querySelector<HTMLElement>(selector) : null;
 }
 
-/** Where the element of the step is on the screen; nothing while it is not there. */
+/** Where the element of the step is on the screen; nothing while it is not there, or on a page that is hidden. */
 export function useTargetRect(step: OnboardingStep | null): Box | null {
   const [box, setBox] = useState<Box | null>(null);
   useEffect(
     () =>
       lookRegularly(() => {
-        const next = (step && findTarget(step)?.getBoundingClientRect()) || null;
+        const rect = step && findTarget(step)?.getBoundingClientRect();
+        const next = rect && rect.width > 0 ? rect : null;
         setBox((before) => (isSameBox(before, next) ? before : next));
       }),
     [step],

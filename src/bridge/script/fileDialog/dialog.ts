@@ -22,7 +22,13 @@ export function askForPaths(
   start: DialogStart,
   { kind, multiple, filters }: DialogRequest,
 ): Promise<string[]> {
-  const list = createList({ multiple, onOpen: openEntry, onSelect: takeSelection });
+  const list = createList({
+    multiple,
+    // by its files people know a folder, though they can't choose them
+    isChoosable: ({ isFolder }) => isFolder || kind !== "folder",
+    onOpen: openEntry,
+    onSelect: takeSelection,
+  });
   const frame = createFrame(kind, start, filters, list.element);
   const { promise, resolve } = Promise.withResolvers<string[]>();
 
@@ -90,7 +96,7 @@ export function askForPaths(
   }
 
   function showEntries() {
-    list.show(visibleEntries(entries, { kind, filter: currentFilter(), showHidden }), texts.empty());
+    list.show(visibleEntries(entries, { filter: currentFilter(), showHidden }), texts.empty());
   }
 
   function currentFilter(): FileFilter | undefined {

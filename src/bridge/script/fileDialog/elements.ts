@@ -1,4 +1,4 @@
-type Attributes = Record<string, string | boolean | ((event: Event) => void) | undefined>;
+export type Attributes = Record<string, string | boolean | ((event: Event) => void) | undefined>;
 
 /** An element with its attributes, listeners (`onclick`) and content. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(

@@ -12,13 +12,10 @@ const entry = (name: string, isFolder = false) => ({
 
 test("folders come first, then what fits the type, as people count", () => {
   const entries = ["10.txt", "2.TXT", "a.pdf", ".hidden.txt"].map((name) => entry(name));
-  const shown = (kind: "file" | "folder", showHidden: boolean) =>
-    visibleEntries([...entries, entry("z", true)], { kind, filter: text, showHidden }).map(
-      ({ name }) => name,
-    );
-  expect(shown("file", false)).toEqual(["z", "2.TXT", "10.txt"]);
-  expect(shown("file", true)).toEqual(["z", ".hidden.txt", "2.TXT", "10.txt"]);
-  expect(shown("folder", true)).toEqual(["z"]);
+  const shown = (showHidden: boolean) =>
+    visibleEntries([...entries, entry("z", true)], { filter: text, showHidden }).map(({ name }) => name);
+  expect(shown(false)).toEqual(["z", "2.TXT", "10.txt"]);
+  expect(shown(true)).toEqual(["z", ".hidden.txt", "2.TXT", "10.txt"]);
 });
 
 test.each([

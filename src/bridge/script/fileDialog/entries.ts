@@ -6,13 +6,10 @@ export type DialogKind = "save" | "file" | "folder";
 /** What the list shows: folders first, each group by name as people count ("2" before "10"). */
 export function visibleEntries(
   entries: FolderEntry[],
-  { kind, filter, showHidden }: { kind: DialogKind; filter: FileFilter | undefined; showHidden: boolean },
+  { filter, showHidden }: { filter: FileFilter | undefined; showHidden: boolean },
 ): FolderEntry[] {
   return entries
-    .filter(
-      (entry) =>
-        (showHidden || !entry.hidden) && (entry.isFolder || (kind !== "folder" && matches(entry, filter))),
-    )
+    .filter((entry) => (showHidden || !entry.hidden) && (entry.isFolder || matches(entry, filter)))
     .sort(
       (one, other) =>
         Number(other.isFolder) - Number(one.isFolder) ||

@@ -1,11 +1,13 @@
 import type { FolderEntry } from "#protocol/host/fileDialog.ts";
-import { element, icon } from "./elements.ts";
+import { type Attributes, element, icon } from "./elements.ts";
 import { describeSize } from "./entries.ts";
 import { language, texts } from "./texts.ts";
 
 export interface ListOptions {
   /** Several entries can be chosen at once. */
   multiple: boolean;
+  /** The others only show, after these. */
+  isChoosable: (entry: FolderEntry) => boolean;
   onOpen: (entry: FolderEntry) => void;
   onSelect: (selected: FolderEntry[]) => void;
 }
@@ -14,7 +16,7 @@ export interface ListOptions {
 const TYPING_PAUSE_MS = 700;
 
 /** The folder's content: one entry has the focus, one or several are selected. */
-export function createList({ multiple, onOpen, onSelect }: ListOptions) {
+export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOptions) {
   const list = element("div", {
     class: "list",
     role: "listbox",
@@ -36,11 +38,14 @@ export function createList({ multiple, onOpen, onSelect }: ListOptions) {
     selected: () => [...selected].flatMap((index) => entries[index] ?? []),
 
     show(next: FolderEntry[], hint: string) {
-      entries = next;
-      rows = next.map(drawRow);
+      entries = next.filter(isChoosable);
+      rows = entries.map(drawChoice);
+      const others = next.filter((entry) => !isChoosable(entry)).map((entry) => drawRow(entry, {}));
       active = 0;
       selected = new Set();
-      list.replaceChildren(...(rows.length > 0 ? rows : [element("p", { class: "hint" }, hint)]));
+      list.replaceChildren(
+        ...(next.length > 0 ? [...rows, ...others] : [element("p", { class: "hint" }, hint)]),
+      );
       list.scrollTop = 0;
       showState();
     },
@@ -106,22 +111,29 @@ export function createList({ multiple, onOpen, onSelect }: ListOptions) {
     onSelect([...selected].flatMap((index) => entries[index] ?? []));
   }
 
-  function drawRow(entry: FolderEntry, index: number): HTMLElement {
+  function drawChoice(entry: FolderEntry, index: number): HTMLElement {
+    return drawRow(entry, {
+      id: `entry-${index}`,
+      "aria-selected": "false",
+      onclick: (event) => {
+        const { ctrlKey, metaKey, shiftKey } = event as MouseEvent;
+        if (multiple && (ctrlKey || metaKey)) toggle(index);
+        else moveTo(index, shiftKey);
+      },
+      ondblclick: () => onOpen(entry),
+    });
+  }
+
+  function drawRow(entry: FolderEntry, more: Attributes): HTMLElement {
     const picture = icon(entry.isFolder ? "folder" : "file");
     if (entry.isFolder) picture.classList.add("folder");
     return element(
       "div",
       {
-        class: entry.hidden ? "row off" : "row",
+        class: entry.hidden || !isChoosable(entry) ? "row off" : "row",
         role: "option",
-        id: `entry-${index}`,
-        "aria-selected": "false",
-        onclick: (event) => {
-          const { ctrlKey, metaKey, shiftKey } = event as MouseEvent;
-          if (multiple && (ctrlKey || metaKey)) toggle(index);
-          else moveTo(index, shiftKey);
-        },
-        ondblclick: () => onOpen(entry),
+        "aria-disabled": String(!isChoosable(entry)),
+        ...more,
       },
       picture,
       element("span", { title: entry.name }, entry.name),

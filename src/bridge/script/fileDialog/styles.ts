@@ -66,7 +66,7 @@ main { display: flex; flex-direction: column; min-width: 0; min-height: 0; }
   display: grid; grid-template-columns: 16px 1fr 104px 72px; align-items: center; gap: 8px;
   height: 28px; padding: 0 8px; border-radius: 6px; content-visibility: auto; contain-intrinsic-height: 28px;
 }
-.row:hover { background: hsl(var(--hover)); }
+.row:not([aria-disabled="true"]):hover { background: hsl(var(--hover)); }
 .row[aria-selected="true"] { background: hsl(var(--selected)); }
 .list:focus-visible .row.active { box-shadow: inset 0 0 0 1.5px var(--accent-mark); }
 .row svg { color: hsl(var(--muted-foreground)); }
