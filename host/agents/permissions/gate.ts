@@ -122,9 +122,12 @@ export function createGate(options: GateOptions) {
 
     /** For a call that is allowed, by the rules or by a person who saw exactly this. */
     async letThrough({ facts, rules, place }: Judged): Promise<Permit> {
-      const isReadOnly = rules.agentMode === "ask" || rules.agentMode === "plan";
-      const outside = facts.accesses.filter(isPath).filter((access) => access.place === "outside");
+      const paths = facts.accesses.filter(isPath);
+      const outside = paths.filter((access) => access.place === "outside");
       const command = facts.accesses.find((access) => access.kind === "command");
+      // nobody was asked about what only reads: so it can do nothing else
+      const isLooking = command?.isReading === true && paths.every(({ kind }) => kind === "read");
+      const isReadOnly = isLooking || rules.agentMode === "ask" || rules.agentMode === "plan";
       // a command may write where it works
       const isWritten = ({ kind, isFolderOfCommand }: PathFacts) =>
         kind !== "read" || (isFolderOfCommand === true && !command?.isReading);
@@ -133,7 +136,7 @@ export function createGate(options: GateOptions) {
       const read = [...place.readable, ...(await opened(outside.filter((access) => !isWritten(access))))];
       return {
         folders: isReadOnly ? [] : [...place.folders, ...written, ...(command ? place.histories : [])],
-        readable: isReadOnly ? [...read, ...place.folders] : read,
+        readable: isReadOnly ? [...read, ...place.folders, ...(command ? place.histories : [])] : read,
         boxed: rules.hasBox && rules.mode !== "full_access" && command?.outside !== true,
       } as unknown as Permit;
     },
