@@ -1,7 +1,7 @@
 import { CircleAlert, FileText, X } from "lucide-react";
 import { type ReactNode, useCallback } from "react";
 import { useTranslation } from "react-i18next";
-import { removeAttachment } from "#src/chat/runtime/chatAttachments.ts";
+import { removeAttachment, retryUpload } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
@@ -48,6 +48,7 @@ function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; 
   const isPicture = attachment.type === "image";
   const percent = Math.round(uploadProgress * 100);
   const isOnItsWay = status === "uploading" || status === "pending";
+  const canRetry = status === "error" && attachment.file !== undefined;
   const sign = () => {
     if (isOnItsWay) return <Spinner size={14} />;
     if (status === "error") return <CircleAlert size={14} />;
@@ -62,7 +63,8 @@ function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; 
       sign={sign()}
       label={filename}
       isFailed={status === "error"}
-      remark={isOnItsWay ? `${percent}%` : undefined}
+      remark={isOnItsWay ? `${percent}%` : canRetry && t("common:retry")}
+      onPress={canRetry ? () => retryUpload(attachment.id) : undefined}
       explanation={
         <>
           {isPicture && (
@@ -84,14 +86,23 @@ function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; 
 interface ChipProps {
   sign: ReactNode;
   label: string;
-  remark?: string | undefined;
+  remark?: string | false | undefined;
   explanation?: ReactNode;
   isFailed?: boolean;
+  onPress?: (() => void) | undefined;
   onRemove: () => void;
 }
 
-function Chip({ sign, label, remark, explanation = label, isFailed = false, onRemove }: ChipProps) {
+function Chip({ sign, label, remark, explanation = label, isFailed = false, onPress, onRemove }: ChipProps) {
   const { t } = useTranslation("chat");
+  const name = (
+    <>
+      {sign}
+      <span className="truncate">{label}</span>
+      {remark && <span className="tabular-nums">{remark}</span>}
+    </>
+  );
+  const look = "flex min-w-0 items-center gap-1.5 pl-2 [&_svg]:shrink-0";
   return (
     <li
       className={cx(
@@ -100,11 +111,13 @@ function Chip({ sign, label, remark, explanation = label, isFailed = false, onRe
       )}
     >
       <Tooltip content={explanation}>
-        <span className="flex min-w-0 items-center gap-1.5 pl-2 [&_svg]:shrink-0">
-          {sign}
-          <span className="truncate">{label}</span>
-          {remark && <span className="tabular-nums">{remark}</span>}
-        </span>
+        {onPress ? (
+          <button type="button" onClick={onPress} className={cx(look, "hover:text-foreground")}>
+            {name}
+          </button>
+        ) : (
+          <span className={look}>{name}</span>
+        )}
       </Tooltip>
       <button
         type="button"

@@ -10,7 +10,7 @@ import { messageOf } from "#src/bridge/values.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { admitFiles, refusalOf, tellLeftOut } from "./attachments/admitFiles.ts";
 import { compressImage } from "./attachments/compressImage.ts";
-import { changeAttachment, changeComposer, composerContent } from "./composerState.ts";
+import { attachmentsInWork, changeAttachment, changeComposer, composerContent } from "./composerState.ts";
 import { MAX_ATTACHMENTS } from "./constants.ts";
 import type { ChatAttachmentDragData } from "./dragData.ts";
 import type { ChatAttachment } from "./types.ts";
@@ -19,9 +19,15 @@ import type { ChatAttachment } from "./types.ts";
 
 const log = createLogger("ChatAttachment");
 const uploads = new Map<string, AbortController>();
+/** How often the connection has come back. */
+let reconnections = 0;
 
 registerResetAction("chat-attachments", "reset", () => {
   for (const id of uploads.keys()) stopUpload(id);
+});
+registerResetAction("chat-attachments", "reconnected", () => {
+  reconnections++;
+  for (const { id, status } of attachmentsInWork()) if (status === "error") retryUpload(id);
 });
 
 /** What can't be added is told in words. */
@@ -76,6 +82,12 @@ export function removeAttachment(scopeKey: string, id: string): void {
   }));
 }
 
+/** Sends a file anew whose upload has failed. This window still has it. */
+export function retryUpload(id: string): void {
+  const attachment = attachmentsInWork().find((one) => one.id === id);
+  if (attachment?.file && !uploads.has(id)) void upload(attachment);
+}
+
 export function createChatAttachment(file: File): ChatAttachment {
   return {
     id: crypto.randomUUID(),
@@ -123,13 +135,15 @@ export async function uploadChatAttachment(
 async function upload(attachment: ChatAttachment): Promise<void> {
   const { id } = attachment;
   const controller = new AbortController();
+  const begunAt = reconnections;
   uploads.set(id, controller);
-  changeAttachment(id, { status: "uploading", uploadProgress: 0 });
+  changeAttachment(id, { status: "uploading", uploadProgress: 0, error: undefined });
   try {
     const stored = await uploadChatAttachment(attachment, controller.signal, (uploadProgress) =>
       changeAttachment(id, { uploadProgress }),
     );
     changeAttachment(id, { ...stored, status: "ready", uploadProgress: 1 });
+    return;
   } catch (error) {
     if (error instanceof UploadCancelledError) return;
     log.error("a file was not uploaded:", error);
@@ -140,6 +154,8 @@ async function upload(attachment: ChatAttachment): Promise<void> {
   } finally {
     uploads.delete(id);
   }
+  // the connection was back before the upload had noticed that it was gone
+  if (reconnections !== begunAt) retryUpload(id);
 }
 
 function stopUpload(id: string): void {

@@ -9,6 +9,7 @@ import {
   joined,
   type MessageContent,
   type SendAttempt,
+  withAttachment,
   withAttempt,
   withAttemptAccepted,
   withAttemptOut,
@@ -101,15 +102,17 @@ export function settleArrived(sessionId: string, messageIds: readonly string[]):
     changeComposer(scopeKey, withAttemptAccepted);
 }
 
+/** Of all composers in which somebody has written in this window, and of the messages that came back there. */
+export const attachmentsInWork = (): readonly ChatAttachment[] =>
+  Object.values(useComposerStore.getState().byScope).flatMap((content) =>
+    [content, ...content.returned].flatMap(({ attachments }) => attachments),
+  );
+
 /** Wherever it stands by now. */
 export function changeAttachment(id: string, change: Partial<ChatAttachment>): void {
   const { byScope } = useComposerStore.getState();
-  const scopeKey = Object.keys(byScope).find((key) => byScope[key]!.attachments.some((one) => one.id === id));
-  if (scopeKey)
-    changeComposer(scopeKey, (content) => ({
-      ...content,
-      attachments: content.attachments.map((one) => (one.id === id ? { ...one, ...change } : one)),
-    }));
+  for (const scopeKey of Object.keys(byScope))
+    changeComposer(scopeKey, (content) => withAttachment(content, id, change));
 }
 
 /** A message comes back to be written anew. What stands in the composer stays. */

@@ -83,6 +83,25 @@ export function withRestored(content: ComposerContent): ComposerContent {
   return { ...content, ...message, returned: isBlank(before) ? others : [before, ...others] };
 }
 
+/** A file has got further on its way: in the composer, or in a message that came back there. */
+export function withAttachment(
+  content: ComposerContent,
+  id: string,
+  change: Partial<ChatAttachment>,
+): ComposerContent {
+  const isIn = ({ attachments }: MessageContent) => attachments.some((one) => one.id === id);
+  const changed = <Message extends MessageContent>(message: Message): Message =>
+    isIn(message)
+      ? {
+          ...message,
+          attachments: message.attachments.map((one) => (one.id === id ? { ...one, ...change } : one)),
+        }
+      : message;
+  return content.returned.some(isIn)
+    ? { ...content, returned: content.returned.map(changed) }
+    : changed(content);
+}
+
 /** What another window has written, with what only this one knows of: files and messages on their way. */
 export function withOwnWork(content: ComposerContent, own: ComposerContent): ComposerContent {
   const coming = own.attachments.filter(({ fileId }) => !fileId);
