@@ -106,6 +106,7 @@ export async function startTestEngine(
     sessionId,
     modelId,
     dataDir,
+    requests,
     newSession,
     get engine() {
       return running.engine;

@@ -1,6 +1,7 @@
 import { type ClientRequest, type IncomingMessage, request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import type { ServiceErrorCode } from "#protocol/api/llm.ts";
+import { readRefusal, type ServiceRefusal } from "#machine/serviceRefusal.ts";
 import { lookupPublic, requirePublicLiteral } from "./privateAddresses.ts";
 
 export interface ServiceRequest {
@@ -90,29 +91,17 @@ export async function askService<Answer>(request: ServiceRequest, timeoutMs: num
 }
 
 export function errorOf(status: number, text: string): ServiceError {
-  return new ServiceError(codeOf(status, text), messageIn(text) || `HTTP ${status}`, status);
+  const { kind, message } = readRefusal({ status, body: text });
+  return new ServiceError(CODES[kind], message || `HTTP ${status}`, status);
 }
 
-function codeOf(status: number, text: string): ServiceErrorCode {
-  // some say 429 for an empty account, others 400 or 403
-  if (status === 402 || /insufficient_quota|insufficient[ _]balance|credit balance|billing/i.test(text))
-    return "QUOTA_EXCEEDED";
-  if (status === 401 || status === 403 || /api[ _]key not valid|invalid[ _]api[ _]key/i.test(text))
-    return "AUTH_FAILED";
-  if (status === 404 || status === 405) return "NOT_FOUND";
-  if (status === 429) return "RATE_LIMITED";
-  if (status === 408 || status === 504) return "TIMEOUT";
-  return status >= 500 ? "SERVER_ERROR" : "UNKNOWN";
-}
-
-const MAX_MESSAGE = 500;
-
-function messageIn(text: string): string {
-  try {
-    const { error, message } = JSON.parse(text);
-    const found = typeof error === "string" ? error : (error?.message ?? message);
-    return typeof found === "string" ? found.slice(0, MAX_MESSAGE) : "";
-  } catch {
-    return text.startsWith("<") ? "" : text.trim().slice(0, MAX_MESSAGE);
-  }
-}
+const CODES: Record<ServiceRefusal["kind"], ServiceErrorCode> = {
+  credit: "QUOTA_EXCEEDED",
+  rate: "RATE_LIMITED",
+  key: "AUTH_FAILED",
+  gone: "NOT_FOUND",
+  timeout: "TIMEOUT",
+  service: "SERVER_ERROR",
+  request: "UNKNOWN",
+  tooLong: "UNKNOWN",
+};

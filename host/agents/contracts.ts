@@ -78,6 +78,8 @@ export interface ToolCall {
   input: Record<string, unknown>;
   /** The arguments could not be read: the model is told, nothing runs. */
   inputError?: string;
+  /** Those, as they came. */
+  unreadInput?: string;
 }
 
 // — tools

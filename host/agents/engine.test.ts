@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
-import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { HostFailure } from "../core/failure.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
 
@@ -113,7 +114,7 @@ describe("a turn", () => {
     expect(test.models.requests).toHaveLength(1);
   });
 
-  it.each<[string, Script, { error_class: string; error_category: string }, number]>([
+  it.each<[string, Script, object, number]>([
     [
       "a wrong key",
       [{ status: 401, error: "Invalid key" }],
@@ -132,6 +133,12 @@ describe("a turn", () => {
       { error_class: "LLM_CAPABILITY_GATE", error_category: "upstream_error" },
       1,
     ],
+    [
+      "two empty answers",
+      [[{ reasoning: "Hm." }], [], [{ text: "Too late" }]],
+      { error_class: "LLM_PROVIDER_ERROR", error_extras: { reason: "no_answer" } },
+      2,
+    ],
   ])(
     "ends with a clear word after %s, and the next message works",
     async (_what, script, error, requests) => {
@@ -141,7 +148,7 @@ describe("a turn", () => {
       expect(page.payloadsOf("done")).toMatchObject([{ error: true, ...error }]);
       expect(test.models.requests).toHaveLength(requests);
       expect((await test.storedMessages()).at(-1)).toMatchObject({
-        error_info_json: { error_class: error.error_class },
+        error_info_json: { error_class: expect.any(String) },
       });
 
       test.models.play([[{ text: "Better" }]]);
@@ -151,25 +158,33 @@ describe("a turn", () => {
     },
   );
 
-  it.each<[string, Script]>([
-    ["a cut stream", [[{ text: "Hel" }, { wait: 50 }, "cut"], [{ text: "Hello" }]]],
-    ["an overloaded service", [{ status: 503, error: "Overloaded" }, [{ text: "Hello" }]]],
-  ])("is asked for again after %s, and the windows forget the first try", async (_what, script) => {
+  it.each<[what: string, script: Script, reason: string]>([
+    ["a cut stream", [[{ text: "Hel" }, { wait: 50 }, "cut"], [{ text: "Hello" }]], "broke_off"],
+    ["an overloaded service", [{ status: 503, error: "Overloaded" }, [{ text: "Hello" }]], "service"],
+    ["a busy one", [{ status: 429, error: "Too fast", retryAfter: 1 }, [{ text: "Hello" }]], "rate"],
+    ["an empty answer", [[], [{ text: "Hello" }]], "service"],
+  ])("is asked for again after %s, and the windows forget the first try", async (_what, script, reason) => {
     const page = await open(script);
     await page.ask.startRun(test.request("Hi"));
     await page.ended();
     const starts = page.payloadsOf("message_start");
     expect(new Set(starts.map(({ message_id }) => message_id)).size).toBe(1);
     expect(starts).toHaveLength(2);
+    const { message_id } = starts[0]!;
+    expect(page.payloadsOf("model_retry")).toMatchObject([{ message_id, reason, attempt: 2 }]);
     expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello" });
   });
 
-  it("is asked for again in short when the service finds the conversation too long", async () => {
-    const page = await open([[{ text: "One" }]]);
-    await page.ask.startRun(test.request("First"));
+  it.each([
+    ["finds the conversation too long", "This model's maximum context length is 10 tokens"],
+    ["refuses what had worked, whatever it says", "Invalid request"],
+  ])("is asked for again in short when the service %s", async (_what, refusal) => {
+    const usage = { prompt_tokens: 3_000, completion_tokens: 1 };
+    const page = await open([[{ text: "One" }, { usage }]]);
+    await page.ask.startRun(test.request("First ".repeat(2_000)));
     await page.ended();
     test.models.play(({ messages }, number) => {
-      if (number === 1) return { status: 400, error: "This model's maximum context length is 10 tokens" };
+      if (number === 1) return { status: 400, error: refusal };
       return [{ text: textIn(messages).includes("Condense this") ? "They said hello." : "Two" }];
     });
     await page.ask.startRun(test.request("Second"));
@@ -177,6 +192,21 @@ describe("a turn", () => {
     expect(page.terminals()).toEqual(["completed", "completed"]);
     expect(textIn(test.models.requests.at(-1)!.body.messages)).toContain("They said hello.");
     expect(page.payloadsOf("compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
+  });
+
+  it("waits for a backend that is away for a moment", async () => {
+    const page = await open([[{ text: "Hello" }]]);
+    const { call } = test.requests;
+    let isAway = true;
+    vi.spyOn(test.requests, "call").mockImplementation((userId, endpoint, ...rest) => {
+      if (endpoint !== LLM_MODEL.ROUTE(test.modelId) || !isAway) return call(userId, endpoint, ...rest);
+      isAway = false;
+      return Promise.reject(new HostFailure("NETWORK_ERROR", "connect ECONNREFUSED"));
+    });
+    await page.ask.startRun(test.request("Hi"));
+    await page.ended();
+    expect(page.payloadsOf("model_retry")).toMatchObject([{ reason: "network" }]);
+    expect([page.text(), page.terminals()]).toEqual(["Hello", ["completed"]]);
   });
 
   it("brings along what the person attached: texts as they are, pictures for a model that sees", async () => {

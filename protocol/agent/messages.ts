@@ -176,6 +176,7 @@ export interface MessageErrorInfo {
  */
 export type RunErrorReason =
   | "broke_off"
+  | "no_answer"
   | "too_long"
   | "withheld"
   | "model_gone"

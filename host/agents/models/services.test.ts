@@ -1,9 +1,10 @@
-import { expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelProtocol } from "#protocol/api/llm.ts";
 import type { BlockEvent, Prompt } from "../contracts.ts";
 import { createDraft } from "../runs/draft.ts";
-import { callModel } from "./call.ts";
+import { callModel, PATIENCE } from "./call.ts";
+import { asModelFailure } from "./failures.ts";
 import { openService } from "./services.ts";
 
 /** Each as the service sends it: a thought, a few words and two calls. */
@@ -171,9 +172,7 @@ const settings = {
   seesPictures: true,
   takesTools: true,
   maxOutputTokens: null,
-  firstWordMs: 1_000,
-  pauseMs: 1_000,
-  onSign: () => {},
+  patience: { silence: 1_000, pause: 1_000, wordless: 1_000 },
   picturesOf: async () => new Map(),
   resultForModel: (_name: string, content: string) => ({ text: content }),
 };
@@ -199,7 +198,7 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
       const draft = createDraft(run, "d", { id: "m", name: "M", providerId: "p" }, () => {});
       draft.begin();
       let end: Extract<BlockEvent, { kind: "end" }> | undefined;
-      for await (const event of callModel(model, prompt, settings, new AbortController().signal)) {
+      for await (const event of callModel(() => model, prompt, settings, new AbortController().signal)) {
         if (event.kind === "end") draft.finish((end = event), event.calls);
         else draft.apply(event);
       }
@@ -244,21 +243,155 @@ function wordsBeforeMarks(body: string): string[] {
   return parts.flatMap((part) => (part.cache_control ? [String(part.text ?? part.content)] : []));
 }
 
-it("gives up a service that says nothing, and hangs up when the run is stopped", async () => {
-  const asked = new Array<AbortSignal>();
+const text = (content: string) => ({ choices: [{ index: 0, delta: { content } }] });
+const lines = (...parts: (object | string)[]) =>
+  parts.map((part) => (typeof part === "string" ? part : `data: ${JSON.stringify(part)}\n\n`)).join("");
+const DONE = "data: [DONE]\n\n";
+const call = (given: unknown) => ({
+  tool_calls: [{ index: 0, id: "c", type: "function", function: { name: "read", arguments: given } }],
+});
+
+/** What servers that speak OpenAI's language make of it, and what is read. */
+const ODD_ANSWERS: [what: string, body: string, expected: object][] = [
+  [
+    "all in one piece",
+    JSON.stringify({ choices: [{ message: { content: "Whole." } }] }),
+    { words: "Whole." },
+  ],
+  [
+    "a call in one piece",
+    JSON.stringify({ choices: [{ message: call('{"path":"a"}'), finish_reason: "tool_calls" }] }),
+    { calls: [{ name: "read", input: { path: "a" } }] },
+  ],
+  ["no reason for its end", lines(text("Whole."), DONE), { words: "Whole.", stopReason: "end_turn" }],
+  [
+    "arguments as an object",
+    lines({ choices: [{ index: 0, delta: call({ path: "a" }) }] }, DONE),
+    { calls: [{ name: "read", input: { path: "a" } }], stopReason: "tool_use" },
+  ],
+  [
+    "a call that was cut off",
+    lines({ choices: [{ index: 0, delta: call('{"path":"a'), finish_reason: "length" }] }, DONE),
+    { calls: [{ inputError: expect.stringContaining("smaller parts"), unreadInput: '{"path":"a' }] },
+  ],
+  ["nothing more", lines(text("Half")), { failure: { category: "network", reason: "broke_off" } }],
+  [
+    "an error in the middle",
+    lines(text("Half"), { error: { code: 502, message: "Provider disconnected" }, choices: [] }, DONE),
+    { failure: { message: "Provider disconnected", isPassing: true } },
+  ],
+  [
+    "an error as an event",
+    `event: error\n${lines({ error: { message: "The model has crashed." } })}`,
+    { failure: { message: "The model has crashed." } },
+  ],
+  ["an error as a text", lines({ error: "out of memory" }), { failure: { message: "out of memory" } }],
+  [
+    "an error with the status of an answer",
+    JSON.stringify({ choices: null, base_resp: { status_code: 1008, status_msg: "insufficient balance" } }),
+    { failure: { errorClass: "LLM_BILLING_ERROR", message: "insufficient balance" } },
+  ],
+  ["lines that make no sense", lines({ choices: "?" }, DONE), { failure: { reason: "broke_off" } }],
+];
+
+it.each(ODD_ANSWERS)("understands a server that sends %s", async (_what, body, expected) => {
+  const type = body.startsWith("{") ? "application/json" : "text/event-stream";
   const model = openService("openai_compatible", "x", {
     baseURL: "http://service",
-    fetch: (_url, init) =>
-      new Promise((_answer, reject) => {
-        const { signal } = init!;
-        asked.push(signal!);
-        signal!.addEventListener("abort", () => reject(signal!.reason));
-      }),
+    fetch: async () => new Response(body, { headers: { "content-type": type } }),
   });
+  const read: Record<string, unknown> = { words: "" };
+  try {
+    const prompt = { system: "", messages: [question], tools: [] };
+    for await (const event of callModel(() => model, prompt, settings, new AbortController().signal)) {
+      if (event.kind === "end") Object.assign(read, event);
+      if (event.kind === "delta" && event.delta.type === "text_delta") read.words += event.delta.text;
+    }
+  } catch (error) {
+    read.failure = asModelFailure(error);
+  }
+  expect(read).toMatchObject(expected);
+});
+
+it.each(Object.keys(ANSWERS) as ModelProtocol[])(
+  "asks %s for a whole answer where it can't stream",
+  async (kind) => {
+    const asked = new Array<string>();
+    const model = openService(kind, "x", {
+      baseURL: "http://service",
+      streams: false,
+      async fetch(url, init) {
+        asked.push(`${String(url)} ${String(init?.body)}`);
+        return new Response("{}", { status: 500 });
+      },
+    });
+    const prompt = { system: "", messages: [question], tools: [] };
+    await callModel(() => model, prompt, settings, new AbortController().signal)
+      .next()
+      .catch(() => undefined);
+    expect(asked).toHaveLength(1);
+    expect(asked[0]).not.toMatch(/"stream|:stream/);
+  },
+);
+
+describe("patience", () => {
+  const speaker = (fetch: (init: RequestInit) => Promise<Response>) =>
+    openService("openai_compatible", "x", {
+      baseURL: "http://service",
+      fetch: (_url, init) => fetch(init!),
+    });
   const prompt: Prompt = { system: "", messages: [question], tools: [] };
-  const ask = (firstWordMs: number, signal: AbortSignal) =>
-    callModel(model, prompt, { ...settings, firstWordMs }, signal).next();
-  await expect(ask(20, new AbortController().signal)).rejects.toMatchObject({ category: "stream_stalled" });
-  await expect(ask(60_000, AbortSignal.timeout(20))).rejects.toMatchObject({ name: "TimeoutError" });
-  expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+
+  it("ends with a service that says nothing, and with the run", async () => {
+    const asked = new Array<AbortSignal>();
+    const model = speaker(
+      ({ signal }) =>
+        new Promise((_answer, reject) => {
+          asked.push(signal!);
+          signal!.addEventListener("abort", () => reject(signal!.reason));
+        }),
+    );
+    const ask = (silence: number, signal: AbortSignal) =>
+      callModel(() => model, prompt, { ...settings, patience: { ...PATIENCE, silence } }, signal).next();
+    await expect(ask(20, new AbortController().signal)).rejects.toMatchObject({ category: "stream_stalled" });
+    await expect(ask(60_000, AbortSignal.timeout(20))).rejects.toMatchObject({ name: "TimeoutError" });
+    expect(asked.map(({ aborted }) => aborted)).toEqual([true, true]);
+  });
+
+  it("is renewed by every sign of life, but not for ever", async () => {
+    vi.useFakeTimers();
+    try {
+      const seconds = async (signs: number) => {
+        let hear = () => {};
+        const model = speaker(
+          ({ signal }) =>
+            new Promise((_answer, reject) => signal!.addEventListener("abort", () => reject(signal!.reason))),
+        );
+        const open = (next: () => void) => {
+          hear = next;
+          return model;
+        };
+        const started = Date.now();
+        const asked = callModel(
+          open,
+          prompt,
+          { ...settings, patience: PATIENCE },
+          new AbortController().signal,
+        )
+          .next()
+          .catch(() => (Date.now() - started) / 1000);
+        for (let sign = 0; sign < signs; sign++) {
+          await vi.advanceTimersByTimeAsync(5_000);
+          hear();
+        }
+        await vi.advanceTimersByTimeAsync(2_000_000);
+        return asked;
+      };
+      expect(await seconds(0)).toBe(600);
+      expect(await seconds(28)).toBe(740);
+      expect(await seconds(400)).toBe(900);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
 });

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type {
   CapabilityNotice,
   CompactionNotice,
+  ModelRetry,
   ToolNotice,
   ToolProgressNotice,
 } from "#protocol/agent/events.ts";
@@ -87,6 +88,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   const calls = new Map<string, (ToolNotice | ToolProgressNotice)[]>();
   /** What the model can't do; known with its first prompt. */
   let shortcomings: CapabilityNotice[] | undefined;
+  let retry: ModelRetry | undefined;
   let transcript: Transcript | undefined;
   let draft: Draft | undefined;
   let waitingFor: string | null = null;
@@ -122,6 +124,8 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       for (const notice of [...calls.values()].flat())
         tell.event({ type: "agent.stream.system_notice", payload: notice });
       for (const payload of shortcomings ?? []) tell.event({ type: "agent.stream.capability", payload });
+      if (retry && retry.next_try_at > Date.now())
+        tell.event({ type: "agent.stream.model_retry", payload: retry });
     },
 
     async perform(): Promise<RunEnd> {
@@ -142,9 +146,9 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   };
 
   async function work(): Promise<RunEnd> {
-    const model = services.openModel(run);
+    let opening: Promise<OpenModel> | undefined = services.openModel(run);
     // whoever waits for it hears of its failure
-    model.catch(() => undefined);
+    opening.catch(() => undefined);
     const [context, opened] = await Promise.all([
       services.contextOf(run),
       around.openTranscript(),
@@ -169,7 +173,9 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       tools,
       log,
       async openModel() {
-        const found = await model;
+        const first = opening;
+        opening = undefined;
+        const found = await (first ?? services.openModel(run));
         // the tools go by it, and the window may not know it
         run.options = { ...options, modelContextWindow: found.contextWindow };
         return found;
@@ -184,6 +190,10 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
       maxSteps: services.maxSteps(run),
       isReady: Promise.all([around.isTidy, services.readLimits()]),
       isSuperseded: () => isSuperseded,
+      tellRetry(payload) {
+        retry = payload;
+        stream.emit({ type: "agent.stream.model_retry", payload });
+      },
       onDraft: follow,
     });
   }

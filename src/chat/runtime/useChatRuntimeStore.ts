@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { ModelRetry } from "#protocol/agent/events.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
@@ -14,6 +15,8 @@ export interface ChatRuntimeState {
   openMessagesBySessionId: ById<ById<OpenMessage>>;
   /** What the session's model can't do, oldest first. */
   capabilityBannersBySessionId: ById<readonly CapabilityBanner[]>;
+  /** The last time that the model had to be asked again, also once that has helped. */
+  modelRetryBySessionId: ById<ModelRetry>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
@@ -22,6 +25,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   toolEventsBySessionId: {},
   openMessagesBySessionId: {},
   capabilityBannersBySessionId: {},
+  modelRetryBySessionId: {},
 }));
 
 registerStoreReset("chat-runtime", useChatRuntimeStore);
@@ -64,6 +68,7 @@ export function evictSessions(sessionIds: readonly string[]): void {
       toolEventsBySessionId: keepEntries(state.toolEventsBySessionId, isKept),
       openMessagesBySessionId: keepEntries(state.openMessagesBySessionId, isKept),
       capabilityBannersBySessionId: keepEntries(state.capabilityBannersBySessionId, isKept),
+      modelRetryBySessionId: keepEntries(state.modelRetryBySessionId, isKept),
     }),
   );
 }

@@ -7,6 +7,7 @@ import { beginPhases } from "../run/runPhase.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
+import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { finalizeTurn } from "./finishTurn.ts";
 import {
@@ -48,6 +49,10 @@ const HANDLERS: {
   "agent.stream.access_barrier_required": openAccessBarrier,
   "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
   "agent.stream.capability": pushCapabilityBanner,
+  "agent.stream.model_retry": (sessionId, retry) =>
+    changeRuntime(({ modelRetryBySessionId: all }) => ({
+      modelRetryBySessionId: { ...all, [sessionId]: retry },
+    })),
   "agent.stream.message_queued": queueMessage,
   "agent.stream.message_dequeued": (sessionId, { run_id }) =>
     useChatStore.getState().removeHostPendingSend(sessionId, run_id),

@@ -57,6 +57,7 @@ export function AssistantTurn({
       {isLast && !isLive && <RunError message={last} sessionId={sessionId} />}
       {isLive && (
         <Working
+          sessionId={sessionId}
           activity={isWriting ? resolveTailActivity(blocks.flat(), (id) => results.has(id)) : undefined}
           sign={blocks}
         />
@@ -69,11 +70,11 @@ export function AssistantTurn({
 }
 
 /** Before the agent's first sign of life. */
-export function AwaitedTurn() {
+export function AwaitedTurn({ sessionId }: { sessionId: string }) {
   return (
     <div className="flex flex-col gap-2">
       <AgentName />
-      <Working activity="none" sign={null} />
+      <Working sessionId={sessionId} activity="none" sign={null} />
     </div>
   );
 }

@@ -61,6 +61,7 @@ const INTERRUPTED: RunErrorText = {
 /** Where the reason says more than the class. */
 const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
   withheld: { title: "chat:runError.withheld", help: "chat:runError.withheldHelp", canRetry: false },
+  no_answer: { title: "chat:runError.noAnswer", help: "chat:runError.noAnswerHelp", canRetry: true },
   model_gone: { title: "chat:runError.modelGone", help: "chat:runError.modelHelp", canRetry: true },
   no_model: {
     title: "chat:model.connectFirst",

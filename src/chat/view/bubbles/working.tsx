@@ -1,10 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
+import type { ModelRetry } from "#protocol/agent/events.ts";
 import { cx } from "#src/ui/className.ts";
 import { STALLED_MS } from "../constants.ts";
 import type { TailActivity } from "./groupBlocks.ts";
 
 export interface WorkingProps {
+  sessionId: string;
   /** What the agent did last; nothing while the model hasn't begun its next step. */
   activity: TailActivity | undefined;
   /** Another one with every sign of life. */
@@ -15,8 +18,9 @@ export interface WorkingProps {
  * Says that the agent is at work where nothing else does. As high as the line that takes its place when the turn is
  * over, so that nothing moves then.
  */
-export function Working({ activity, sign }: WorkingProps) {
+export function Working({ sessionId, activity, sign }: WorkingProps) {
   const { t } = useTranslation("chat");
+  const retry = useNextTry(sessionId);
   const silence = useSilence(sign);
   const texts: Partial<Record<TailActivity, string>> = {
     none: t("blockTimeline.thinking.streaming", "思考中…"),
@@ -24,18 +28,47 @@ export function Working({ activity, sign }: WorkingProps) {
   };
   // tools may take their time, and say so themselves
   const isStalled = silence !== "none" && activity !== "unsettledTool";
-  const text = !isStalled
-    ? texts[activity ?? "settledTool"]
-    : silence === "long"
+  const stalledText =
+    silence === "long"
       ? t("stream.stalledStrong", "回复生成似乎已停滞")
       : t("stream.stalledSoft", "AI 思考时间较长");
+  const text = retry
+    ? t(`stream.retry.${retry.reason}`, { seconds: retry.seconds })
+    : isStalled
+      ? stalledText
+      : texts[activity ?? "settledTool"];
   return (
     <div role="status" data-testid="agent-awaiting-thought" className="flex h-6 items-center">
       {text && (
-        <span className={cx(isStalled && silence === "long" ? "text-warning" : "text-running")}>{text}</span>
+        <span className={cx(!retry && isStalled && silence === "long" ? "text-warning" : "text-running")}>
+          {text}
+        </span>
       )}
     </div>
   );
+}
+
+/** While the model's service is left alone, as it wished. */
+function useNextTry(sessionId: string) {
+  const retry = useChatRuntimeStore((state) => state.modelRetryBySessionId[sessionId]);
+  const [counted, setCounted] = useState<{ retry: ModelRetry; seconds: number }>();
+  useEffect(() => {
+    if (!retry) return;
+    const count = () => {
+      const seconds = Math.ceil((retry.next_try_at - Date.now()) / 1_000);
+      setCounted({ retry, seconds });
+      if (seconds <= 0) clearInterval(timer);
+    };
+    const timer = setInterval(count, 500);
+    const first = setTimeout(count);
+    return () => {
+      clearInterval(timer);
+      clearTimeout(first);
+    };
+  }, [retry]);
+  if (!counted || counted.retry !== retry || counted.seconds <= 0) return null;
+  const isBusy = retry.reason === "rate" || retry.reason === "service";
+  return { reason: isBusy ? "busy" : "lost", seconds: counted.seconds } as const;
 }
 
 type Silence = "none" | "some" | "long";

@@ -95,7 +95,7 @@ export function MessageList({
             </div>
           ))}
           <div style={{ height: drawn.below }} />
-          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn />}
+          {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
         </div>
       </div>
       {isLoadingMore && <Spinner className="absolute top-2 left-1/2 -translate-x-1/2" />}
