@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import type { RunOptions, StartRunRequest } from "#protocol/agent/operations.ts";
 import { CHAT, type ChatSession, type MessagePage } from "#protocol/api/chat.ts";
-import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { type CreatedProvider, LLM_ORGANIZATION, type UpdateModelRequest } from "#protocol/api/llm.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
 import { PATIENCE_MS } from "./patience.ts";
@@ -132,6 +132,11 @@ export async function startTestEngine(
       message,
       options: { clientMessageId: crypto.randomUUID(), organizationId, modelId, ...options },
     }),
+
+    /** What the model can do, and how much it holds. */
+    async setModel(body: UpdateModelRequest) {
+      await backend.request("PUT", LLM_ORGANIZATION.MODEL_DETAIL(organizationId, modelId), { token, body });
+    },
 
     /** A file in the person's storage, as their message names it. */
     async upload(filename: string, mime_type: string, content: string): Promise<MessageAttachment> {

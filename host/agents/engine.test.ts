@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
-import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
+import { LLM_MODEL } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { HostFailure } from "../core/failure.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
@@ -226,18 +226,13 @@ describe("a turn", () => {
     ]);
   });
 
-  it.each<[string, object, string[]]>([
+  it.each<[string, Record<string, boolean>, string[]]>([
     ["nothing of a model that can do it all", { supports_vision: true }, []],
     ["that it can't see the pictures", {}, ["vision"]],
     ["that it can't use tools, and so can't open files", TALKS_ONLY, ["function_calling", "documents"]],
   ])("tells the windows %s, also those that come late", async (_what, capabilities_config, features) => {
     const page = await open([[{ text: "I" }, { wait: 300 }, { text: " see" }]]);
-    const { backend, person, organizationId } = test;
-    const { token } = person;
-    await backend.request("PUT", LLM_ORGANIZATION.MODEL_DETAIL(organizationId, test.modelId), {
-      token,
-      body: { capabilities_config },
-    });
+    await test.setModel({ capabilities_config });
     const attachments = [
       await test.upload("dot.png", "image/png", "\x89PNG"),
       await test.upload("notes.txt", "text/plain", "Buy milk"),

@@ -1,54 +1,18 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
-import type { ApprovalAction } from "#protocol/agent/interactions.ts";
 import { huntBug, SHOP } from "../../tests/models/bugHunt.ts";
 import type { Script } from "../../tests/models/scriptedServer.ts";
-import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
-import { createCheckpoints } from "../checkpoints/checkpoints.ts";
-import { createGrants, type Grants } from "../files/grants.ts";
-import { createAllowances } from "./permissions/allowances.ts";
-import { createTools } from "./tools/tools.ts";
+import type { TestEngine } from "../../tests/startEngine.ts";
+import { startWork } from "../../tests/startWork.ts";
 
 let test: TestEngine;
 afterEach(() => test.close());
 
-/** A conversation in a folder of its own, with all tools. */
 async function open(script: Script, files: Record<string, string>) {
-  let grants: Grants | undefined;
-  test = await startTestEngine(script, (surroundings, dataDir) => {
-    const ownData = join(dataDir, "data");
-    const accounts = join(dataDir, "accounts");
-    mkdirSync(ownData, { recursive: true });
-    grants = createGrants({
-      file: join(ownData, "folders.json"),
-      agentFolders: join(dataDir, "own"),
-      ownData,
-    });
-    const allowances = createAllowances(accounts);
-    const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
-    return createTools({ accounts, ownData, grants, allowances, checkpoints })(surroundings);
-  });
-  const workingDir = join(test.dataDir, "work");
-  mkdirSync(workingDir);
-  for (const [name, content] of Object.entries(files)) writeFileSync(join(workingDir, name), content);
-  await grants!.allowFolder({ accountId: test.person.id, organizationId: test.organizationId }, workingDir);
-  const page = test.openPage();
-  await page.ask.watchSession(test.sessionId);
-
-  /** Says yes to what is asked next; answers what that was. */
-  const approve = async (asked: number) => {
-    await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(asked);
-    const { batch_id, action_requests } = page.payloadsOf("approval_requested").at(-1)!;
-    const actions = action_requests as ApprovalAction[];
-    await page.ask.resolveApproval({
-      sessionId: test.sessionId,
-      batchId: String(batch_id),
-      decisions: actions.map(({ request_id }) => ({ requestId: request_id, outcome: "approve" })),
-    });
-    return actions.map(({ tool_name }) => tool_name);
-  };
-  return { page, workingDir, approve };
+  const work = await startWork(script, files);
+  test = work.test;
+  return work;
 }
 
 it("an agent deletes a file with the person's word, and all of it is told in order", async () => {

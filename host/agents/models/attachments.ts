@@ -1,6 +1,6 @@
 import type { LanguageModelV4FilePart } from "@ai-sdk/provider";
 import { mkdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
@@ -11,13 +11,15 @@ import type { SendRequest } from "../../requests/client.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { SessionRef } from "../contracts.ts";
 import { contextBlock } from "../runs/question.ts";
+import { ATTACHMENTS } from "../permissions/describeCall.ts";
 import { sessionFolder } from "../sessionFolder.ts";
+import { asFit, type FitPicture, fitPicture } from "./fitPicture.ts";
 
 /** What is longer is better read piece by piece. */
 const MAX_INLINE_BYTES = 20_000;
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
-/** In the session's folder; agents read the files there by this name. */
-const FOLDER = "attachments";
+/** In the session's folder: the attached pictures as models see them. */
+const SHOWN = "shown-pictures";
 
 interface AttachmentOptions {
   accounts: string;
@@ -41,12 +43,12 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     async pictures(session: SessionRef, messages: readonly StoredMessage[]) {
       const parts = new Map<string, LanguageModelV4FilePart[]>();
       for (const { id, attachments_json: attachments = [] } of messages) {
-        const pictures = attachments.filter((one) => isPicture(one));
-        const contents = await Promise.all(pictures.map((one) => read(session, one)));
-        const found = contents.flatMap((data, index): LanguageModelV4FilePart[] => {
-          const mediaType = pictures[index]!.mime_type;
-          return data ? [{ type: "file", mediaType, data: { type: "data", data } }] : [];
-        });
+        const pictures = await Promise.all(attachments.filter(isPicture).map((one) => show(session, one)));
+        const found = pictures.flatMap((picture): LanguageModelV4FilePart[] =>
+          picture
+            ? [{ type: "file", mediaType: picture.mediaType, data: { type: "data", data: picture.data } }]
+            : [],
+        );
         if (found.length > 0) parts.set(id, found);
       }
       return parts;
@@ -64,24 +66,32 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     const title = `${filename} (${mime_type}, ${size} bytes)`;
     const content = await read(session, attachment);
     if (!content) return `${title}: could not be fetched.`;
-    if (isPicture(attachment)) return title;
-    const text = inlineText(content);
-    return text === null
-      ? `${title} lies at ${FOLDER}/${nameOf(attachment)}, for commands at "$ATTACHMENTS/${nameOf(attachment)}"`
-      : `${title}:\n${text}`;
+    const name = nameOf(attachment);
+    const place = `${title} lies at ${ATTACHMENTS}/${name}, for commands at "$ATTACHMENTS/${name}"`;
+    const text = isPicture(attachment) ? null : inlineText(content);
+    return text === null ? place : `${place}:\n${text}`;
+  }
+
+  /** Made to fit once: the model sees it with every request. */
+  async function show(session: SessionRef, attachment: MessageAttachment): Promise<FitPicture | null> {
+    const path = join(sessionFolder(accounts, session), SHOWN, nameOf(attachment));
+    const known = await readFile(path).catch(() => null);
+    if (known) return asFit(known);
+    const content = await read(session, attachment);
+    const picture = content && (await fitPicture(content));
+    if (picture) await write(path, picture.data);
+    return picture;
   }
 
   /** Fetched once: the model reads the conversation again and again. */
   async function read(session: SessionRef, attachment: MessageAttachment): Promise<Uint8Array | null> {
     if (!attachment.file_id) return null;
-    const folder = join(sessionFolder(accounts, session), FOLDER);
-    const path = join(folder, nameOf(attachment));
+    const path = join(sessionFolder(accounts, session), ATTACHMENTS, nameOf(attachment));
     try {
       return await readFile(path).catch(async (error) => {
         if (errorCode(error) !== "ENOENT") throw error;
         const content = await fetchFile(session.userId, attachment.file_id!);
-        await mkdir(folder, { recursive: true, mode: 0o700 });
-        await writeAtomically(path, content, 0o600);
+        await write(path, content);
         return content;
       });
     } catch (error) {
@@ -102,6 +112,11 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     if (status !== 200) throw new Error(`The storage answers ${status}.`);
     return content;
   }
+}
+
+async function write(path: string, content: Uint8Array) {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  await writeAtomically(path, content, 0o600);
 }
 
 export const isPicture = ({ mime_type }: MessageAttachment) => /^image\/(png|jpeg|gif|webp)$/.test(mime_type);

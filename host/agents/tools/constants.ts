@@ -1,11 +1,8 @@
-/** What one call of `read_file` gives at most: enough for most files, and little enough for a model to keep. */
+/** What one call gives at most: enough for most files, and little enough for a model to keep. */
+export const MAX_RESULT_BYTES = 60_000;
 export const MAX_READ_LINES = 2_000;
-export const MAX_READ_BYTES = 60_000;
 /** Longer lines are data, and would use up the rest. */
 export const MAX_LINE_LENGTH = 2_000;
-
-/** Services refuse larger pictures. */
-export const MAX_PICTURE_BYTES = 3.5 * 1024 * 1024;
 
 export const MAX_ENTRIES = 500;
 export const MAX_DEPTH = 5;

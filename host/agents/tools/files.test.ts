@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { wordsForModel } from "./result.ts";
 import { startTestTools, type TestTools } from "./testing.ts";
@@ -48,8 +49,33 @@ describe("reading", () => {
     expect(await test.call("read_file", { path: "a" })).toEqual(failure(kind));
   });
 
+  it.each([
+    ["invoice.pdf", "%PDF-1.7 text", "pdftotext -layout 'invoice.pdf' -"],
+    ["it's.docx", "PK\0", "unzip -p 'it'\\''s.docx' word/document.xml"],
+    ["sums.xlsx", "PK\0", "openpyxl"],
+    ["data.bin", "\0", "`file`"],
+    ["cut.png", "\x89PNG", "damaged"],
+  ])("tells which way leads to the words of %s", async (name, content, way) => {
+    test.write(name, Buffer.from(content, "latin1"));
+    const result = await test.call("read_file", { path: name });
+    expect(result).toMatchObject({ success: false, error: { message: expect.stringContaining(way) } });
+  });
+
+  it.each([
+    ["GB18030", [0xc4, 0xe3, 0xba, 0xc3, 0xa3, 0xac, 0x41, 0x6e, 0x6e], "你好，Ann"],
+    ["WINDOWS-1252", [0xe9, 0x74, 0xe9, 0x20, 0xe0, 0x20, 0x4e, 0xee, 0x6d, 0x65, 0x73], "été à Nîmes"],
+    ["UTF-16", [0xff, 0xfe, 0x41, 0x00, 0xe9, 0x00], "Aé"],
+  ])("gives the words of a file in %s, and says so", async (encoding, bytes, content) => {
+    test.write("old.txt", Buffer.from(bytes));
+    const result = await test.call("read_file", { path: "old.txt" });
+    expect(result).toEqual(success({ content, encoding }));
+    const { text } = wordsForModel("", test.session, "read_file", JSON.stringify(result));
+    expect(text).toContain(`iconv -f ${encoding} -t UTF-8`);
+  });
+
   it("shows a picture as it was, whatever becomes of the file", async () => {
-    const bytes = Buffer.from("picture");
+    const create = { width: 8, height: 8, channels: 3, background: "red" } as const;
+    const bytes = await sharp({ create }).png().toBuffer();
     test.write("a.png", bytes);
     const result = await test.call("read_file", { path: "a.png" });
     rmSync(join(test.folder, "a.png"));
@@ -146,7 +172,16 @@ describe("changing", () => {
     await test.call("read_file", { path: "a.txt" });
     const result = await test.call("edit_file", { path: "a.txt", old_string: "two", new_string: "three" });
     const unified_diff = "@@ -1,2 +1,2 @@\n one\n-two\n+three\n";
-    expect(result).toEqual(success({ changes: { [file]: { unified_diff } } }));
+    const counts = { added_lines: 1, removed_lines: 1 };
+    expect(result).toEqual(success({ changes: { [file]: { unified_diff, ...counts } } }));
+  });
+
+  it("counts all lines of a change that is too long to be shown whole", async () => {
+    const contents = "A line of some forty letters, as many as here\n".repeat(5_000);
+    const result = await test.call("write_file", { path: "a.txt", contents });
+    const change = expect.objectContaining({ added_lines: 5_000, removed_lines: 0, is_cut: true });
+    expect(result).toEqual(success({ changes: { [join(test.folder, "a.txt")]: change } }));
+    expect(JSON.stringify(result).length).toBeLessThan(120_000);
   });
 });
 

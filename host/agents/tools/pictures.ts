@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { safeName } from "../../files/safeName.ts";
 import type { SessionRef } from "../contracts.ts";
+import type { FitPicture } from "../models/fitPicture.ts";
 import { OWN_FILES } from "../permissions/describeCall.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
@@ -17,13 +18,12 @@ export async function keepPicture(
   accounts: string,
   session: SessionRef,
   callId: string,
-  mediaType: string,
-  bytes: Uint8Array,
+  { mediaType, data }: FitPicture,
 ): Promise<KeptPicture> {
   const folder = join(sessionFolder(accounts, session), OWN_FILES);
   const file = safeName(`${callId}.${mediaType.split("/")[1]}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  await writeFile(join(folder, file), bytes, { mode: 0o600 });
+  await writeFile(join(folder, file), data, { mode: 0o600 });
   return { media_type: mediaType, file };
 }
 

@@ -35,7 +35,7 @@ export function wordsForModel(
 type Data = Record<string, unknown>;
 
 const WORDS: Record<string, (data: Data) => string> = {
-  read_file: ({ content, start_line, num_lines, total_lines }) => {
+  read_file: ({ content, start_line, num_lines, total_lines, encoding }) => {
     const first = Number(start_line);
     const lines = String(content).split("\n");
     const numbered = lines.map((line, index) => `${first + index}\t${line}`).join("\n");
@@ -43,7 +43,12 @@ const WORDS: Record<string, (data: Data) => string> = {
     if (num_lines === 0) return `The file has only ${total_lines} lines.`;
     const last = first + Number(num_lines) - 1;
     const isWhole = first === 1 && last === total_lines;
-    return isWhole ? numbered : `${numbered}\n\n(lines ${first}–${last} of ${total_lines})`;
+    const notes = [
+      !isWhole && `(lines ${first}–${last} of ${total_lines})`,
+      encoding &&
+        `(This file isn't in UTF-8, so edit_file can't change it. It seems to be in ${encoding}: \`iconv -f ${encoding} -t UTF-8\` turns it into UTF-8.)`,
+    ].filter(Boolean);
+    return [numbered, ...notes].join("\n\n");
   },
   list_directory: ({ entries, truncated }) => {
     const lines = (entries as { path: string; type: string; size?: number }[]).map(({ path, type, size }) =>

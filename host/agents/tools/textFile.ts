@@ -10,14 +10,27 @@ export function likeBefore(text: string, before: string): string {
   return before.startsWith(MARK) && !lines.startsWith(MARK) ? MARK + lines : lines;
 }
 
-/** What changed, as every tool for versions writes it. */
-export function describeChange(before: string, after: string): string {
+export interface Change {
+  /** As every tool for versions writes it; of a long one only the beginning. */
+  unified_diff: string;
+  is_cut?: true;
+  /** In all, also where the text is cut. */
+  added_lines: number;
+  removed_lines: number;
+}
+
+export function describeChange(before: string, after: string): Change {
   const patch = structuredPatch("", "", before, after, undefined, undefined, {
     context: 3,
     timeout: DIFF_LIMIT_MS,
   });
   const text = patch ? formatPatch(patch, OMIT_HEADERS) : replaceAll(before, after);
-  return text.length > MAX_DIFF_LENGTH ? text.slice(0, text.lastIndexOf("\n", MAX_DIFF_LENGTH) + 1) : text;
+  const lines = patch ? patch.hunks.flatMap((hunk) => hunk.lines) : text.split("\n");
+  const count = (sign: string) => lines.filter((line) => line.startsWith(sign)).length;
+  const counts = { added_lines: count("+"), removed_lines: count("-") };
+  if (text.length <= MAX_DIFF_LENGTH) return { unified_diff: text, ...counts };
+  const start = text.slice(0, text.lastIndexOf("\n", MAX_DIFF_LENGTH) + 1);
+  return { unified_diff: start, is_cut: true, ...counts };
 }
 
 /** For texts that are too different to be compared in time. */

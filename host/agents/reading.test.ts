@@ -1,0 +1,89 @@
+import { basename } from "node:path";
+import sharp from "sharp";
+import { afterEach, describe, expect, it } from "vitest";
+import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
+import type { TestEngine } from "../../tests/startEngine.ts";
+import { startWork } from "../../tests/startWork.ts";
+import { findBox } from "./processes/box.ts";
+
+const hasBox = (await findBox()) !== null;
+
+let test: TestEngine;
+afterEach(() => test.close());
+
+async function open(script: Script, files: Record<string, string | Uint8Array> = {}) {
+  const work = await startWork(script, files);
+  test = work.test;
+  return work;
+}
+
+/** What the model was sent last, message by message; of a picture its size in pixels. */
+function lastRequest(): Promise<string[]> {
+  const { messages } = test.models.requests.at(-1)!.body;
+  const told = messages.slice(1).map(async ({ role, content }) => {
+    if (typeof content === "string") return `${role}: ${content}`;
+    const parts = await Promise.all(((content ?? []) as Part[]).map(describePart));
+    return `${role}: ${parts.join(" ")}`;
+  });
+  return Promise.all(told);
+}
+
+interface Part {
+  text?: string;
+  image_url?: { url: string };
+}
+
+async function describePart({ text, image_url }: Part): Promise<string> {
+  if (!image_url) return text ?? "";
+  const { format, width, height } = await sharp(
+    Buffer.from(image_url.url.split(",")[1]!, "base64"),
+  ).metadata();
+  return `(${format} ${width} × ${height})`;
+}
+
+/** As a phone takes it, some MB large. */
+const photograph = () => {
+  const noise = { type: "gaussian", mean: 128, sigma: 30 } as const;
+  const create = { width: 2_400, height: 1_800, channels: 3, background: "white", noise } as const;
+  return sharp({ create }).jpeg({ quality: 95 }).toBuffer();
+};
+
+const nameIn = (text: string) => /lies at (attachments\/\S+),/.exec(text)?.[1] ?? "";
+
+describe("what people attach", () => {
+  it.skipIf(!hasBox)("is found by the agent's tools and by its commands", async () => {
+    const script: Script = ({ messages }) => {
+      const file = nameIn(textOf(messages[1]!.content));
+      if (messages.at(-1)!.role === "tool") return [{ text: "Done" }];
+      return [
+        { call: "read_file", input: { path: file, offset: 2_999 } },
+        { call: "run_terminal_command", input: { command: `tail -n 1 "$ATTACHMENTS/${basename(file)}"` } },
+      ];
+    };
+    const { page, workingDir, approve } = await open(script);
+    const lines = Array.from({ length: 3_000 }, (_, line) => `${line},sold`);
+    const attachments = [await test.upload("sales.csv", "text/csv", lines.join("\n"))];
+    await page.ask.startRun(test.request("Sum it up", { workingDir, attachments }));
+    await approve(1);
+    await page.ended();
+    const request = await lastRequest();
+    expect(request.slice(2)).toEqual([
+      "tool: 2999\t2998,sold\n3000\t2999,sold\n\n(lines 2999–3000 of 3000)",
+      "tool: 2999,sold",
+    ]);
+  });
+
+  it("is seen in a size that services take, and can be opened as a file", async () => {
+    const { page, workingDir } = await open([[{ text: "I see" }]]);
+    await test.setModel({ capabilities_config: { supports_vision: true } });
+    const attachments = [
+      await test.upload("cat.jpg", "image/jpeg", (await photograph()).toString("latin1")),
+      await test.upload("broken.png", "image/png", "\x89PNG"),
+    ];
+    await page.ask.startRun(test.request("Look", { workingDir, attachments }));
+    await page.ended();
+    const [asked = ""] = await lastRequest();
+    expect(asked).toMatch(/^user: \(jpeg 1568 × 1176\) [^(]/);
+    expect(asked).toMatch(/cat\.jpg .* lies at attachments\/\S+cat\.jpg,/);
+  });
+});

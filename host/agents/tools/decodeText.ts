@@ -1,0 +1,40 @@
+interface ReadText {
+  text: string;
+  /** Only of what isn't UTF-8, as `iconv` names it. */
+  encoding?: string;
+}
+
+/** The words of a text file, also of one that older programs wrote; nothing for what is no text. */
+export function decodeText(bytes: Uint8Array): ReadText | null {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read(bytes, "utf-16le", "UTF-16");
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read(bytes, "utf-16be", "UTF-16");
+  // text has no zeros, apart from kinds that hardly any source uses
+  if (bytes.subarray(0, 8_000).includes(0) || isPdf(bytes)) return null;
+  try {
+    return { text: new TextDecoder("utf-8", { fatal: true }).decode(bytes) };
+  } catch {
+    return isChinese(bytes) ? read(bytes, "gb18030", "GB18030") : read(bytes, "windows-1252", "WINDOWS-1252");
+  }
+}
+
+const read = (bytes: Uint8Array, label: string, encoding: string): ReadText => ({
+  text: new TextDecoder(label).decode(bytes),
+  encoding,
+});
+
+/** Some hold no zeros for a long while. */
+const isPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === "%PDF-";
+
+/** Whether most letters beyond ASCII are pairs of bytes that stand for common characters or their punctuation. */
+function isChinese(bytes: Uint8Array): boolean {
+  let [common, others] = [0, 0];
+  for (let at = 0; at < bytes.length; at++) {
+    const [first = 0, second = 0] = [bytes[at], bytes[at + 1]];
+    if (first < 0x80) continue;
+    const isCommon = (first >= 0xb0 && first <= 0xd7) || (first >= 0xa1 && first <= 0xa3);
+    if (isCommon && second >= 0xa1) common++;
+    else others++;
+    if (second >= 0x80) at++;
+  }
+  return common > 2 * others;
+}

@@ -1,0 +1,6 @@
+import type { RunRef } from "../contracts.ts";
+import { MAX_RESULT_BYTES } from "./constants.ts";
+
+/** In bytes: no answer fills more than a quarter of what the model can hold. A token has about three letters. */
+export const roomFor = ({ options: { modelContextWindow: tokens = Infinity } }: RunRef): number =>
+  Math.floor(Math.min(MAX_RESULT_BYTES, (tokens / 4) * 3));
