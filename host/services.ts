@@ -94,7 +94,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const endings = [
     watchForSleep(
       () => pages.emit("system:onSuspend"),
-      () => pages.emit("system:onResume"),
+      () => {
+        transcripts.repeatRuns();
+        pages.emit("system:onResume");
+      },
     ),
   ];
   if (localBackend) {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import {
   CHAT,
@@ -8,6 +8,7 @@ import {
   type MessageChangeAnswer,
   type ReadAnswer,
   type RunState,
+  type RunStateAnswer,
   type SessionList,
 } from "#protocol/api/chat.ts";
 import { DEVICE } from "#protocol/api/device.ts";
@@ -15,6 +16,7 @@ import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { startScriptedServer } from "../../tests/models/scriptedServer.ts";
+import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { titleFromText } from "./title.ts";
 
@@ -250,23 +252,39 @@ describe("runs", () => {
   });
 });
 
-it("a run ends for everybody when its device goes silent, and goes on when it wakes up", async () => {
+it("a run ends for everybody only when its device has really gone silent, and goes on when it wakes up", async () => {
   const { person, session } = await startChat();
   const report = (revision: number, status: RunState["status"], state_changed_at: string) => {
     const run = { run_id: "r", sequence: 1, revision, status, queue_depth: 0, state_changed_at };
-    return as(person, "PUT", CHAT.RUN_STATE(session.id), run);
+    return as<RunStateAnswer>(person, "PUT", CHAT.RUN_STATE(session.id), run);
   };
   const status = async () =>
     (await as<ChatSession>(person, "GET", CHAT.SESSION(session.id))).data!.run_state!.status;
   const fingerprint = `device of ${person.id}`;
+  const lookAtDevices = () => as(person, "GET", DEVICE.LIST);
   await report(1, "running", "2026-01-01T00:00:00.000Z");
+  // a page that reloads says goodbye
   await as(person, "POST", DEVICE.OFFLINE, { fingerprint });
-  expect(await status()).toBe("interrupted");
-  await report(2, "completed", "2099-01-01T00:00:00.000Z");
-  expect(await status()).toBe("completed");
-  await as(person, "POST", DEVICE.HEARTBEAT, { fingerprint });
-  await as(person, "POST", DEVICE.OFFLINE, { fingerprint });
-  expect(await status()).toBe("completed");
+  await lookAtDevices();
+  expect(await status()).toBe("running");
+
+  // backend and device slept together: nobody could have been heard
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10 * MINUTE });
+  try {
+    await lookAtDevices();
+    expect(await status()).toBe("running");
+
+    backend.skip(2 * MINUTE);
+    await lookAtDevices();
+    expect(await status()).toBe("interrupted");
+    const { data } = await report(1, "running", "2026-01-01T00:00:00.000Z");
+    expect(data).toMatchObject({ run_state: { status: "interrupted", revision: 2 }, status: "active" });
+    await report(2, "completed", "2099-01-01T00:00:00.000Z");
+    await lookAtDevices();
+    expect(await status()).toBe("completed");
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it.each([

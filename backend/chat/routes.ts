@@ -11,7 +11,6 @@ import {
   type ChatSession,
   type SessionModel,
 } from "#protocol/api/chat.ts";
-import { DEVICE_EVENT, type DeviceStatusPayload } from "#protocol/api/device.ts";
 import { defaultAgentOf, readAgent } from "../agents/records.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
@@ -23,7 +22,7 @@ import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
-import { interruptRunsOf, markRead, putRunState, readAnswerOf } from "./runs.ts";
+import { markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
@@ -131,7 +130,7 @@ const requests = {
 
 /** Conversations with agents: the host that runs them writes, all devices of their owner read. */
 export const chat: BackendPart = (backend) => {
-  const { api, db, events, gateway, sessions, now } = backend;
+  const { api, db, events, gateway, hooks, sessions, now } = backend;
   db.migrate("chat", CHAT_MIGRATIONS);
   forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
@@ -253,7 +252,8 @@ export const chat: BackendPart = (backend) => {
     const state = await readBody(c, requests.runState);
     const { userId, sessionId, deviceId = null } = admit(c);
     if (putRunState(backend, sessionId, state, deviceId)) tellRunState(userId, sessionId);
-    return answer<typeof CHAT.RUN_STATE>(c);
+    const { run_state, status } = readSession(backend, sessionId);
+    return answer<typeof CHAT.RUN_STATE>(c, { run_state: run_state!, status });
   });
 
   api.get(route(CHAT.PENDING_INTERACTIONS, "id"), (c) => {
@@ -294,10 +294,10 @@ export const chat: BackendPart = (backend) => {
     return answer<typeof CHAT.MODEL_PARAMS>(c, changeModel(c, await readBody(c, requests.modelParams)));
   });
 
-  return events.subscribe(({ type, payload }) => {
-    const { user_id: userId, device_id: deviceId, status } = payload as Partial<DeviceStatusPayload>;
-    if (type !== DEVICE_EVENT.DEVICE_STATUS || status !== "offline" || !userId || !deviceId) return;
-    for (const sessionId of interruptRunsOf(backend, deviceId)) tellRunState(userId, sessionId);
+  // a page that closes or reloads takes leave of its device; what the host runs goes on
+  hooks.on("devicesSilent", ({ lastHeardBefore }) => {
+    for (const { userId, sessionId } of writeOffRuns(backend, lastHeardBefore))
+      tellRunState(userId, sessionId);
   });
 
   /** Who asks about the session of the path, which must be theirs. */

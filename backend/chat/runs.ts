@@ -1,5 +1,6 @@
 import {
-  ACTIVE_RUN_STATUSES,
+  isActiveRun,
+  isNewerRunState,
   type ReadAnswer,
   type ReadPosition,
   type RunState,
@@ -17,33 +18,28 @@ export function putRunState(
 ): boolean {
   return db.transaction(() => {
     const { run_state: last } = readSession({ db }, sessionId);
-    if (last && !isNewer(state, last)) return false;
+    if (last && !isNewerRunState(state, last)) return false;
     const text = JSON.stringify(state);
     const completed = state.status === "completed" ? text : null;
-    db.run`UPDATE chat_sessions SET run_state = ${text}, run_device_id = ${deviceId},
+    // only as long as it is under way does it hang on its device
+    db.run`UPDATE chat_sessions SET run_state = ${text}, run_device_id = ${isActiveRun(state) ? deviceId : null},
       latest_completed_run = coalesce(${completed}, latest_completed_run) WHERE id = ${sessionId}`;
     return true;
   });
 }
 
-/** Two devices that count from the same run on give the next ones the same number: then the later one holds. */
-export function isNewer(state: RunState, last: RunState): boolean {
-  const [next, before] =
-    state.run_id === last.run_id ? [state.revision, last.revision] : [state.sequence, last.sequence];
-  return next === before ? state.state_changed_at > last.state_changed_at : next > before;
-}
-
 /**
- * A device that has gone silent, as after a power cut, can't say that its runs have ended. Should it have slept only,
+ * Devices that have gone silent, as after a power cut, can't say that their runs have ended. Should one have slept only,
  * its next word holds again. Answers the sessions.
  */
-export function interruptRunsOf({ db, now }: Pick<Backend, "db" | "now">, deviceId: string): string[] {
-  const rows = db.all<{ id: string; run_state: string }>`SELECT id, run_state FROM chat_sessions
-    WHERE run_device_id = ${deviceId}`;
-  return rows.flatMap(({ id, run_state }) => {
+export function writeOffRuns({ db, now }: Pick<Backend, "db" | "now">, lastHeardBefore: string) {
+  const rows = db.all<{ id: string; user_id: string; run_state: string }>`
+    SELECT chat_sessions.id, chat_sessions.user_id, run_state
+    FROM chat_sessions LEFT JOIN devices ON devices.id = run_device_id
+    WHERE run_device_id IS NOT NULL AND coalesce(last_seen_at, '') < ${lastHeardBefore}`;
+  const time = isoTime(now());
+  for (const { id, run_state } of rows) {
     const last = JSON.parse(run_state) as RunState;
-    if (!(ACTIVE_RUN_STATUSES as readonly string[]).includes(last.status)) return [];
-    const time = isoTime(now());
     const state: RunState = {
       ...last,
       status: "interrupted",
@@ -52,9 +48,9 @@ export function interruptRunsOf({ db, now }: Pick<Backend, "db" | "now">, device
       ended_at: time,
       waiting_interaction_id: null,
     };
-    db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)} WHERE id = ${id}`;
-    return [id];
-  });
+    db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)}, run_device_id = NULL WHERE id = ${id}`;
+  }
+  return rows.map(({ id, user_id }) => ({ sessionId: id, userId: user_id }));
 }
 
 /** Only ever moves forward. Answers whether it did. */

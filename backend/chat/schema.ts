@@ -46,4 +46,8 @@ export const CHAT_MIGRATIONS = [
   CREATE INDEX open_interactions ON chat_messages (session_id) WHERE interaction_status = 'pending';`,
   // who goes silent takes its runs along
   `ALTER TABLE chat_sessions ADD COLUMN run_device_id TEXT;`,
+  // now of runs under way only, which are looked for all the time
+  `UPDATE chat_sessions SET run_device_id = NULL
+    WHERE run_state ->> 'status' IN ('completed', 'failed', 'cancelled', 'interrupted');
+  CREATE INDEX chat_sessions_at_work ON chat_sessions (run_device_id) WHERE run_device_id IS NOT NULL;`,
 ];

@@ -15,6 +15,8 @@ export interface Hooks {
     ownerId: string;
     workspace: { name: string; fingerprint?: string | undefined; workingDir?: string | undefined };
   };
+  /** Whichever device was last heard before this time has really gone silent. Told again and again. */
+  devicesSilent: { lastHeardBefore: string };
 }
 
 type Listener = (about: never) => void;

@@ -9,9 +9,13 @@ import { SECOND, isoTime } from "../core/time.ts";
 import type { DeviceRow } from "./records.ts";
 
 const OFFLINE_AFTER = 3 * DEVICE_HEARTBEAT_SECONDS * SECOND;
+const TICK = 2 * SECOND;
+/** Longer than any pause that a busy machine makes between two ticks. */
+const ASLEEP_AFTER = 15 * SECOND;
 
 /** Which devices are there, told to their people whenever it changes. */
-export function createPresence({ db, events, now }: Backend) {
+export function createPresence({ db, events, hooks, now }: Backend) {
+  const attention = watchOwnSleep(now);
   const find = (deviceId: string) => db.get<DeviceRow>`SELECT * FROM devices WHERE id = ${deviceId}`;
 
   const presence = {
@@ -53,10 +57,38 @@ export function createPresence({ db, events, now }: Backend) {
 
     /** Devices whose heartbeat stopped without a word, as after a power cut. */
     expire() {
+      const limit = now() - OFFLINE_AFTER;
+      if (attention.since() > limit) return;
+      const lastHeardBefore = isoTime(limit);
       const silent = db.all<{ id: string }>`SELECT id FROM devices
-        WHERE status <> 'offline' AND last_seen_at < ${isoTime(now() - OFFLINE_AFTER)}`;
+        WHERE status <> 'offline' AND last_seen_at < ${lastHeardBefore}`;
       for (const { id } of silent) presence.set(id, "offline");
+      hooks.run("devicesSilent", { lastHeardBefore });
     },
+
+    close: attention.end,
   };
   return presence;
+}
+
+/**
+ * Since when this backend has been listening without a pause. While it was switched off, or slept along with the
+ * machine, it heard nobody: that says nothing about the devices.
+ */
+function watchOwnSleep(now: () => number) {
+  let since = now();
+  let lastTick = Date.now();
+  const tick = () => {
+    if (Date.now() - lastTick > ASLEEP_AFTER) since = now();
+    lastTick = Date.now();
+  };
+  const timer = setInterval(tick, TICK);
+  return {
+    since() {
+      // whoever asks upon waking may come before the timer
+      tick();
+      return since;
+    },
+    end: () => clearInterval(timer),
+  };
 }

@@ -154,6 +154,7 @@ export const devices: BackendPart = (backend) => {
   return () => {
     stopHearing();
     clearInterval(expiry);
+    presence.close();
   };
 
   function register(userId: string, request: Registration): RegisteredDevice {

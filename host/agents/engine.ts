@@ -76,6 +76,10 @@ export function createEngine({
       }
     },
   });
+  transcripts.onUnseen(({ sessionId }) => {
+    log.write("info", "agents", "an agent is stopped: its person has deleted or archived the conversation");
+    void sessions.get(sessionId)?.abort({ entirely: true });
+  });
   void openUnfinished().catch((error) =>
     log.write("error", "agents", `unfinished runs can't be looked for: ${messageOf(error)}`),
   );

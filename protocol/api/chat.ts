@@ -28,8 +28,8 @@ export const CHAT = {
   /** By the host, for a message that the person took back before anything came of it. */
   DELETE_MESSAGE: (sessionId: string, messageId: string) =>
     remove<MessageChangeAnswer>`/chat/sessions/${sessionId}/messages/${messageId}`,
-  /** By the host: how far a run is. */
-  RUN_STATE: (sessionId: string) => put<null, RunState>`/chat/sessions/${sessionId}/run-state`,
+  /** By the host: how far a run is. Told again from time to time, for the answer. */
+  RUN_STATE: (sessionId: string) => put<RunStateAnswer, RunState>`/chat/sessions/${sessionId}/run-state`,
   PENDING_INTERACTIONS: (sessionId: string) =>
     get<{ interactions: PendingInteraction[] }>`/chat/sessions/${sessionId}/pending-interactions`,
   CONTEXT: (sessionId: string) => get<SessionContext>`/chat/sessions/${sessionId}/context`,
@@ -150,6 +150,24 @@ export interface RunState {
   stop_reason?: string | null;
   error_class?: string | null;
   waiting_interaction_id?: string | null;
+}
+
+export const isActiveRun = ({ status }: Pick<RunState, "status">): boolean =>
+  (ACTIVE_RUN_STATUSES as readonly string[]).includes(status);
+
+/** Whether the first tells later news. Two devices may count on from the same run: then the later word holds. */
+export function isNewerRunState(state: RunState, known: RunState): boolean {
+  const [next, last] =
+    state.run_id === known.run_id ? [state.revision, known.revision] : [state.sequence, known.sequence];
+  return next === last ? state.state_changed_at > known.state_changed_at : next > last;
+}
+
+/** What the host's report met with. */
+export interface RunStateAnswer {
+  /** The one that holds now; another one when the host was silent for so long that its runs were written off. */
+  run_state: RunState;
+  /** An agent works only where its person sees it. */
+  status: ChatSession["status"];
 }
 
 /** Up to which run's answer the person has read, also which end of it. */

@@ -16,6 +16,7 @@ interface AgentNotice {
 }
 
 const AGENT_WAITING = "agent.hitl.waiting";
+const AGENT_ENDED = "agent.run.ended";
 
 /** One operation for each kind of thing that is worth a notification. */
 export const notificationEmitter = {
@@ -50,19 +51,24 @@ export const notificationEmitter = {
     });
   },
 
-  /** Somebody has answered, here or in another window, or the run is over. */
+  /** It has its answer, or its person has it on screen. */
   agentNoLongerWaits(sessionId: string): void {
     useNotificationStore.getState().withdraw(AGENT_WAITING, sessionId);
   },
 
   agentEnded({ title, body, sessionId, organizationId }: AgentNotice): void {
     useNotificationStore.getState().add({
-      type: "agent.run.ended",
+      type: AGENT_ENDED,
       title,
       body,
       priority: "normal",
       target: { type: "chat-session", id: sessionId, organizationId },
     });
+  },
+
+  /** Its person has seen it, or it works on. */
+  agentEndIsOld(sessionId: string): void {
+    useNotificationStore.getState().withdraw(AGENT_ENDED, sessionId);
   },
 
   /** The device on which an agent works has come or gone. */

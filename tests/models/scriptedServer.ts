@@ -14,6 +14,8 @@ export type Step =
   | { call: string; rawInput: string; id?: string }
   | { usage: { prompt_tokens: number; completion_tokens: number; cached_tokens?: number } }
   | { wait: number }
+  /** A test says when it goes on. */
+  | { until: Promise<unknown> }
   /** A line that is no JSON. */
   | { garbage: string }
   /** The connection ends here, without a word. */
@@ -102,6 +104,7 @@ export async function startScriptedServer(settings: Settings = {}) {
       if (step === "cut") return void response.destroy();
       if (step === "hang") return;
       if ("wait" in step) await wait(step.wait);
+      else if ("until" in step) await step.until;
       else if ("text" in step) await sendPieces(step.text, (content) => ({ content }));
       else if ("reasoning" in step)
         await sendPieces(step.reasoning, (reasoning_content) => ({ reasoning_content }));

@@ -11,3 +11,5 @@ export const FAREWELL_MS = 1_000;
 export const CLEANING_AFTER_MS = 60_000;
 /** What was deleted by mistake, or is missing in a backend that was put back to an older state, can be saved so long. */
 export const KEEP_DELETED_MS = 7 * 24 * 60 * 60 * 1000;
+/** So often the backend hears of a run that has nothing new to tell. */
+export const REPEAT_RUNS_MS = 30_000;

@@ -1,18 +1,27 @@
-import { CHAT } from "#protocol/api/chat.ts";
+import { CHAT, isActiveRun, type RunStateAnswer } from "#protocol/api/chat.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import type { SessionRef } from "../contracts.ts";
 import { PAGE_TIMEOUT_MS, RETRY_DELAYS_MS } from "./constants.ts";
 import { RUN, type SessionRecord } from "./record.ts";
 
 /** Statuses that say nothing about the message itself. */
 const PASSING = [401, 408, 425, 429];
 
+interface Surroundings {
+  requests: Pick<OwnRequests, "call">;
+  log: Log;
+  now: () => number;
+  /** The person sees the session no more. */
+  onUnseen(session: SessionRef): void;
+}
+
 /**
  * Brings the backend what happens on this computer, each session's changes one after the other. What can't be sent
  * now is tried again until it has arrived.
  */
-export function createOutbox(requests: Pick<OwnRequests, "call">, log: Log) {
+export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   /** Sessions that the backend lacks something of. */
   const waiting = new Set<SessionRecord>();
   const sending = new Map<SessionRecord, Promise<void>>();
@@ -71,6 +80,7 @@ export function createOutbox(requests: Pick<OwnRequests, "call">, log: Log) {
         error instanceof BackendRefusal && error.status < 500 && !PASSING.includes(error.status);
       if (!isFinal) throw error;
       refused.add(change);
+      if (error.status === 404) onUnseen(record.session);
       log.write("warn", "transcripts", "the backend refuses a message", {
         session: record.session.sessionId,
         message: id,
@@ -85,7 +95,9 @@ export function createOutbox(requests: Pick<OwnRequests, "call">, log: Log) {
     const signal = AbortSignal.timeout(PAGE_TIMEOUT_MS);
     const before = record.revision();
     if (id === RUN) {
-      await requests.call(userId, CHAT.RUN_STATE(sessionId), { method: "PUT", body: record.run()!, signal });
+      const body = record.run()!;
+      const answer = await requests.call(userId, CHAT.RUN_STATE(sessionId), { method: "PUT", body, signal });
+      await compare(record, answer);
       return before;
     }
     const message = record.find(id);
@@ -93,6 +105,15 @@ export function createOutbox(requests: Pick<OwnRequests, "call">, log: Log) {
       ? await requests.call(userId, CHAT.PUT_MESSAGE(sessionId, id), { method: "PUT", body: message, signal })
       : await requests.call(userId, CHAT.DELETE_MESSAGE(sessionId, id), { method: "DELETE", signal });
     return before !== null && revision - before <= 1 ? revision : null;
+  }
+
+  /** A device that sleeps or is offline counts as gone. Its host knows better, and says so again. */
+  async function compare(record: SessionRecord, { run_state: held, status }: RunStateAnswer) {
+    if (record.noteStatus(status) && status === "archived") onUnseen(record.session);
+    const own = record.run()!;
+    if (held.run_id !== own.run_id || isActiveRun(held) || !isActiveRun(own)) return;
+    const state_changed_at = new Date(now()).toISOString();
+    await record.putRun({ ...own, revision: held.revision + 1, state_changed_at });
   }
 
   function retryLater() {

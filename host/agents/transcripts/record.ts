@@ -1,7 +1,7 @@
 import { mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import type { RunState } from "#protocol/api/chat.ts";
+import type { ChatSession, RunState } from "#protocol/api/chat.ts";
 import { errorCode } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
 import type { SessionRef } from "../contracts.ts";
@@ -36,6 +36,8 @@ export async function openRecord(folder: string, session: SessionRef) {
   const unsent = new Map<string, object>();
   let run: RunState | null = null;
   let revision: number | null = 0;
+  /** As the backend last said. */
+  let status: ChatSession["status"] | undefined;
   let changes = 0;
   let writing: Promise<unknown> = Promise.resolve();
 
@@ -63,6 +65,16 @@ export async function openRecord(folder: string, session: SessionRef) {
     put: (message: StoredMessage) => write({ message }),
     remove: (id: string) => write({ removed: id }),
     putRun: (state: RunState) => write({ run: state }),
+
+    /** Whether it has changed since the last answer. */
+    noteStatus(next: ChatSession["status"]): boolean {
+      const isChanged = status !== undefined && status !== next;
+      status = next;
+      return isChanged;
+    },
+
+    /** The backend is asked once more whether it has the run as it is. */
+    repeatRun: () => run && unsent.set(RUN, {}),
 
     /** What another device has reported; an older word than ours changes nothing. */
     learnRun(state: RunState) {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession, type RunState } from "#protocol/api/chat.ts";
+import { DEVICE } from "#protocol/api/device.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../../backend/testing.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
@@ -205,6 +206,34 @@ describe("two computers", () => {
     await expect.poll(state).toEqual(["1", 1, 2, "completed"]);
     (await office.open(session)).reportRun({ run_id: "2", status: "running", queue_depth: 0 });
     await expect.poll(state).toEqual(["2", 2, 1, "running"]);
+  });
+
+  it("have the last word on their runs, and stop them where nobody sees them any more", async () => {
+    const { token } = person;
+    const { open, repeatRuns, onUnseen } = computer();
+    const unseen = vi.fn();
+    onUnseen(unseen);
+    const state = async () => {
+      const { data } = await backend.request<ChatSession>("GET", CHAT.SESSION(session.sessionId), { token });
+      return data!.run_state?.status;
+    };
+    const transcript = await open(session);
+    transcript.reportRun({ run_id: "1", status: "waiting_user", queue_depth: 0 });
+    await expect.poll(state).toBe("waiting_user");
+    backend.skip(120_000);
+    await backend.request("GET", DEVICE.LIST, { token });
+    expect(await state()).toBe("interrupted");
+    repeatRuns();
+    await expect.poll(state).toBe("waiting_user");
+
+    const archived = { status: "archived" };
+    await backend.request("PUT", CHAT.UPDATE(session.sessionId), { token, body: archived });
+    expect(unseen).not.toHaveBeenCalled();
+    repeatRuns();
+    await vi.waitFor(() => expect(unseen).toHaveBeenCalledExactlyOnceWith(session));
+    await backend.request("DELETE", CHAT.DELETE(session.sessionId), { token });
+    await transcript.put(message("into the void"));
+    await vi.waitFor(() => expect(unseen).toHaveBeenCalledTimes(2));
   });
 
   it("learn that a session was deleted", async () => {

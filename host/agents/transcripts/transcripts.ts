@@ -2,14 +2,21 @@ import { glob } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, isActiveRun } from "#protocol/api/chat.ts";
 import { HostFailure, messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { createQueues } from "../../core/queue.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { RunReport, SessionRef, Transcript, Transcripts } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
-import { CLEANING_AFTER_MS, FAREWELL_MS, HEAD_TIMEOUT_MS, PAGE_SIZE, PAGE_TIMEOUT_MS } from "./constants.ts";
+import {
+  CLEANING_AFTER_MS,
+  FAREWELL_MS,
+  HEAD_TIMEOUT_MS,
+  PAGE_SIZE,
+  PAGE_TIMEOUT_MS,
+  REPEAT_RUNS_MS,
+} from "./constants.ts";
 import { removeDeleted } from "./removeDeleted.ts";
 import { createOutbox } from "./outbox.ts";
 import { openRecord, type SessionRecord, UNSENT } from "./record.ts";
@@ -27,10 +34,15 @@ interface TranscriptOptions {
  * backend hears of every change, and is asked before a run whether another device has changed something.
  */
 export function createTranscripts({ accounts, requests, log, now = Date.now }: TranscriptOptions) {
-  const outbox = createOutbox(requests, log);
+  const unseenListeners = new Array<(session: SessionRef) => void>();
+  const onUnseen = (session: SessionRef) => unseenListeners.forEach((listener) => listener(session));
+  const outbox = createOutbox({ requests, log, now, onUnseen });
   const inTurn = createQueues();
   /** One record a session, as long as somebody works with it or the backend lacks something of it. */
   const records = new Map<string, WeakRef<SessionRecord>>();
+  /** Sessions in which an agent works here. */
+  const atWork = new Set<SessionRecord>();
+  const repeating = setInterval(repeatRuns, REPEAT_RUNS_MS).unref();
   const cleaning = setTimeout(() => void clean(), CLEANING_AFTER_MS).unref();
   void sendLeftovers().catch((error: unknown) =>
     log.write("error", "transcripts", "unsent messages can't be looked for", { reason: messageOf(error) }),
@@ -47,6 +59,8 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
       const record = await recordOf(session);
       return record.exists() ? record.messages() : null;
     },
+
+    onUnseen: (listener) => void unseenListeners.push(listener),
 
     async forget({ userId, organizationId }) {
       for (const [key, reference] of records) {
@@ -65,7 +79,9 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
   return {
     ...transcripts,
     clean,
+    repeatRuns,
     async close() {
+      clearInterval(repeating);
       clearTimeout(cleaning);
       await Promise.race([outbox.close(), sleep(FAREWELL_MS, undefined, { ref: false })]);
       await Promise.all([...records.values()].map((reference) => reference.deref()?.settled()));
@@ -94,11 +110,23 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
       read: async () => record.messages(),
       synced: () => outbox.send(record),
       reportRun(report) {
+        atWork[isActiveRun(report) ? "add" : "delete"](record);
         change(record.putRun(numbered(report, record))).catch((error: unknown) =>
           log.write("error", "transcripts", "the state of a run can't be kept", { reason: messageOf(error) }),
         );
       },
     };
+  }
+
+  /**
+   * Whoever waits for a person has nothing new to tell for hours. The backend may have taken this device for gone
+   * meanwhile, and knows whether the person still sees the session.
+   */
+  function repeatRuns() {
+    for (const record of atWork) {
+      record.repeatRun();
+      void outbox.send(record);
+    }
   }
 
   /** Each run of a session has a higher number than the last one, wherever that ran. */
@@ -118,6 +146,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
     await Promise.race([outbox.send(record), sleep(HEAD_TIMEOUT_MS, undefined, { ref: false })]);
     const head = await readHead(record.session);
     if (!head) return;
+    record.noteStatus(head.status);
     if (head.run_state) record.learnRun(head.run_state);
     if (head.revision === record.revision()) return;
     const before = record.changes();

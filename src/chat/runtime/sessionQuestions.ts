@@ -7,9 +7,7 @@ import type {
   FormRequest,
 } from "#protocol/agent/interactions.ts";
 import type { StoredInteraction } from "#protocol/agent/messages.ts";
-import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { without } from "#src/services/byId.ts";
-import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { useSharedSessionAccessStore } from "./sharedSessionAccess.ts";
@@ -23,7 +21,6 @@ import { useChatStore } from "./useChatStore.ts";
 
 type QuestionKind = PendingAskUser["kind"];
 type QuestionRequest = ChoiceRequest | FormRequest | ConfirmationRequest;
-type Options = { isRestored?: boolean };
 
 const log = createLogger("SessionQuestions");
 
@@ -37,11 +34,7 @@ registerResetAction("session-questions", "reset", () => {
   expiries.clear();
 });
 
-export function openApproval(
-  sessionId: string,
-  request: ApprovalRequest,
-  { isRestored = false }: Options = {},
-): void {
+export function openApproval(sessionId: string, request: ApprovalRequest): void {
   const { batch_id: batchId, expires_at: expiresAt } = request;
   const { pendingApprovalBySessionId: open, changeQuestions } = useChatStore.getState();
   if (isSettled(sessionId, batchId) || open[sessionId]?.batchId === batchId) return;
@@ -65,28 +58,10 @@ export function openApproval(
     pendingApprovalBySessionId: { ...pendingApprovalBySessionId, [sessionId]: approval },
     approvalSubmittingBySessionId: without(approvalSubmittingBySessionId, sessionId),
   }));
-  if (!isRestored)
-    tellWaiting(
-      sessionId,
-      i18n.t("chat:notification.reviewRequired", "Agent 等待确认"),
-      i18n.t("chat:notification.reviewRequiredBody", "Agent 需要你审核操作后继续"),
-    );
 }
 
-export function openQuestion(
-  sessionId: string,
-  kind: QuestionKind,
-  request: QuestionRequest,
-  { isRestored = false }: Options = {},
-): void {
-  const isNew = showQuestion(questionOf(sessionId, kind, request));
-  if (isNew && !isRestored)
-    tellWaiting(
-      sessionId,
-      i18n.t("chat:notification.askUserRequired", "Agent 向你提问"),
-      i18n.t("chat:notification.askUserRequiredBody", "Agent 需要你回答问题后继续"),
-      request.title,
-    );
+export function openQuestion(sessionId: string, kind: QuestionKind, request: QuestionRequest): void {
+  showQuestion(questionOf(sessionId, kind, request));
 }
 
 /** False for one that stands there already, or has had its time. */
@@ -114,7 +89,6 @@ export function showQuestion(question: PendingAskUser): boolean {
 export function closeApproval(sessionId: string, batchId: string): void {
   settle(sessionId, batchId);
   if (useChatStore.getState().pendingApprovalBySessionId[sessionId]?.batchId !== batchId) return;
-  notificationEmitter.agentNoLongerWaits(sessionId);
   useChatStore.getState().changeQuestions((maps) => ({
     pendingApprovalBySessionId: without(maps.pendingApprovalBySessionId, sessionId),
     approvalSubmittingBySessionId: without(maps.approvalSubmittingBySessionId, sessionId),
@@ -126,7 +100,6 @@ export function closeQuestion(sessionId: string, interruptId: string): void {
   clearTimeout(expiries.get(interruptId));
   expiries.delete(interruptId);
   if (useChatStore.getState().pendingAskUserBySessionId[sessionId]?.interruptId !== interruptId) return;
-  notificationEmitter.agentNoLongerWaits(sessionId);
   useChatStore.getState().changeQuestions((maps) => ({
     pendingAskUserBySessionId: without(maps.pendingAskUserBySessionId, sessionId),
     askUserSubmittingBySessionId: without(maps.askUserSubmittingBySessionId, sessionId),
@@ -162,11 +135,10 @@ export function applyStoredInteraction(sessionId: string, stored: StoredInteract
   const questionKind = QUESTION_KINDS[kind];
   const isPending = status === "pending" && (expiresAt ?? Infinity) > Date.now();
   if (kind === "tool_approval") {
-    if (isPending) openApproval(sessionId, payload as unknown as ApprovalRequest, { isRestored: true });
+    if (isPending) openApproval(sessionId, payload as unknown as ApprovalRequest);
     else closeApproval(sessionId, key);
   } else if (questionKind) {
-    if (isPending)
-      openQuestion(sessionId, questionKind, payload as unknown as QuestionRequest, { isRestored: true });
+    if (isPending) openQuestion(sessionId, questionKind, payload as unknown as QuestionRequest);
     else closeQuestion(sessionId, key);
   } else log.debug("a request of an unknown kind", kind);
 }
@@ -210,19 +182,6 @@ function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequ
   }
   const { rationale, risk_level, details } = request as ConfirmationRequest;
   return { ...base, kind, rationale, riskLevel: risk_level, ...(details && { details }) };
-}
-
-/** A person who looks at the session sees it there. */
-function tellWaiting(sessionId: string, title: string, fallback: string, about?: string): void {
-  const { currentSessionId, getSessionById } = useChatStore.getState();
-  if (currentSessionId === sessionId && document.hasFocus()) return;
-  const session = getSessionById(sessionId);
-  notificationEmitter.agentWaiting({
-    title,
-    body: about || session?.title || fallback,
-    sessionId,
-    organizationId: session?.organization_id,
-  });
 }
 
 const isSettled = (sessionId: string, key: string) => settled.get(sessionId)?.has(key) === true;

@@ -1,4 +1,9 @@
-import type { ChatSession, ReadPosition, RunState, SessionReadState } from "#protocol/api/chat.ts";
+import {
+  type ChatSession,
+  isNewerRunState,
+  type ReadPosition,
+  type SessionReadState,
+} from "#protocol/api/chat.ts";
 
 /**
  * A session's newer record over the known one. Lists, single answers and live updates arrive in any order: what only
@@ -7,7 +12,7 @@ import type { ChatSession, ReadPosition, RunState, SessionReadState } from "#pro
 export function mergeSessionRecord(known: ChatSession | undefined, record: ChatSession): ChatSession {
   if (!known) return record;
   const merged = { ...known, ...record };
-  if (known.run_state && isLater(positionOf(known.run_state), positionOf(record.run_state)))
+  if (known.run_state && !(record.run_state && isNewerRunState(record.run_state, known.run_state)))
     merged.run_state = known.run_state;
   if (known.read_state && record.read_state) {
     merged.read_state = mergeReadState(known.read_state, record.read_state);
@@ -43,9 +48,6 @@ export const isUnread = (state: SessionReadState) => isLater(completedUpTo(state
 type Position = readonly [sequence: number, revision: number];
 const NOWHERE: Position = [-1, -1];
 
-const positionOf = (run: RunState | null | undefined): Position =>
-  run ? [run.sequence, run.revision] : NOWHERE;
-
 const readUpTo = (state: SessionReadState): Position => [
   state.last_read_run_sequence,
   state.last_read_terminal_revision,
@@ -59,9 +61,17 @@ const completedUpTo = (state: SessionReadState): Position => {
 const isLater = (one: Position, other: Position) =>
   one[0] === other[0] ? one[1] > other[1] : one[0] > other[0];
 
-/** The end of the latest answer, for telling the server that it was read. */
-export function latestAnswerOf({ read_state }: ChatSession): ReadPosition | null {
-  if (!read_state) return null;
+/** An agent's work was cut off, and its person hasn't looked at the session since. */
+export const isCutOffUnseen = ({ run_state, read_state }: Pick<ChatSession, "run_state" | "read_state">) =>
+  run_state?.status === "interrupted" &&
+  (!read_state || isLater([run_state.sequence, run_state.revision], readUpTo(read_state)));
+
+/** The end that the person sees when they look at the session now; null when the server knows that they did. */
+export function unseenEndOf(session: ChatSession): ReadPosition | null {
+  const { run_state, read_state, has_unread_reply } = session;
+  if (isCutOffUnseen(session))
+    return { run_sequence: run_state!.sequence, terminal_revision: run_state!.revision };
+  if (!has_unread_reply || !read_state) return null;
   const [run_sequence, terminal_revision] = completedUpTo(read_state);
   return run_sequence < 0 ? null : { run_sequence, terminal_revision };
 }

@@ -6,12 +6,13 @@ import { submitApprovalDecisionsForSession } from "./answerApproval.ts";
 import { isSessionBusy } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { setSessionMessageSource } from "./sessionMessages.ts";
-import { attachMainStream } from "./sessionStreams.ts";
+import { attachMainStream, hearRun } from "./sessionStreams.ts";
 import { abortTurn, questionTurn } from "./testing/recordedTurns.ts";
 import { createStandInEngine, type StandInOptions } from "./testing/standInEngine.ts";
 import type { Turn, TurnScript } from "./testing/turn.ts";
 import { useChatRuntimeStore } from "./useChatRuntimeStore.ts";
 import { useChatStore } from "./useChatStore.ts";
+import { waitingSessions } from "./waitingSessions.ts";
 
 const hostBack = new Set<(back: HostBack) => void>();
 const messages = () => useChatStore.getState().messagesBySessionId.s ?? [];
@@ -226,6 +227,25 @@ test("a window that comes late is told the open answer from its start", async ()
   await getSessionController("s").answerAskUser(question.interruptId, { answers: [] });
   await engine.idle("s");
   expect(messages().map(({ content }) => content)).toEqual(["", "Thank you."]);
+});
+
+test("a window hears of agents that were at work before it came, and of no others", async () => {
+  const { engine, detach, send } = openSession();
+  const unwatch = vi.spyOn(engine.operations, "unwatchSession");
+  await send("Delete old.txt");
+  await vi.waitUntil(() => waitingSessions().includes("s"));
+  await runAllResetActions("logout");
+  detach();
+  expect(waitingSessions()).toEqual([]);
+  unwatch.mockClear();
+
+  await hearRun("s");
+  await hearRun("quiet");
+  expect(waitingSessions()).toEqual(["s"]);
+  expect(isSessionBusy("s")).toBe(true);
+  expect(unwatch.mock.calls).toEqual([["quiet"]]);
+  await engine.operations.abortRun("s");
+  await vi.waitUntil(() => unwatch.mock.calls.length === 2);
 });
 
 test("each frame is one write, and what no event touches stays the same object", async () => {

@@ -16,7 +16,7 @@ import { handleAgentEvent } from "./events/handleEvent.ts";
 import { endSessionRun, forgetOpenParts } from "./run/endRun.ts";
 import { createEventQueue } from "./run/eventQueue.ts";
 import { requestRunStateReconcile } from "./run/reconcileRun.ts";
-import { isSessionBusy } from "./runState.ts";
+import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
 
@@ -70,6 +70,19 @@ export function attachMainStream(sessionId: string, { shareId }: { shareId?: str
   };
 }
 
+/**
+ * An agent may have begun before this window was there, or at another window's word: it is heard to its end, so that
+ * its row, the bell and the next window title know of it.
+ */
+export async function hearRun(sessionId: string): Promise<void> {
+  if (streams.has(sessionId)) return;
+  const stream = open(sessionId);
+  await watch(stream);
+  // what is open has been told by now
+  queue.flush();
+  releaseUnused(stream);
+}
+
 /** Before a turn is sent to an attached session: settles when the host tells this window of it, or is late. */
 export async function whenWatched(sessionId: string): Promise<void> {
   const stream = streams.get(sessionId);
@@ -89,7 +102,8 @@ function open(sessionId: string, shareId?: string): SessionStream {
 
 /** A run keeps its stream to its end, whoever looks on. */
 function releaseUnused(stream: SessionStream): void {
-  if (isCurrent(stream) && stream.panels === 0 && !isSessionBusy(stream.sessionId)) release(stream);
+  const isAtWork = projectionOf(stream.sessionId)?.runtimeBusy === true;
+  if (isCurrent(stream) && stream.panels === 0 && !isAtWork) release(stream);
 }
 
 function release(stream: SessionStream): void {

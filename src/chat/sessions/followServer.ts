@@ -1,8 +1,9 @@
-import type { ChatGatewayEvents } from "#protocol/api/chat.ts";
+import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
+import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -29,8 +30,11 @@ export function followServer(): void {
     applySessionModelEvent(session_id, model),
   );
   gateway.on("chat.session.run_state.updated", ({ session_id, run_state }) => {
-    if (!applySessionRunStateEvent(session_id, run_state)) return;
+    const isNews = applySessionRunStateEvent(session_id, run_state);
+    // the session's record may have come first
     void tellRunEnd(session_id, run_state);
+    if (!isNews) return;
+    if (isActiveRun(run_state)) void hearRun(session_id);
     void refreshSession(session_id);
   });
 }

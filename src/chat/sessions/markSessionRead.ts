@@ -1,7 +1,8 @@
 import { CHAT } from "#protocol/api/chat.ts";
 import { onAttention } from "#src/accounts/connectionRecovery.ts";
-import { latestAnswerOf } from "#src/chat/runtime/sessionRecord.ts";
+import { unseenEndOf } from "#src/chat/runtime/sessionRecord.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { notificationEmitter } from "#src/notifications/notificationEmitter.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -13,7 +14,8 @@ const requests = singleFlight<void>();
 /** Tells the server, and by it the person's other windows, that the latest answer was seen. Never fails. */
 export function markSessionRead(sessionId: string): Promise<void> {
   const session = useChatStore.getState().getSessionById(sessionId);
-  const position = session?.has_unread_reply && latestAnswerOf(session);
+  notificationEmitter.agentEndIsOld(sessionId);
+  const position = session && unseenEndOf(session);
   if (!position) return Promise.resolve();
   return requests.run(sessionId, async () => {
     const isSameAccount = watchAccount();

@@ -1,6 +1,7 @@
 import { CircleAlert, PencilLine } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { isCutOffUnseen } from "#src/chat/runtime/sessionRecord.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
@@ -30,6 +31,7 @@ export function useSessionStatus({ id, ...session }: ChatSession): SessionStatus
     isSuspended,
     isWaiting,
     isUnread: session.has_unread_reply === true,
+    isCutOff: isCutOffUnseen(session),
     hasMessages: hasMessages || Boolean(session.message_count),
   });
 }

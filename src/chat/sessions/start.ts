@@ -6,6 +6,7 @@ import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession
 import { followServer } from "./followServer.ts";
 import { followReading } from "./markSessionRead.ts";
 import { fetchLatestMessages } from "./messageLoading.ts";
+import { followWaiting } from "./runNotices.ts";
 import { selectSession, startDraftSessionForSpace } from "./sessionCore.ts";
 import { loadAllSessions, loadSessions } from "./sessionLists.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -35,6 +36,7 @@ export function start(): void {
   followServer();
   followSpaces();
   followReading();
+  followWaiting();
 }
 
 /** Each space comes with its own session, each organisation with its lists. */

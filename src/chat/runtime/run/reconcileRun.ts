@@ -1,4 +1,4 @@
-import { CHAT, type RunState } from "#protocol/api/chat.ts";
+import { CHAT, isActiveRun, type RunState } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -10,7 +10,6 @@ import { applySessionRunSnapshot } from "../serverRunState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { endOf, endSessionRun } from "./endRun.ts";
-import { isActive } from "./runProjection.ts";
 
 /** What the engine said before doesn't hold any more. */
 const AFTER_LOSSES: ReadonlySet<string> = new Set(["host-back", "seq-gap"]);
@@ -61,7 +60,7 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   const isNext = now?.busy === true && now.localRunId !== current.localRunId;
   if (!isSameAccount() || isNext) return;
   const isOwn = isHere && server?.run_id === current.localRunId;
-  if (server && isActive(server) && !isOwn) {
+  if (server && isActiveRun(server) && !isOwn) {
     // another device works in the session, or the host has yet to find out what became of the run
     if (!isHere) applyRunUpdate(sessionId, { kind: "forgotten", now: Date.now() });
     return;

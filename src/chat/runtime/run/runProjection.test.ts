@@ -9,9 +9,10 @@ const server = (
   sequence = 1,
   revision = 1,
   kind: "server-event" | "server-snapshot" = "server-event",
+  state_changed_at = "2027-01-01",
 ): RunUpdate => ({
   kind,
-  runState: { run_id, status, sequence, revision, queue_depth: 0, state_changed_at: "2027-01-01" },
+  runState: { run_id, status, sequence, revision, queue_depth: 0, state_changed_at },
   now: 1,
 });
 
@@ -37,6 +38,11 @@ test.each<[string, RunUpdate[], Partial<RunProjection>]>([
     "a late word about a run that ended",
     [server("r1", "completed", 1, 3), server("r1", "running", 1, 2)],
     { busy: false },
+  ],
+  [
+    "a device that was taken for gone, and counts on",
+    [server("r1", "interrupted", 1, 2), server("r1", "running", 1, 2, "server-event", "2027-01-02")],
+    { busy: true },
   ],
   ["a run that waits for a person", [server("r1", "waiting_user")], { busy: true }],
   ["a run of this computer", [engine("r1", "running", 1), engine("r1", "completed", 2)], { busy: false }],

@@ -1,4 +1,10 @@
-import { ACTIVE_RUN_STATUSES, ENDED_RUN_STATUSES, type RunState } from "#protocol/api/chat.ts";
+import {
+  ACTIVE_RUN_STATUSES,
+  ENDED_RUN_STATUSES,
+  isActiveRun,
+  isNewerRunState,
+  type RunState,
+} from "#protocol/api/chat.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import type { RunProjection } from "../types.ts";
 
@@ -78,7 +84,7 @@ function withServerState(
   state: RunState,
   source: "server-event" | "server-snapshot",
 ): RunProjection | null {
-  if (!isNewer(state, base.authoritativeRunState)) return null;
+  if (base.authoritativeRunState && !isNewerRunState(state, base.authoritativeRunState)) return null;
   const told = { ...base, hasServerSnapshot: true, authoritativeRunState: state };
   if (takesOver(base, state, source))
     return { ...told, source, localStatus: null, localRunId: null, queuedRunIds: [] };
@@ -97,22 +103,15 @@ function takesOver(
   const isOfLocalRun = base.localRunId === state.run_id;
   if (held && !isAdvanced && base.localRunId && !isOfLocalRun) return false;
   // it comes from the same engine by a longer way: what the engine itself has said holds
-  if (isOfLocalRun && base.localStatus && (base.runtimeBusy || isActive(state))) return false;
-  if (isActive(state) && held && !isAdvanced && base.localStatus === "completed") return false;
+  if (isOfLocalRun && base.localStatus && (base.runtimeBusy || isActiveRun(state))) return false;
+  if (isActiveRun(state) && held && !isAdvanced && base.localStatus === "completed") return false;
   return !(state.status === "interrupted" && !isAdvanced && base.runtimeBusy === false);
 }
-
-const isNewer = (state: RunState, held: RunState | null) =>
-  !held ||
-  state.sequence > held.sequence ||
-  (state.sequence === held.sequence && state.revision > held.revision);
 
 const isBusy = ({ localStatus, authoritativeRunState }: RunProjection) =>
   localStatus
     ? localStatus !== "completed"
-    : authoritativeRunState !== null && isActive(authoritativeRunState);
-
-export const isActive = ({ status }: RunState) => (ACTIVE_RUN_STATUSES as readonly string[]).includes(status);
+    : authoritativeRunState !== null && isActiveRun(authoritativeRunState);
 
 function emptyProjection({ kind, now }: RunUpdate): RunProjection {
   return {

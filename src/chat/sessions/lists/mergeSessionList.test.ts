@@ -30,7 +30,8 @@ test("what is missing on a page is gone; what stands below it, or is shown from 
 });
 
 test("an answer that comes late takes back neither a run nor what was read nor new messages", () => {
-  const run = (sequence: number, revision: number) => ({ sequence, revision }) as RunState;
+  const run = (sequence: number, revision: number) =>
+    ({ run_id: `${sequence}`, sequence, revision }) as RunState;
   const read = (upTo: number, completed: number) =>
     ({
       last_read_run_sequence: upTo,

@@ -6,6 +6,7 @@ const QUIET: SessionSignals = {
   isSuspended: false,
   isWaiting: false,
   isUnread: false,
+  isCutOff: false,
   hasMessages: true,
 };
 
@@ -19,6 +20,8 @@ test.each<[SessionStatus, Partial<SessionSignals>]>([
   ["paused", { runStatus: "paused", isUnread: true }],
   ["failed", { runStatus: "failed", isUnread: true }],
   ["none", { runStatus: "cancelled", isUnread: true }],
+  ["paused", { runStatus: "interrupted", isCutOff: true }],
+  ["none", { runStatus: "interrupted" }],
   ["unread", { runStatus: "completed", isUnread: true }],
   ["none", { runStatus: "completed" }],
   ["unread", { isUnread: true }],

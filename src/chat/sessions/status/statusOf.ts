@@ -20,6 +20,8 @@ export interface SessionSignals {
   /** An approval or a question is open. */
   isWaiting: boolean;
   isUnread: boolean;
+  /** The last run was cut off, and nobody has looked since. */
+  isCutOff: boolean;
   hasMessages: boolean;
 }
 
@@ -29,6 +31,7 @@ export function statusOf({
   isSuspended,
   isWaiting,
   isUnread,
+  isCutOff,
   hasMessages,
 }: SessionSignals): SessionStatus {
   const done = isUnread ? "unread" : "none";
@@ -44,8 +47,9 @@ export function statusOf({
       return isWaiting ? "waiting" : "paused";
     case "failed":
       return "failed";
-    case "cancelled":
     case "interrupted":
+      return isCutOff ? "paused" : "none";
+    case "cancelled":
       return "none";
     case "completed":
       return done;

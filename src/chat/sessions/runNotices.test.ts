@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ApprovalRequest } from "#protocol/agent/interactions.ts";
+import type { ChatSession, RunState } from "#protocol/api/chat.ts";
+import { useNotificationStore } from "#src/notifications/useNotificationStore.ts";
+import { overrideRun } from "#src/chat/runtime/runState.ts";
+import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
+import { closeApproval, openApproval } from "#src/chat/runtime/sessionQuestions.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { markSessionRead } from "./markSessionRead.ts";
+import { followWaiting, tellRunEnd } from "./runNotices.ts";
+
+const told = () => useNotificationStore.getState().notifications.map(({ target }) => target.id);
+const look = (currentSessionId: string | null) => useChatStore.setState({ currentSessionId });
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await runAllResetActions("logout");
+});
+
+test("the bell names whoever waits out of sight, for as long as they do", () => {
+  const request = (batch_id: string) => ({ batch_id, action_requests: [] }) as unknown as ApprovalRequest;
+  followWaiting();
+  look("a");
+  openApproval("a", request("first"));
+  openApproval("b", request("other"));
+  expect(told()).toEqual(["b"]);
+  look("b");
+  expect(told()).toEqual(["a"]);
+  look(null);
+  expect(told().toSorted()).toEqual(["a", "b"]);
+  closeApproval("a", "an earlier one");
+  closeApproval("b", "other");
+  expect(told()).toEqual(["a"]);
+});
+
+test("an end is told once, and only until it was seen or proves wrong", async () => {
+  const run = { run_id: "r", sequence: 1, revision: 1, queue_depth: 0, state_changed_at: "2027-01-01" };
+  const hear = async (sessionId: string, status: RunState["status"], revision = 1) => {
+    applySessionRunStateEvent(sessionId, { ...run, status, revision });
+    void tellRunEnd(sessionId, { ...run, status, revision });
+    await vi.advanceTimersByTimeAsync(3_000);
+  };
+  const sessions = ["done", "slept", "here"].map((id) => ({ id, title: id, has_unread_reply: true }));
+  useChatStore.setState({ sessions: sessions as ChatSession[] });
+
+  await hear("done", "completed");
+  await hear("done", "completed");
+  expect(told()).toEqual(["done"]);
+  await markSessionRead("done");
+  expect(told()).toEqual([]);
+
+  await hear("slept", "interrupted");
+  expect(told()).toEqual(["slept"]);
+  await hear("slept", "running", 2);
+  expect(told()).toEqual([]);
+
+  overrideRun("here", { runId: "r", busy: true, queuedRunIds: [] });
+  await hear("here", "interrupted");
+  expect(told()).toEqual([]);
+});

@@ -1,0 +1,57 @@
+import type { Page } from "@playwright/test";
+import { huntBug } from "../models/bugHunt.ts";
+import { textOf } from "../models/scriptedServer.ts";
+import { type Demo, startDemo } from "../startDemo.ts";
+import { expect, hasStarted, test as base } from "./norvane.ts";
+
+/** What a window says of agents whose conversation isn't on screen. */
+const test = base.extend<{ demo: Demo }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
+  demo: async ({}, provide) => {
+    const demo = await startDemo();
+    await provide(demo);
+    await demo.close();
+  },
+});
+
+test.use({ locale: "en-US" });
+
+const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
+const list = (page: Page) => page.getByRole("group", { name: "Conversations" });
+const sign = (page: Page, name: string) => list(page).getByRole("img", { name });
+const bell = (page: Page) => page.getByRole("button", { name: "Notifications" });
+
+async function begin(page: Page, message: string) {
+  await composer(page).fill(message);
+  await page.keyboard.press("Enter");
+}
+
+test("a window that was loaded anew shows who works and who waits, and tells when they end", async ({
+  demo,
+  page,
+}) => {
+  let finish = () => {};
+  const finished = new Promise<void>((resolve) => (finish = resolve));
+  demo.models.play((request) => {
+    const isStory = request.messages.some(({ content }) => textOf(content).includes("Tell a story"));
+    return isStory
+      ? [{ text: "Once upon a time" }, { until: finished }, { text: ", the end." }]
+      : huntBug(request);
+  });
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await begin(page, "Make the failing test pass.");
+  await expect(page.getByRole("region", { name: "Action confirmation required" })).toBeVisible();
+  await page.keyboard.press("Control+N");
+  await begin(page, "Tell a story");
+  await expect(page.getByText("Once upon a time")).toBeVisible();
+  await page.keyboard.press("Control+N");
+
+  await page.reload();
+  await expect(sign(page, "Agent is waiting for you")).toBeVisible();
+  await expect(list(page).getByText("Agent is working")).toBeAttached();
+  await expect(bell(page)).toHaveAccessibleDescription("1");
+  finish();
+  await expect(sign(page, "Run finished, unread")).toBeVisible();
+  await expect(bell(page)).toHaveAccessibleDescription("2");
+});
