@@ -10,6 +10,7 @@ import type {
 } from "#protocol/host/fileDialog.ts";
 import { HostFailure } from "../core/failure.ts";
 import { isFolder } from "../core/files.ts";
+import { findDropped } from "./findDropped.ts";
 import type { Grants, Owner } from "./grants.ts";
 import { userFolder } from "./userFolders.ts";
 
@@ -47,6 +48,8 @@ export function createFileDialog(
       const found = await stat(path).catch(() => null);
       return { path, found: found && (found.isDirectory() ? "folder" : "file") };
     },
+
+    findDropped: (folder) => findDropped(folder),
 
     async createFolder(parent, name) {
       const path = join(parent, checkName(name));

@@ -1,7 +1,12 @@
 import type { LocalNotice } from "../api/notice.ts";
 import type { WorkspaceSnapshot } from "../agent/operations.ts";
 import type { Unsubscribe } from "./envelope.ts";
-import type { AllowedPathRequest, FolderNamed } from "./folders.ts";
+import type {
+  AllowedPathRequest,
+  DroppedFolderAnswer,
+  DroppedFolderRequest,
+  FolderNamed,
+} from "./folders.ts";
 
 /** Small namespaces of the desktop itself. */
 
@@ -59,6 +64,10 @@ export interface WorkspaceOperations {
    * is asked, and `success` is false when they don't want it, or when too much hangs on the folder.
    */
   appendSessionAllowedPath(request: AllowedPathRequest): Promise<FolderNamed & { error?: string }>;
+  /**
+   * The same for a folder that the person drops on the page. Where it can't be found, they show it.
+   */
+  openDroppedFolder(request: DroppedFolderRequest): Promise<DroppedFolderAnswer>;
   notifyPathsChanged(change: { spaceId: string; workingDir: string | null }): Promise<FolderNamed>;
 }
 

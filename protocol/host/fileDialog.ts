@@ -1,5 +1,5 @@
 import type { SaveDialogRequest } from "./files.ts";
-import type { AllowedPathRequest } from "./folders.ts";
+import type { AllowedPathRequest, DroppedFolder } from "./folders.ts";
 
 /** What the file dialog of the bridge's script asks the host. */
 export interface FileDialogOperations {
@@ -13,6 +13,8 @@ export interface FileDialogOperations {
   list(folder: string): Promise<FolderListing>;
   /** What has this name there now: only the file system knows whether "a" and "A" are the same. */
   lookUp(folder: string, name: string): Promise<{ path: string; found: "file" | "folder" | null }>;
+  /** Nothing when it isn't clear where it lies. */
+  findDropped(folder: DroppedFolder): Promise<string | null>;
   /** Answers the new folder's path. */
   createFolder(parent: string, name: string): Promise<string>;
   /**

@@ -20,6 +20,20 @@ export interface AllowedPathRequest {
   path: string;
 }
 
+/** As a page sees a folder that somebody drops on it: browsers don't tell where it lies. */
+export interface DroppedFolder {
+  name: string;
+  /** Names of files and folders in it, some are enough. */
+  entries: string[];
+}
+
+export type DroppedFolderRequest = Omit<AllowedPathRequest, "path"> & DroppedFolder;
+
+export type DroppedFolderAnswer =
+  | { path: string }
+  /** Too much hangs on it, or the person doesn't want it. */
+  | { path: null; isTooWide: boolean };
+
 /** What the host answers when a workspace names its folder. That alone opens nothing. */
 export interface FolderNamed {
   success: boolean;

@@ -106,7 +106,7 @@ export const OPERATIONS = {
   space: { setActive: "call" },
   system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
   updater: { getAppVersion: "call" },
-  workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call" },
+  workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call", openDroppedFolder: "page" },
 } as const satisfies OperationTable<NorvaneBridge>;
 
 /** What only the bridge's own script asks the host; the bridge doesn't offer it. */
@@ -115,6 +115,7 @@ export const SCRIPT_OPERATIONS = {
     open: "call",
     list: "call",
     lookUp: "call",
+    findDropped: "call",
     createFolder: "call",
     choose: "call",
     refuse: "call",

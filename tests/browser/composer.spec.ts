@@ -1,4 +1,9 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
 import { composer, expect, open, test } from "./demo.ts";
+import { screenSays } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
@@ -37,3 +42,39 @@ test("a file whose upload broke off goes on with the connection, without a press
   }).toPass();
   await expect(page.getByRole("button", { name: "View image: corner.png" })).toBeVisible();
 });
+
+test("a dropped folder goes along as a whole, once its person has opened it to the agent", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play(() => [{ text: "Good." }]);
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "norvane-home-")));
+  const folder = join(home, "Documents", "receipts");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "taxi.txt"), "12.50");
+  // the host, which runs in this process, looks for it there
+  const ownHome = process.env.HOME;
+  process.env.HOME = home;
+  await open(page, demo);
+  await dropFile(page, folder);
+  await screenSays(page, folder);
+  process.env.HOME = ownHome;
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("button", { name: "Remove receipts" })).toBeVisible();
+  await composer(page).fill("What did I spend?");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("Good.")).toBeVisible();
+  expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages)).toContain(folder);
+  rmSync(home, { recursive: true });
+});
+
+/** As the system's file manager does. */
+async function dropFile(page: Page, path: string) {
+  const devtools = await page.context().newCDPSession(page);
+  const { x, y } = (await composer(page).boundingBox())!;
+  const data = { items: [], files: [path], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await devtools.send("Input.dispatchDragEvent", { type, x: x + 5, y: y + 5, data });
+  await devtools.detach();
+}

@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { ApprovalMode, WorkspaceSnapshot } from "#protocol/agent/operations.ts";
 import type { AllowedPathRequest, FolderNamed } from "#protocol/host/folders.ts";
-import { isFolder, realPath } from "../../core/files.ts";
+import { isFolder, isInside, realPath } from "../../core/files.ts";
 import type { Grants, Owner } from "../../files/grants.ts";
 import { neverCounts } from "../../files/neverCounts.ts";
 import type { AllowanceStore, Where } from "./allowances.ts";
@@ -44,7 +44,9 @@ export function createWorkspaceFolders(options: WorkspaceFolderOptions) {
         return { success: false, error: "Too much hangs on this folder to open all of it." };
       const owner = await ownerOfPage();
       const { folders } = await allowances.of(whereOf(owner, request));
-      const isOpen = folders.includes(path) && (await grants.find(owner, path));
+      const root = roots.get(request.spaceId);
+      const isOpen =
+        (folders.includes(path) || (root && isInside(root, path))) && (await grants.find(owner, path));
       return isOpen ? { success: true } : { success: false, unknownFolder: path };
     },
 

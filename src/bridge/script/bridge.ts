@@ -34,10 +34,11 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
   });
 
   const fromHost: MaybeNorvane = operationsOfHost(connection, invoke);
+  const fileDialogs = createFileDialogs(invoke);
   const bridge: MaybeNorvane = {
     ...fromHost,
-    ...createFileDialogs(invoke),
-    ...askAboutFolders(invoke, fromHost),
+    ...fileDialogs,
+    ...askAboutFolders(invoke, fromHost, fileDialogs.showOpenDialog),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     devInspector,

@@ -1,5 +1,5 @@
-import type { MaybeNorvane } from "#protocol/host/bridge.ts";
-import type { FolderNamed } from "#protocol/host/folders.ts";
+import type { MaybeNorvane, NorvaneBridge } from "#protocol/host/bridge.ts";
+import type { AllowedPathRequest, DroppedFolderAnswer, FolderNamed } from "#protocol/host/folders.ts";
 import { element } from "./fileDialog/elements.ts";
 import { keepToOneself } from "./fileDialog/keepToOneself.ts";
 import { STYLES } from "./fileDialog/styles.ts";
@@ -15,6 +15,7 @@ type Naming = (...args: never[]) => Promise<FolderNamed>;
 export function askAboutFolders(
   invoke: InvokeWithEnvelope,
   { space, workspace }: MaybeNorvane,
+  showOpenDialog: NorvaneBridge["showOpenDialog"],
 ): Pick<MaybeNorvane, "space" | "workspace"> {
   const asking =
     <Operation extends Naming>(name: Operation | undefined) =>
@@ -24,17 +25,29 @@ export function askAboutFolders(
       if (unknownFolder) void ask(invoke, unknownFolder).catch((error) => console.error("[bridge]", error));
       return { success };
     };
+  const allowForAgents = (request: AllowedPathRequest) => invoke("fileDialog:allowForAgents", request);
+  const openToAgents = async (request: AllowedPathRequest) => {
+    const answer = await workspace!.appendSessionAllowedPath!(request);
+    if (!answer.unknownFolder) return answer;
+    if (!(await showQuestion(answer.unknownFolder))) return { success: false };
+    await allowForAgents(request);
+    return { success: true };
+  };
   return {
     space: { ...space, setActive: asking(space?.setActive) },
     workspace: {
       ...workspace,
       notifyPathsChanged: asking(workspace?.notifyPathsChanged),
-      async appendSessionAllowedPath(request) {
-        const answer = await workspace!.appendSessionAllowedPath!(request);
-        if (!answer.unknownFolder) return answer;
-        if (!(await showQuestion(answer.unknownFolder))) return { success: false };
-        await invoke("fileDialog:allowForAgents", request);
-        return { success: true };
+      appendSessionAllowedPath: openToAgents,
+      async openDroppedFolder({ name, entries, ...place }): Promise<DroppedFolderAnswer> {
+        const found = (await invoke("fileDialog:findDropped", { name, entries })) as string | null;
+        const path = found ?? (await showOpenDialog({ properties: ["openDirectory"] }))[0];
+        if (!path) return { path: null, isTooWide: false };
+        const request = { ...place, path };
+        // whoever shows a folder has said yes to it
+        if (!found) await allowForAgents(request);
+        const { success, error } = await openToAgents(request);
+        return success ? { path } : { path: null, isTooWide: Boolean(error) };
       },
     },
   };

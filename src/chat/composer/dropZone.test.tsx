@@ -26,7 +26,11 @@ function drop(write: Write) {
   const data = new Map<string, string>();
   write({ setData: (type, value) => void data.set(type, value) });
   const dataTransfer = { types: [...data.keys()], getData: (type: string) => data.get(type) ?? "" };
-  render(<ComposerDropZone scopeKey={SCOPE}>here</ComposerDropZone>);
+  render(
+    <ComposerDropZone scopeKey={SCOPE} sessionId="s" spaceId="w">
+      here
+    </ComposerDropZone>,
+  );
   const event = createEvent.drop(screen.getByText("here"), { dataTransfer });
   fireEvent(screen.getByText("here"), event);
   cleanup();

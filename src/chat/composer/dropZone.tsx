@@ -7,15 +7,15 @@ import i18n from "#src/services/i18n.ts";
 import { cx } from "#src/ui/className.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { addContextRef } from "./addContextRef.ts";
+import { addDroppedFolder, type DropPlace } from "./droppedFolder.ts";
 
-export interface ComposerDropZoneProps {
-  scopeKey: string;
+export interface ComposerDropZoneProps extends DropPlace {
   className?: string;
   children: ReactNode;
 }
 
 /** What is dropped anywhere on a conversation goes with its next message: files, open tabs, files of messages. */
-export function ComposerDropZone({ scopeKey, className, children }: ComposerDropZoneProps) {
+export function ComposerDropZone({ className, children, ...place }: ComposerDropZoneProps) {
   const { t } = useTranslation("chat");
   const [over, setOver] = useState<DragType>();
   const follow = (event: DragEvent) => {
@@ -33,7 +33,7 @@ export function ComposerDropZone({ scopeKey, className, children }: ComposerDrop
     if (!type) return;
     event.preventDefault();
     setOver(undefined);
-    TAKE[type](scopeKey, event.dataTransfer);
+    TAKE[type](place, event.dataTransfer);
   };
   return (
     <div
@@ -66,7 +66,7 @@ type DragType = keyof typeof TAKE;
 const dragTypeOf = ({ types }: DataTransfer) =>
   (Object.keys(TAKE) as DragType[]).find((type) => types.includes(type));
 
-function addReference(scopeKey: string, transfer: DataTransfer): void {
+function addReference({ scopeKey }: DropPlace, transfer: DataTransfer): void {
   const ref = parseContextDragData(transfer);
   if (ref) addContextRef(scopeKey, ref);
   else if (transfer.getData(CONTEXT_DRAG_TYPE) === "null")
@@ -74,7 +74,7 @@ function addReference(scopeKey: string, transfer: DataTransfer): void {
   else tellUnreadable();
 }
 
-function addAttachment(scopeKey: string, transfer: DataTransfer): void {
+function addAttachment({ scopeKey }: DropPlace, transfer: DataTransfer): void {
   const dragged = parseAttachmentDragData(transfer);
   if (dragged) void addStoredFile(scopeKey, dragged);
   else tellUnreadable();
@@ -83,13 +83,19 @@ function addAttachment(scopeKey: string, transfer: DataTransfer): void {
 const tellUnreadable = () =>
   toast.warning(i18n.t("chat:input.contextDropInvalid", "上下文拖拽数据无效，未能添加到对话"));
 
-function addDroppedFiles(scopeKey: string, { items }: DataTransfer): void {
-  const files = [...items].filter(({ kind }) => kind === "file");
-  const plain = files.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
-  if (plain.length < files.length)
-    toast.info(i18n.t("chat:input.folderDropUnsupported", "文件夹无法添加，请拖入其中的文件"));
-  addFiles(
-    scopeKey,
-    plain.flatMap((item) => item.getAsFile() ?? []),
-  );
+function addDroppedFiles(place: DropPlace, { items }: DataTransfer): void {
+  const files: File[] = [];
+  const folders: FileSystemDirectoryEntry[] = [];
+  for (const item of items) {
+    const entry = item.webkitGetAsEntry();
+    if (entry?.isDirectory) folders.push(entry as FileSystemDirectoryEntry);
+    else files.push(...[item.getAsFile()].filter((file) => file !== null));
+  }
+  addFiles(place.scopeKey, files);
+  void addFolders(place, folders);
+}
+
+/** One question after the other. */
+async function addFolders(place: DropPlace, folders: readonly FileSystemDirectoryEntry[]): Promise<void> {
+  for (const folder of folders) await addDroppedFolder(place, folder);
 }

@@ -37,12 +37,11 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
     if (sessionId) void loadMoreMessages(sessionId);
   }, [sessionId]);
 
+  const place = { scopeKey, sessionId, spaceId };
   const composer = (
     <Composer
-      scopeKey={scopeKey}
-      sessionId={sessionId}
-      spaceId={spaceId}
-      onSend={(...turn) => sendTurn({ spaceId, organizationId, sessionId, scopeKey }, ...turn)}
+      {...place}
+      onSend={(...turn) => sendTurn({ ...place, organizationId }, ...turn)}
       onStop={() => {
         if (sessionId) void chatActions().abortStreamFromComposer(sessionId);
       }}
@@ -50,7 +49,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
   );
   if (!sessionId)
     return (
-      <ComposerDropZone scopeKey={scopeKey}>
+      <ComposerDropZone {...place}>
         <header className="flex h-10 shrink-0 items-center pr-2 pl-5">
           <h1 className="min-w-0 flex-1 truncate text-lg font-semibold">{t("panel.newChat", "新任务")}</h1>
           {headerActions}
@@ -68,7 +67,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
       </ComposerDropZone>
     );
   return (
-    <ComposerDropZone scopeKey={scopeKey}>
+    <ComposerDropZone {...place}>
       <SessionHeader key={sessionId} sessionId={sessionId} actions={headerActions} />
       <MessageView
         sessionId={sessionId}

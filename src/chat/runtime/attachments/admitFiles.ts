@@ -8,7 +8,7 @@ interface Admission {
   /** Those that are too large or of a kind that can't be sent. */
   refused: { name: string; reason: string }[];
   /** Those for which there is no room. */
-  left: Pick<File, "type">[];
+  left: readonly Pick<File, "type">[];
 }
 
 /** Which files may go with a message that has `count` attachments. */
@@ -32,13 +32,19 @@ export function refusalOf(file: File): string | undefined {
     : i18n.t("chat:input.fileTypeNotAllowed", "不支持的文件类型");
 }
 
-export function tellLeftOut({ refused, left }: Admission): void {
-  if (left.length > 0 && left.every(({ type }) => isImageType(type)))
-    toast.warning(i18n.t("chat:input.imageLimitReached", "最多添加10张图片"));
-  else if (left.length > 0)
-    toast.warning(
-      i18n.t("chat:input.attachmentLimitReached", "最多添加 {{count}} 个附件", { count: MAX_ATTACHMENTS }),
+export function tellLeftOut({ admitted, refused, left }: Admission): void {
+  if (left.length > 0) {
+    const limit = left.every(({ type }) => isImageType(type))
+      ? i18n.t("chat:input.imageLimitReached", "最多添加10张图片")
+      : i18n.t("chat:input.attachmentLimitReached", "最多添加 {{count}} 个附件", { count: MAX_ATTACHMENTS });
+    const total = admitted.length + refused.length + left.length;
+    const wayForMany = i18n.t(
+      "chat:input.manyFiles",
+      "已添加 {{added}} 个，共 {{total}} 个。要处理全部文件，请把它们所在的文件夹拖到这里，或作为工作空间打开。",
+      { added: admitted.length, total },
     );
+    toast.warning(limit, { description: total > MAX_ATTACHMENTS && wayForMany });
+  }
   const [first] = refused;
   if (!first) return;
   if (refused.length === 1)

@@ -1,0 +1,45 @@
+import { readdir } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
+import type { DroppedFolder } from "#protocol/host/folders.ts";
+
+/** More than most people's own folders are deep, and few enough to be looked through in a moment. */
+const DEPTH = 4;
+const MAX_FOLDERS = 4_000;
+
+/**
+ * Where a folder lies that was dropped on a page: browsers tell its name and what is in it, not its place. Nothing when
+ * several look like it.
+ */
+export async function findDropped(
+  { name, entries }: DroppedFolder,
+  within: readonly string[] = [homedir()],
+): Promise<string | null> {
+  const found: string[] = [];
+  let level = [...within];
+  let seen = 0;
+  for (let depth = 0; depth <= DEPTH && level.length > 0 && seen < MAX_FOLDERS; depth++) {
+    const folders = level.slice(0, MAX_FOLDERS - seen);
+    seen += folders.length;
+    const contents = await Promise.all(folders.map(lookInto));
+    found.push(
+      ...contents.flatMap(({ path, names }) =>
+        basename(path) === name && entries.every((entry) => names.has(entry)) ? path : [],
+      ),
+    );
+    level = contents.flatMap(({ folders: below }) => below);
+  }
+  return found.length === 1 ? found[0]! : null;
+}
+
+async function lookInto(path: string) {
+  const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => entry.isDirectory() && !isOfPrograms(entry.name));
+  return {
+    path,
+    names: new Set(entries.map((entry) => entry.name)),
+    folders: folders.map((entry) => join(path, entry.name)),
+  };
+}
+
+const isOfPrograms = (name: string) => name.startsWith(".") || name === "node_modules";
