@@ -138,6 +138,8 @@ export interface Permit {
   folders: readonly string[];
   /** Further ones that a boxed command sees. */
   readable: readonly string[];
+  /** Files with keys and passwords in there that it may read: the person has allowed these. */
+  secrets: readonly string[];
   boxed: boolean;
 }
 

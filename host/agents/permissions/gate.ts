@@ -137,11 +137,20 @@ export function createGate(options: GateOptions) {
       return {
         folders: isReadOnly ? [] : [...place.folders, ...written, ...(command ? place.histories : [])],
         readable: isReadOnly ? [...read, ...place.folders, ...(command ? place.histories : [])] : read,
+        secrets: [
+          ...paths.filter(({ sensitive }) => sensitive).map(({ path }) => path),
+          ...place.answers.flatMap(({ key, isAllowed }) =>
+            isAllowed && key.startsWith(READ) ? [key.slice(READ.length)] : [],
+          ),
+        ],
         boxed: rules.hasBox && rules.mode !== "full_access" && command?.outside !== true,
       } as unknown as Permit;
     },
   };
 }
+
+/** In front of the path, where an answer is about reading it. */
+const READ = "read ";
 
 /** Whether the same would happen as when the person was asked: files may have changed since. */
 export function isSameMatter(asked: Judged, now: Judged): boolean {

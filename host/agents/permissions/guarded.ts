@@ -94,16 +94,18 @@ export function sensitiveKindOf(
 export const sensitivePlaces = (home: string): string[] =>
   Object.values(IN_HOME).flatMap((places) => places.map((place) => join(home, place)));
 
-/** For searches, which would read all of these on their way; in the form of ripgrep's `--iglob`. */
-export const PASSED_OVER = [
-  ".git",
+/** By their names, in the form of ripgrep's `--iglob`. */
+export const SECRET_FILES = [
   ".env",
   ".env.*",
   ".envrc",
-  "id_{rsa,dsa,ecdsa,ed25519}",
+  "id_{rsa,dsa,ecdsa,ed25519}{,_sk}",
   "*.{pem,key,ppk,p12,pfx,jks,keystore,kdbx}",
-  "{.netrc,.git-credentials,.pgpass,.htpasswd,.pypirc,.ssh,.gnupg,.aws,.azure,.kube,.docker}",
+  "{.netrc,.git-credentials,.pgpass,.htpasswd,.pypirc}",
 ];
+
+/** For searches, which would read all of these on their way. */
+export const PASSED_OVER = [".git", ...SECRET_FILES, "{.ssh,.gnupg,.aws,.azure,.kube,.docker}"];
 
 /** What no agent may touch, whatever the person chose. */
 export function barrierOf(

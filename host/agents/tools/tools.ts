@@ -6,6 +6,7 @@ import { createFileHistory } from "../fileHistory/fileHistory.ts";
 import type { AllowanceStore } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
 import { findBox } from "../processes/box.ts";
+import { createBoxFolders } from "../processes/boxFolders.ts";
 import { createLeftovers } from "../processes/leftovers.ts";
 import { findRegistries } from "../processes/registries.ts";
 import { changeFileTools } from "./changeFiles.ts";
@@ -36,6 +37,7 @@ export interface ToolOptions {
 export function createTools(options: ToolOptions) {
   const { accounts, checkpoints, registries = findRegistries } = options;
   const leftovers = createLeftovers(join(accounts, "..", "running-commands.json"));
+  const boxFolders = createBoxFolders(join(accounts, "..", "boxes"));
   void leftovers.end().catch((error) => console.error("[agents] commands of the last start:", error));
 
   return (surroundings: ToolSurroundings): ToolRunner => {
@@ -50,7 +52,7 @@ export function createTools(options: ToolOptions) {
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
     const { commandEnded, interactions, messages } = surroundings;
     const todo = todoTool(messages);
-    const terminals = terminalTools({ ...options, registries, leftovers, commandEnded });
+    const terminals = terminalTools({ ...options, registries, boxFolders, leftovers, commandEnded });
     const [runCommand, readTerminal, stopTerminal] = terminals.tools;
     const tools = [
       readFileTool(knownFiles, accounts),

@@ -1,0 +1,79 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { open } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, relative } from "node:path";
+import { isInside } from "../../core/files.ts";
+import { SECRET_FILES, sensitiveKindOf } from "../permissions/guarded.ts";
+
+/** What commands shall not touch in folders that are open to them. */
+export interface GuardedFiles {
+  /** Files with keys and passwords. */
+  secrets: string[];
+  /** Where repositories keep their history, with those within others. */
+  histories: string[];
+}
+
+/** A disk that answers slowly must not hold up every command. */
+const PATIENCE_MS = 5_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+/** Packages bring certificates that everybody has. */
+const PASSED_OVER = ["node_modules", "site-packages", "objects", "refs", "logs"];
+
+export async function findGuardedFiles(folders: readonly string[]): Promise<GuardedFiles> {
+  if (folders.length === 0) return { secrets: [], histories: [] };
+  const { rgPath } = await import("@vscode/ripgrep");
+  const args = [
+    ..."--files --hidden --no-ignore --no-config --no-messages --null --glob HEAD".split(" "),
+    ...SECRET_FILES.flatMap((name) => ["--iglob", name]),
+    ...PASSED_OVER.flatMap((name) => ["--glob", `!${name}`]),
+    "--",
+    ...folders,
+  ];
+  const options = { env: {}, timeout: PATIENCE_MS, maxBuffer: MAX_OUTPUT_BYTES };
+  const found = await new Promise<string[]>((resolve) => {
+    execFile(rgPath, args, options, (_error, output) => resolve(output.split("\0").slice(0, -1)));
+  });
+  const heads = found.filter((path) => basename(path) === "HEAD").map((path) => dirname(path));
+  const histories = heads.filter((folder) => existsSync(join(folder, "objects")));
+  const named = found.filter((path) => sensitiveKindOf(path, homedir(), false));
+  const areSecret = await Promise.all(named.map(holdsSecret));
+  const secrets = named.filter((_path, index) => areSecret[index]);
+  const published = (await Promise.all(folders.map((folder) => keysInRepository(folder, secrets)))).flat();
+  return { secrets: secrets.filter((path) => !published.includes(path)), histories };
+}
+
+/** Tests bring keys that open nothing: whoever has the repository has them, too. */
+async function keysInRepository(folder: string, secrets: readonly string[]): Promise<string[]> {
+  const keys = secrets.filter((path) => isInside(folder, path) && KEY.test(path));
+  if (keys.length === 0) return [];
+  const args = [
+    "-c",
+    "core.fsmonitor=false",
+    "ls-files",
+    "-z",
+    "--",
+    ...keys.map((path) => relative(folder, path)),
+  ];
+  const options = { cwd: folder, timeout: PATIENCE_MS, env: { ...process.env, GIT_LITERAL_PATHSPECS: "1" } };
+  return new Promise((resolve) => {
+    execFile("git", args, options, (_error, output) =>
+      resolve(output.split("\0").flatMap((name) => (name ? [join(folder, name)] : []))),
+    );
+  });
+}
+
+const KEY = /\.(pem|key)$/i;
+
+/** By its name alone a certificate, or a presentation, looks like a key. */
+async function holdsSecret(path: string): Promise<boolean> {
+  if (!KEY.test(path)) return true;
+  const file = await open(path).catch(() => null);
+  if (!file) return false;
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(64 * 1024));
+    return buffer.subarray(0, bytesRead).includes("PRIVATE KEY");
+  } finally {
+    await file.close();
+  }
+}
