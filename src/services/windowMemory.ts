@@ -1,8 +1,8 @@
 const PREFIX = "norvane:window:";
 
 /**
- * What one window alone remembers over a reload. Whoever keeps a place here keeps it in local storage as well: there a
- * new window begins, at the place where somebody was last.
+ * What one window alone remembers over a reload. Where a new window shall begin at the place where somebody was last,
+ * that is kept in local storage as well.
  */
 export function keepInWindow(name: string, value: unknown): void {
   try {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useRef } from "react";
+import { type ReactNode, type Ref, useEffect, useMemo, useRef } from "react";
 import { cx } from "./className.ts";
 import { CopyButton } from "./copy.tsx";
 import type { Token } from "./text/highlight.ts";
@@ -41,18 +41,30 @@ const LINE_PX = 18;
 export interface CodeFileProps extends CodeProps {
   /** The line that is looked for, from 1: it comes into sight, marked. */
   line?: number | undefined;
+  scrollerRef?: Ref<HTMLDivElement>;
 }
 
 /** A file in its pane: it scrolls by itself and can have any length. */
-export function CodeFile({ className, wrap = false, numbers = true, line: sought, ...rest }: CodeFileProps) {
+export function CodeFile({
+  className,
+  wrap = false,
+  numbers = true,
+  line: sought,
+  scrollerRef,
+  ...rest
+}: CodeFileProps) {
   const lines = useLines({ ...rest, numbers });
   const list = useRef<VirtualListHandle>(null);
+  const found = useRef<number>(undefined);
   useEffect(() => {
-    if (sought !== undefined) list.current?.scrollTo(sought - 1, "center");
+    // whoever comes back from another tab stays where they were
+    if (sought !== undefined && found.current !== sought) list.current?.scrollTo(sought - 1, "center");
+    found.current = sought;
   }, [sought]);
   return (
     <VirtualList
       listRef={list}
+      scrollerRef={scrollerRef}
       items={lines}
       keyOf={(_, index) => String(index)}
       rowHeight={LINE_PX}

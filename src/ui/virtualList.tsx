@@ -38,6 +38,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   /** False in a pane that nobody sees: nothing is measured there. */
   enabled?: boolean;
   listRef?: Ref<VirtualListHandle>;
+  /** The box that scrolls. */
+  scrollerRef?: Ref<HTMLDivElement> | undefined;
   /** The list scrolls with the page around it, and needs no height of its own. */
   inPage?: boolean;
   /** Of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
@@ -58,6 +60,7 @@ export function VirtualList<Item>({
   overscan = 8,
   enabled = true,
   listRef,
+  scrollerRef,
   inPage = false,
   className,
   listClassName,
@@ -85,6 +88,7 @@ export function VirtualList<Item>({
     if (list.current && place && !isWhole) setAbove(Math.round(topWithin(place, list.current)));
   }, [before, items, inPage, isWhole]);
 
+  useImperativeHandle(scrollerRef, () => box.current!, []);
   useImperativeHandle(
     listRef,
     () => ({

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { type Demo, startDemo } from "../startDemo.ts";
@@ -143,4 +143,63 @@ test("two windows stand at different tasks, and each comes back to its own", asy
   await expect(page.getByText("First answer.")).toBeVisible();
   await other.reload();
   await expect(other.getByText("Second answer.")).toBeVisible();
+});
+
+test("whoever goes from task to task finds everything where they left it, also after a reload", async ({
+  demo,
+  page,
+}) => {
+  const lines = (name: string) => Array.from({ length: 400 }, (_, line) => `${name} line ${line + 1}`);
+  const paragraphs = (name: string) => lines(name).join("\n\n");
+  demo.models.play(Array.from({ length: 6 }, (_, task) => [{ text: paragraphs(`Answer ${task}`) }]));
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  const code = page.getByRole("tabpanel").locator("[data-lead]");
+  const topOf = (target: ReturnType<Page["locator"]>) =>
+    target.evaluate((element) => {
+      let box = element.parentElement;
+      while (box && box.scrollTop === 0) box = box.parentElement;
+      return Math.round(box?.scrollTop ?? 0);
+    });
+  const scroll = async (target: ReturnType<Page["locator"]>, by: number) => {
+    await target.hover();
+    await page.mouse.wheel(0, by);
+  };
+  for (let task = 0; task < 6; task++) {
+    writeFileSync(join(demo.folder, `task${task}.txt`), lines(`File ${task}`).join("\n"));
+    await page.keyboard.press("Control+N");
+    await composer(page).fill(`Task ${task}`);
+    await composer(page).press("Enter");
+    await expect(page.getByText(`Answer ${task} line 400`, { exact: true })).toBeVisible();
+    await openFile(page, `task${task}.txt`);
+    await scroll(code.filter({ visible: true }).first(), 1_800 + 18 * task);
+    await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);
+  }
+  await scroll(page.getByRole("log"), -3_000);
+  const placeInAnswer = async () => {
+    const line = page.getByText("Answer 5 line 290", { exact: true });
+    return Math.round((await line.boundingBox())?.y ?? 0);
+  };
+  await expect.poll(placeInAnswer).toBeGreaterThan(0);
+  await stay(page);
+  const read = await placeInAnswer();
+
+  const isWhereItWas = async (task: number) => {
+    await expect(tab(page, `task${task}.txt`)).toBeVisible();
+    await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);
+  };
+  for (const task of [0, 3, 5]) {
+    // the latest stands on top
+    await row(page, "A scripted task")
+      .nth(5 - task)
+      .click();
+    await isWhereItWas(task);
+  }
+  await page.keyboard.press("Control+J");
+  await expect(tab(page, "task5.txt")).toBeHidden();
+  await page.keyboard.press("Control+J");
+  await isWhereItWas(5);
+  await page.reload();
+  await isWhereItWas(5);
+  await expect.poll(placeInAnswer).toBe(read);
 });

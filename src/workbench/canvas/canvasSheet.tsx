@@ -11,12 +11,14 @@ import { TabStrip } from "./tabStrip.tsx";
 
 export interface CanvasSheetProps extends TabContext {
   spaceId: string;
+  /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */
+  isInSight: boolean;
   /** At the right end of the strip. */
   children?: ReactNode;
 }
 
 /** The files and everything else that people and agents have open beside a conversation. */
-export function CanvasSheet({ spaceId, tabScopeKey, children }: CanvasSheetProps) {
+export function CanvasSheet({ spaceId, tabScopeKey, isInSight, children }: CanvasSheetProps) {
   const scope = useTabScope(tabScopeKey);
   const context = { spaceId, tabScopeKey };
   // what an agent opened in the background is there to be looked at
@@ -26,11 +28,8 @@ export function CanvasSheet({ spaceId, tabScopeKey, children }: CanvasSheetProps
       <TabStrip context={context} scope={scope} activeKey={activeKey}>
         {children}
       </TabStrip>
-      {activeKey ? (
-        <Panes scopeKey={tabScopeKey} spaceId={spaceId} scope={scope} activeKey={activeKey} />
-      ) : (
-        <NoTabs context={context} />
-      )}
+      {activeKey === null && <NoTabs context={context} />}
+      <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />
     </>
   );
 }

@@ -1,7 +1,7 @@
 import { FileQuestion } from "lucide-react";
 import { Activity, type CSSProperties, memo, type PointerEvent, Suspense, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import {
   resize,
   splitOf,
@@ -13,45 +13,55 @@ import { cx } from "#src/ui/className.ts";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type Box, type Divider, layOutPanes, moveDivider } from "./paneLayout.ts";
+import { type Box, type Divider, layOutPanes, moveDivider, type PaneLayout } from "./paneLayout.ts";
 import { TabDropZone } from "./tabDropZone.tsx";
 import { currentItem } from "./tabLook.tsx";
-import { useMountedTabs } from "./useMountedTabs.ts";
+import { useLivePanes } from "./useLivePanes.ts";
 
 export interface PanesProps {
-  scopeKey: string;
-  spaceId: string;
+  context: TabContext & { spaceId: string };
   scope: TabScope;
-  /** The tab that the person works in; others may stand beside it. */
-  activeKey: string;
+  /** The tab that the person works in; others may stand beside it. Nothing without tabs. */
+  activeKey: string | null;
+  isInSight: boolean;
 }
 
-/** What the open tabs show: the active one, with those that stand beside it. */
-export function Panes({ scopeKey, spaceId, scope, activeKey }: PanesProps) {
+/**
+ * What the open tabs show: the active one, with those that stand beside it. Behind them the last panes of all tasks
+ * stay as they are.
+ */
+export function Panes({ context, scope, activeKey, isInSight }: PanesProps) {
+  const { spaceId, tabScopeKey: scopeKey } = context;
   const [moved, setMoved] = useState<Pick<Divider, "path" | "sizes"> | null>(null);
-  const split = splitOf(scope, activeKey) ?? { tabKey: activeKey };
-  const { panes, dividers } = layOutPanes(moved ? resize(split, moved.path, moved.sizes) : split);
-  const mounted = useMountedTabs(splitTabKeys(split), scope.order);
+  const split =
+    activeKey === null || !isInSight ? undefined : (splitOf(scope, activeKey) ?? { tabKey: activeKey });
+  const { panes, dividers } = split
+    ? layOutPanes(moved ? resize(split, moved.path, moved.sizes) : split)
+    : NOTHING_IN_SIGHT;
+  const live = useLivePanes(spaceId, scopeKey, split ? splitTabKeys(split) : []);
   return (
-    <div className="relative min-h-0 flex-1 overflow-hidden">
-      {mounted.map((tabKey) => {
-        const item = scope.items[tabKey];
-        const box = panes.find((pane) => pane.tabKey === tabKey);
+    <div
+      className={cx(
+        "relative min-h-0 flex-1 overflow-hidden",
+        activeKey === null && "invisible absolute inset-0",
+      )}
+    >
+      {live.map(({ id, item, ...pane }) => {
+        const isOfScope = pane.scopeKey === scopeKey;
+        const box = isOfScope ? panes.find(({ tabKey }) => tabKey === pane.tabKey) : undefined;
         return (
-          item && (
-            <Pane
-              key={tabKey}
-              item={item}
-              scopeKey={scopeKey}
-              spaceId={spaceId}
-              isVisible={box !== undefined}
-              isActive={tabKey === activeKey}
-              left={box?.left}
-              top={box?.top}
-              width={box?.width}
-              height={box?.height}
-            />
-          )
+          <Pane
+            key={id}
+            item={item}
+            scopeKey={pane.scopeKey}
+            spaceId={pane.spaceId}
+            isVisible={box !== undefined}
+            isActive={isOfScope && pane.tabKey === activeKey}
+            left={box?.left}
+            top={box?.top}
+            width={box?.width}
+            height={box?.height}
+          />
         );
       })}
       {dividers.map((divider) => (
@@ -60,6 +70,7 @@ export function Panes({ scopeKey, spaceId, scope, activeKey }: PanesProps) {
           divider={divider}
           onMove={(sizes) => setMoved(sizes && { path: divider.path, sizes })}
           onCommit={(sizes) =>
+            activeKey &&
             useSpaceContextTabsStore.getState().resizeSplit(scopeKey, activeKey, divider.path, sizes)
           }
         />
@@ -68,6 +79,8 @@ export function Panes({ scopeKey, spaceId, scope, activeKey }: PanesProps) {
     </div>
   );
 }
+
+const NOTHING_IN_SIGHT: PaneLayout = { panes: [], dividers: [] };
 
 interface PaneProps extends Partial<Box> {
   item: ContextTabItem;
@@ -105,7 +118,7 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
   return (
     <div
       role="tabpanel"
-      id={panelIdOf(item.tabKey)}
+      id={panelIdOf(scopeKey, item.tabKey)}
       onPointerDownCapture={becomeActive}
       onFocusCapture={becomeActive}
       inert={!isVisible}
@@ -126,7 +139,7 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
   );
 });
 
-export const panelIdOf = (tabKey: string) => `tab-panel-${tabKey}`;
+export const panelIdOf = (scopeKey: string, tabKey: string) => `tab-panel-${scopeKey}-${tabKey}`;
 
 /** What is out of sight keeps the whole room, so that its text doesn't wrap anew. */
 function placeOf({ left = 0, top = 0, width = 1, height = 1 }: Partial<Box>): CSSProperties {

@@ -162,7 +162,7 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
         type="button"
         role="tab"
         aria-selected={isActive}
-        aria-controls={isActive ? panelIdOf(tabKey) : undefined}
+        aria-controls={isActive ? panelIdOf(context.tabScopeKey, tabKey) : undefined}
         tabIndex={isStop ? 0 : -1}
         title={label}
         onClick={() => useSpaceContextTabsStore.getState().setActiveKey(context.tabScopeKey, tabKey)}

@@ -1,4 +1,4 @@
-import { Activity, lazy, Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
@@ -34,15 +34,13 @@ export default function SignedInFrame() {
   return (
     <div className="flex h-full flex-col">
       <TopBar />
-      <div className="flex min-h-0 flex-1">
+      <div className="relative flex min-h-0 flex-1">
         <ActivityRail />
-        <Activity mode={isInSettings ? "hidden" : "visible"}>
-          <ErrorBoundary variant="region">
-            <Suspense>
-              <TaskView />
-            </Suspense>
-          </ErrorBoundary>
-        </Activity>
+        <ErrorBoundary variant="region">
+          <Suspense>
+            <TaskView isInSight={!isInSettings} />
+          </Suspense>
+        </ErrorBoundary>
         {isInSettings && (
           <main className="min-w-0 flex-1">
             <ErrorBoundary variant="region">

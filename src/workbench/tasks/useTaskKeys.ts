@@ -12,9 +12,15 @@ import {
 } from "../canvas/tabCommands.ts";
 
 /** The keys for what is open beside a conversation, as people know them from browsers and editors. */
-export function useTaskKeys(spaceId: string, tabScopeKey: string, mode: TaskViewMode): void {
+export function useTaskKeys(
+  spaceId: string,
+  tabScopeKey: string,
+  mode: TaskViewMode,
+  isTaskInSight: boolean,
+): void {
   const { t } = useTranslation(["context", "sidebar"]);
   useEffect(() => {
+    if (!isTaskInSight) return undefined;
     const context = { spaceId, tabScopeKey };
     const isInSight = mode !== "chat-focus";
     const closeActive = () => {
@@ -63,5 +69,5 @@ export function useTaskKeys(spaceId: string, tabScopeKey: string, mode: TaskView
         isEnabled: () => isInSight,
       },
     ]);
-  }, [spaceId, tabScopeKey, mode, t]);
+  }, [spaceId, tabScopeKey, mode, isTaskInSight, t]);
 }

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -16,7 +17,7 @@ import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
-import { createViewport, type Viewport } from "./viewport.ts";
+import { createViewport, type ReadingPlace, type Viewport } from "./viewport.ts";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
@@ -37,7 +38,16 @@ export function MessageList({
   const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
-  const [viewport] = useState(() => createViewport<MessageRow>(({ kind }) => ROW_PX[kind], redraw));
+  const [viewport] = useState(() => {
+    const name = `conversation-place:${sessionId}`;
+    const start = readFromWindow(name) as ReadingPlace | null | undefined;
+    return createViewport<MessageRow>(
+      ({ kind }) => ROW_PX[kind],
+      redraw,
+      start ?? undefined,
+      (place) => keepInWindow(name, place ?? null),
+    );
+  });
   const drawn = viewport.arrange(rows);
 
   const isEmpty = rows.length === 0;
