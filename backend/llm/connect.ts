@@ -1,8 +1,15 @@
-import type { CreatedProvider, CreateProviderRequest, ModelScope, ProbeResult } from "#protocol/api/llm.ts";
+import type {
+  CreatedProvider,
+  CreateProviderRequest,
+  ModelScope,
+  ProbeResult,
+  ServiceErrorCode,
+} from "#protocol/api/llm.ts";
 import type { Backend } from "../core/backend.ts";
 import { SECOND } from "../core/time.ts";
 import { chooseModel, choicesFor } from "./choices.ts";
-import { askForText, type Connection, offeredModels, type OfferedModel } from "./discovery.ts";
+import type { Connection } from "./connection.ts";
+import { askForText, offeredModels, type OfferedModel } from "./discovery.ts";
 import { llmFailure, serviceFailure } from "./failures.ts";
 import { addKey, noteUse, usableKeys } from "./keys.ts";
 import { insertOffered, modelRecordOf, modelsFor } from "./models.ts";
@@ -14,7 +21,7 @@ import {
   requireProvider,
 } from "./providers.ts";
 import { ServiceError } from "./serviceRequest.ts";
-import { serviceOf } from "./services.ts";
+import { otherAddressOf, serviceOf } from "./services.ts";
 
 /** More would bury the pickers; the settings find the others by their name. */
 const MAX_DISCOVERED = 20;
@@ -37,7 +44,9 @@ export async function connect(
   const { provider_name, base_url, api_key: key } = request;
   const connection: Connection = { provider_name, base_url, key, allowPrivate: allowsPrivate(backend) };
   if (!key && serviceOf(connection).api_key_required) throw llmFailure("API_KEY_REQUIRED");
-  const found = request.discover_models ? await discover(connection) : { base_url, models: [] };
+  const found = request.discover_models
+    ? await discover(connection).catch((error) => Promise.reject(failureOf(error)))
+    : { base_url, models: [] };
   if (request.discover_models && found.models.length === 0) throw llmFailure("NO_MODELS_FOUND");
 
   return backend.db.transaction(() => {
@@ -59,19 +68,27 @@ export async function connect(
   });
 }
 
-/** People type the address of a server on their machine without the path below which it speaks. */
+/** Asks at the address that was given, and where the answer speaks for it, also at the one that was probably meant. */
 async function discover(connection: Connection): Promise<{ base_url: string; models: OfferedModel[] }> {
   const { base_url } = connection;
-  const addresses = new URL(base_url).pathname === "/" ? [`${base_url}/v1`, base_url] : [base_url];
-  for (const [index, address] of addresses.entries()) {
-    try {
-      return { base_url: address, models: await offeredModels({ ...connection, base_url: address }) };
-    } catch (error) {
-      const isElsewhere = error instanceof ServiceError && ["NOT_FOUND", "UNKNOWN"].includes(error.code);
-      if (!isElsewhere || index === addresses.length - 1) throw failureOf(error);
-    }
-  }
-  throw serviceFailure("NOT_FOUND");
+  const ask = async (address: string) => ({
+    base_url: address,
+    models: await offeredModels({ ...connection, base_url: address }),
+  });
+  const says = (error: unknown, ...codes: ServiceErrorCode[]) =>
+    error instanceof ServiceError && codes.includes(error.code);
+
+  // people leave out the path below which a server on their machine speaks
+  if (new URL(base_url).pathname === "/")
+    return ask(`${base_url}/v1`).catch((error) => {
+      if (says(error, "NOT_FOUND", "UNKNOWN")) return ask(base_url);
+      throw error;
+    });
+  return ask(base_url).catch((error) => {
+    const elsewhere = otherAddressOf(base_url);
+    if (elsewhere && says(error, "AUTH_FAILED")) return ask(elsewhere).catch(() => Promise.reject(error));
+    throw error;
+  });
 }
 
 /** "model-2026-01-01" is what "model" was on that day. */

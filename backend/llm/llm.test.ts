@@ -172,6 +172,42 @@ describe("connecting a service", () => {
   });
 });
 
+it("knows what a server at home was loaded with, also when it is loaded anew", async () => {
+  let loaded: { name: string; context_length: number }[] = [];
+  const home = await service(({ url }) => {
+    if (url === "/v1/models") return [200, { data: [{ id: "qwen:8b" }] }];
+    if (url === "/api/ps") return [200, { models: loaded }];
+    if (url !== "/api/show") return [404, {}];
+    return [200, { capabilities: ["tools", "thinking"], model_info: { "qwen.context_length": 131_072 } }];
+  });
+  const { owner, modelId } = await connected({ base_url: home.url });
+  const route = async () => (await as<ModelRoute>(owner, "GET", LLM_MODEL.ROUTE(modelId))).data;
+  expect(await route()).toMatchObject({
+    context_window_tokens: 4_096,
+    is_window_known: false,
+    capabilities: { supports_reasoning: true, supports_vision: false },
+  });
+  loaded = [{ name: "qwen:8b", context_length: 32_768 }];
+  expect(await route()).toMatchObject({ context_window_tokens: 32_768, is_window_known: true });
+  // it rests, and will most likely come back as it was
+  loaded = [];
+  expect(await route()).toMatchObject({ context_window_tokens: 32_768, is_window_known: false });
+  await home.close();
+});
+
+it("remembers that a service holds less than was known, until somebody sets it anew", async () => {
+  const { owner, id, modelId } = await connected();
+  const window = async () =>
+    (await as<ModelRoute>(owner, "GET", LLM_MODEL.ROUTE(modelId))).data?.context_window_tokens;
+  const found = (held_tokens: number) => as(owner, "PUT", LLM_MODEL.HELD(modelId), { held_tokens });
+  await found(8_192);
+  await found(16_384);
+  expect(await window()).toBe(8_192);
+  expect((await found(100)).status).toBe(400);
+  await as(owner, "PUT", LLM_ORGANIZATION.MODEL_DETAIL(id, modelId), { context_window_tokens: 64_000 });
+  expect(await window()).toBe(64_000);
+});
+
 describe("rights", () => {
   it("leave personal services to their owner and shared ones to the organisation's admins", async () => {
     const team = await backend.createTeam();

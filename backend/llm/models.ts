@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import type {
-  CatalogModel,
-  CreateModelRequest,
-  ModelCapabilities,
-  ModelRecord,
-  ModelRoute,
-  UpdateModelRequest,
+import {
+  type CatalogModel,
+  type CreateModelRequest,
+  DEFAULT_EFFORT,
+  type ModelCapabilities,
+  type ModelRecord,
+  type ModelRoute,
+  type UpdateModelRequest,
 } from "#protocol/api/llm.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
@@ -23,6 +24,8 @@ interface ModelRow {
   model_name: string;
   display_name: string;
   context_window_tokens: number;
+  /** Of those, as many as its server was found to hold. */
+  held_tokens: number | null;
   max_output_tokens: number | null;
   capabilities_config: string;
 }
@@ -64,13 +67,16 @@ export function insertModel(
   { db, now }: Backend,
   provider: ProviderRow,
   { model_name, display_name, context_window_tokens, capabilities_config = {} }: CreateModelRequest,
-  max_output_tokens: number | null = null,
+  { held_tokens, max_output_tokens }: Pick<ModelRow, "held_tokens" | "max_output_tokens"> = {
+    held_tokens: null,
+    max_output_tokens: null,
+  },
 ): string {
   const id = randomUUID();
   const inserted = db.run`INSERT INTO llm_models (id, provider_id, model_name, display_name, context_window_tokens,
-      max_output_tokens, capabilities_config, created_at)
+      held_tokens, max_output_tokens, capabilities_config, created_at)
     VALUES (${id}, ${provider.id}, ${model_name}, ${display_name},
-      ${context_window_tokens ?? serviceOf(provider).context_window_tokens}, ${max_output_tokens},
+      ${context_window_tokens ?? serviceOf(provider).context_window_tokens}, ${held_tokens}, ${max_output_tokens},
       ${JSON.stringify(capabilities_config)}, ${isoTime(now())})
     ON CONFLICT DO NOTHING`;
   if (!inserted) throw llmFailure("MODEL_EXISTS");
@@ -78,7 +84,7 @@ export function insertModel(
 }
 
 export function insertOffered(backend: Backend, provider: ProviderRow, offered: OfferedModel): string {
-  const { name, display_name, context_window_tokens, max_output_tokens } = offered;
+  const { name, display_name, context_window_tokens } = offered;
   const { supports_streaming, supports_vision, supports_function_calling, supports_reasoning } = offered;
   const capabilities_config = {
     supports_streaming,
@@ -87,7 +93,7 @@ export function insertOffered(backend: Backend, provider: ProviderRow, offered: 
     supports_reasoning,
   };
   const request = { provider_id: provider.id, model_name: name, display_name, context_window_tokens };
-  return insertModel(backend, provider, { ...request, capabilities_config }, max_output_tokens);
+  return insertModel(backend, provider, { ...request, capabilities_config }, offered);
 }
 
 export function updateModel({ db }: Backend, model: ModelRow, changes: UpdateModelRequest): void {
@@ -98,10 +104,22 @@ export function updateModel({ db }: Backend, model: ModelRow, changes: UpdateMod
   const capabilities = changes.capabilities_config
     ? JSON.stringify({ ...JSON.parse(model.capabilities_config), ...changes.capabilities_config })
     : model.capabilities_config;
+  // whoever sets it anew knows better than what was found out
+  const held = context_window_tokens === model.context_window_tokens ? model.held_tokens : null;
   db.run`UPDATE llm_models SET model_name = ${model_name}, display_name = ${display_name},
-    context_window_tokens = ${context_window_tokens}, capabilities_config = ${capabilities}
+    context_window_tokens = ${context_window_tokens}, held_tokens = ${held}, capabilities_config = ${capabilities}
     WHERE id = ${model.id}`;
 }
+
+/** Answers whether that changes how much can be read. */
+export function noteHeld({ db }: Pick<Backend, "db">, model: ModelRow, held_tokens: number): boolean {
+  const before = windowOf(model);
+  db.run`UPDATE llm_models SET held_tokens = ${held_tokens} WHERE id = ${model.id}`;
+  return windowOf({ ...model, held_tokens }) !== before;
+}
+
+const windowOf = ({ context_window_tokens: could, held_tokens: held }: ModelRow) =>
+  Math.min(could, held ?? could);
 
 export function modelRecordOf({ db }: Pick<Backend, "db">, { model, provider }: KnownModel): ModelRecord {
   const { keys, active } = db.get<{ keys: number; active: number }>`SELECT count(*) AS keys,
@@ -116,6 +134,7 @@ export function modelRecordOf({ db }: Pick<Backend, "db">, { model, provider }: 
     provider_display_name: provider.display_name,
     base_url: provider.base_url,
     max_tokens: model.context_window_tokens,
+    held_tokens: model.held_tokens,
     max_output_tokens: model.max_output_tokens,
     capabilities_config: JSON.parse(model.capabilities_config),
     is_ready: active > 0 || (keys === 0 && !serviceOf(provider).api_key_required),
@@ -136,8 +155,8 @@ export function catalogModelOf({ model, provider }: KnownModel, defaultId: strin
     provider_display_name: provider.display_name,
     provider_scope: provider.scope,
     description: "",
-    max_tokens: model.context_window_tokens,
-    context_window_tokens: model.context_window_tokens,
+    max_tokens: windowOf(model),
+    context_window_tokens: windowOf(model),
     max_output_tokens: model.max_output_tokens,
     cost_per_1k_tokens: 0,
     billing_type: "own_key",
@@ -149,7 +168,7 @@ export function catalogModelOf({ model, provider }: KnownModel, defaultId: strin
             supported: true,
             effort_levels: REASONING_EFFORTS,
             off_supported: false,
-            default_effort: "medium",
+            default_effort: DEFAULT_EFFORT,
           },
         }
       : {},
@@ -157,13 +176,14 @@ export function catalogModelOf({ model, provider }: KnownModel, defaultId: strin
   };
 }
 
-export function routeOf({ model, provider }: KnownModel): ModelRoute {
+export function routeOf({ model, provider }: KnownModel, isWindowKnown = true): ModelRoute {
   return {
     protocol: serviceOf(provider).protocol,
     model_name: model.model_name,
     display_name: model.display_name,
     provider_id: provider.id,
-    context_window_tokens: model.context_window_tokens,
+    context_window_tokens: windowOf(model),
+    is_window_known: isWindowKnown,
     max_output_tokens: model.max_output_tokens,
     capabilities: capabilitiesOf(model),
     is_local: isPrivateHost(provider.base_url),

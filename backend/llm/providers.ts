@@ -4,7 +4,7 @@ import { isPrivateHost } from "#machine/privateAddresses.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { isoTime } from "../core/time.ts";
-import type { Connection } from "./discovery.ts";
+import type { Connection } from "./connection.ts";
 import { llmFailure } from "./failures.ts";
 import { usableKeys } from "./keys.ts";
 import { mayDo } from "./rights.ts";

@@ -9,6 +9,8 @@ import {
   LLM_SEARCH_MODELS,
   LLM_VALIDATE,
 } from "#protocol/api/llm.ts";
+import { isPrivateHost } from "#machine/privateAddresses.ts";
+import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
@@ -17,12 +19,14 @@ import { choicesFor, chooseForSubagents, chooseModel } from "./choices.ts";
 import { chooseWhereNone, connect, failureOf, probe } from "./connect.ts";
 import { offeredModels } from "./discovery.ts";
 import { llmFailure } from "./failures.ts";
+import { askHome } from "./homeServer.ts";
 import { addKey, changeKey, listKeys, replaceFirstKey } from "./keys.ts";
 import {
   catalogModelOf,
   insertModel,
   modelRecordOf,
   modelsFor,
+  noteHeld,
   requireModel,
   routeOf,
   updateModel,
@@ -106,6 +110,7 @@ const requests = {
   userDefaultModel: z.object({ model_id: z.string().nullable() }),
   subagentModel: z.union([fixed, z.object({ mode: z.literal("inherit") })]),
   userSubagentModel: z.union([fixed, z.object({ mode: z.enum(["inherit", "inherit_main"]) })]),
+  held: z.object({ held_tokens: z.number().int().min(SMALLEST_WINDOW).max(100_000_000) }),
   validate: z.object({
     provider_name: z.string(),
     organization_id: z.string().optional(),
@@ -151,10 +156,27 @@ export const llm: BackendPart = (backend) => {
 
   // ---- For the host
 
-  api.get(route(LLM_MODEL.ROUTE, "modelId"), (c) => {
+  api.get(route(LLM_MODEL.ROUTE, "modelId"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const known = requireModel(backend, userId, "use", pathId(c, "modelId"));
-    return answer<typeof LLM_MODEL.ROUTE>(c, routeOf(known));
+    const modelId = pathId(c, "modelId");
+    const { model, provider } = requireModel(backend, userId, "use", modelId);
+    // its server may have loaded it anew since the last time
+    const home = isPrivateHost(provider.base_url)
+      ? await askHome(connectionTo(backend, provider), model.model_name)
+      : null;
+    const isNews = home && (home.isLoaded || model.held_tokens === null);
+    if (isNews && noteHeld(backend, model, home.held_tokens)) announce(provider);
+    const known = requireModel(backend, userId, "use", modelId);
+    return answer<typeof LLM_MODEL.ROUTE>(c, routeOf(known, home?.isLoaded ?? true));
+  });
+
+  api.put(route(LLM_MODEL.HELD, "modelId"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { held_tokens } = await readBody(c, requests.held);
+    const { model, provider } = requireModel(backend, userId, "use", pathId(c, "modelId"));
+    if (held_tokens < (model.held_tokens ?? Infinity) && noteHeld(backend, model, held_tokens))
+      announce(provider);
+    return answer<typeof LLM_MODEL.HELD>(c);
   });
 
   api.all(`${route(LLM_MODEL.RELAY, "modelId")}/:path{.+}`, (c) => {

@@ -48,4 +48,6 @@ export const LLM_MIGRATIONS = [
     subagent_model_id TEXT REFERENCES llm_models (id) ON DELETE SET NULL
   ) STRICT;
   CREATE UNIQUE INDEX llm_choices_by_person ON llm_choices (organization_id, coalesce(user_id, ''));`,
+  // what its server was found to hold, where that is less than the model could read
+  `ALTER TABLE llm_models ADD COLUMN held_tokens INTEGER;`,
 ];

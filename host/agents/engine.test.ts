@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
-import { LLM_MODEL } from "#protocol/api/llm.ts";
+import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { HostFailure } from "../core/failure.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
@@ -192,6 +192,42 @@ describe("a turn", () => {
     expect(page.terminals()).toEqual(["completed", "completed"]);
     expect(textIn(test.models.requests.at(-1)!.body.messages)).toContain("They said hello.");
     expect(page.payloadsOf("compaction")).toMatchObject([{ phase: "start" }, { phase: "end" }]);
+  });
+
+  it("thinks as hard as the composer shows, and without a word about it where a model refuses that", async () => {
+    const page = await open(({ reasoning_effort: effort }) =>
+      effort === "medium"
+        ? { status: 400, error: "Unsupported value: reasoning_effort" }
+        : [{ text: "Hello" }],
+    );
+    const { token } = test.person;
+    const path = LLM_ORGANIZATION.MODEL_DETAIL(test.organizationId, test.modelId);
+    const body = { capabilities_config: { supports_reasoning: true } };
+    await test.backend.request("PUT", path, { token, body });
+    for (const turn of [1, 2]) {
+      await page.ask.startRun(test.request("Hi"));
+      await page.ended(turn);
+    }
+    const asked = test.models.requests.map(({ body: { reasoning_effort } }) => reasoning_effort);
+    expect(asked).toEqual(["medium", undefined, undefined]);
+    expect(page.terminals()).toEqual(["completed", "completed"]);
+  });
+
+  it("finds out how much a server holds that drops the beginning without a word, and remembers it", async () => {
+    const size = (request: object) => JSON.stringify(request).length / 4;
+    const page = await open((request) => [
+      { text: textIn(request.messages).includes("Condense this") ? "They said much." : "Yes" },
+      { usage: { prompt_tokens: Math.round(Math.min(size(request), 4_096)), completion_tokens: 1 } },
+    ]);
+    for (let turn = 1; turn <= 8; turn++) {
+      await page.ask.startRun(test.request(`${turn} ${"word ".repeat(900)}`));
+      await page.ended(turn);
+    }
+    expect(page.payloadsOf("compaction").length).toBeGreaterThan(0);
+    expect(size(test.models.requests.at(-1)!.body)).toBeLessThan(4_096);
+    const { token } = test.person;
+    const route = await test.backend.request("GET", LLM_MODEL.ROUTE(test.modelId), { token });
+    expect(route.data).toMatchObject({ context_window_tokens: 4_096 });
   });
 
   it("waits for a backend that is away for a moment", async () => {

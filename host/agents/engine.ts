@@ -53,6 +53,7 @@ export function createEngine({
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
     attachments,
+    log,
   });
   const tools = createTools({
     modes: { ...context.modes, agentLimits: async (run) => limitsIn(await agentOf(run)) },

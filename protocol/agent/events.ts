@@ -289,7 +289,9 @@ export interface CompactionNotice {
 /** The run's model can't do something that the conversation needs. */
 export interface CapabilityNotice {
   kind: "downgrade" | "warning";
-  feature: "function_calling" | "vision" | "documents";
+  feature: "function_calling" | "vision" | "documents" | "context_window";
+  /** How many the server holds, where that is too few for work with files. */
+  tokens?: number;
   /** What the model gets instead. */
   fallback_to: string;
   message: string;

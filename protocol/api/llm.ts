@@ -11,6 +11,8 @@ export const LLM_CATALOG = {
 /** For the host, which speaks with the services itself. The keys stay with the backend. */
 export const LLM_MODEL = {
   ROUTE: (modelId: string) => get<ModelRoute>`/llm/models/${modelId}/route`,
+  /** A request has shown that the service holds less than was known. */
+  HELD: (modelId: string) => put<null, { held_tokens: number }>`/llm/models/${modelId}/held`,
   /**
    * Takes the place of the service's own address: what follows, such as "/chat/completions", is passed on with the
    * address, the key and the name of the model. Answers that come from the service carry `SERVICE_ANSWER_HEADER`.
@@ -100,9 +102,11 @@ export interface ModelRoute {
   /** Of the provider, to know when a session has gone over to another one. */
   provider_id: string;
   context_window_tokens: number;
+  /** False while a server at home hasn't loaded the model: only then it tells how much it holds. */
+  is_window_known: boolean;
   max_output_tokens: number | null;
   capabilities: ModelCapabilities;
-  /** The service runs on this machine: it may take minutes to read a long prompt. */
+  /** The service runs on this machine or beside it. */
   is_local: boolean;
 }
 
@@ -145,6 +149,9 @@ export interface CatalogModel extends ModelCapabilities {
   runtime_profile: { thinking?: ThinkingProfile };
 }
 
+/** How hard a model thinks until somebody chooses. */
+export const DEFAULT_EFFORT = "medium";
+
 interface ThinkingProfile {
   supported: boolean;
   effort_levels: string[];
@@ -159,6 +166,8 @@ export interface ServiceDescription {
   display_name: string;
   /** Empty where people type their own. */
   default_base_url: string;
+  /** Where people outside of China have their keys from, if there is a difference. */
+  international_base_url?: string;
   api_key_required: boolean;
   supports_openai_compat: boolean;
   group: "recommended" | "more" | "other";
@@ -275,6 +284,8 @@ export interface ModelRecord extends ModelCapabilities {
   base_url: string;
   /** The context window. */
   max_tokens: number;
+  /** What the service was found to hold of it. */
+  held_tokens: number | null;
   max_output_tokens: number | null;
   capabilities_config: Record<string, unknown>;
   /** Its provider has a key that works, or needs none. */

@@ -6,13 +6,22 @@ import { type Attachments, isPicture } from "./attachments.ts";
 
 /** What a model can't do with this conversation, for the person who may want another one. */
 export async function shortcomingsOf(
-  { capabilities }: Pick<ModelRoute, "capabilities">,
+  route: Pick<ModelRoute, "capabilities" | "context_window_tokens" | "is_local" | "is_window_known">,
   session: SessionRef,
   messages: readonly StoredMessage[],
   needsTools: Attachments["needsTools"],
 ): Promise<Shortcoming[]> {
+  const { capabilities, context_window_tokens: tokens } = route;
   const attached = messages.flatMap(({ attachments_json = [] }) => attachments_json);
   const found: Shortcoming[] = [];
+  if (route.is_local && route.is_window_known && tokens < ENOUGH_FOR_FILES)
+    found.push({
+      kind: "warning",
+      feature: "context_window",
+      fallback_to: "summary",
+      tokens,
+      message: `The model's server holds only ${tokens} tokens.`,
+    });
   if (!capabilities.supports_vision && attached.some(isPicture))
     found.push({
       kind: "downgrade",
@@ -38,5 +47,8 @@ export async function shortcomingsOf(
     });
   return found;
 }
+
+/** Below it a file or two push out what was asked. */
+const ENOUGH_FOR_FILES = 8_192;
 
 export type Shortcoming = Omit<CapabilityNotice, "model" | "model_name">;

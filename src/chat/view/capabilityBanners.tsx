@@ -9,7 +9,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 
 /** What the conversation's model can't do, until the person has read it or chooses another one. */
 export function CapabilityBanners({ sessionId }: { sessionId: string }) {
-  const { t } = useTranslation("chat");
+  const { t, i18n } = useTranslation("chat");
   const banners = useChatRuntimeStore((state) => state.capabilityBannersBySessionId[sessionId]);
   return banners
     ?.filter(({ isDismissed }) => !isDismissed)
@@ -17,7 +17,7 @@ export function CapabilityBanners({ sessionId }: { sessionId: string }) {
       <StatusNotice
         key={`${banner.kind}:${banner.feature}:${banner.fallback_to}`}
         size="sm"
-        description={wordsOf(banner, t)}
+        description={wordsOf(banner, t, i18n.language)}
         actions={
           <IconButton
             label={t("capability.banner.dismiss", "关闭提示")}
@@ -30,7 +30,13 @@ export function CapabilityBanners({ sessionId }: { sessionId: string }) {
     ));
 }
 
-function wordsOf({ feature, message, model_name: model }: CapabilityBanner, t: TFunction<"chat">): string {
+function wordsOf(
+  { feature, message, model_name: model, tokens }: CapabilityBanner,
+  t: TFunction<"chat">,
+  language: string,
+): string {
+  if (feature === "context_window")
+    return t("capability.banner.smallWindow", { model, tokens: tokens?.toLocaleString(language) });
   if (feature === "function_calling")
     return t("capability.banner.noTools", {
       model,
