@@ -1,8 +1,9 @@
 import { expect, it, vi } from "vitest";
 import type { CompactionNotice } from "#protocol/agent/events.ts";
-import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { StoredMessage, ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { Log } from "../../core/log.ts";
 import type { ModelCall, Transcript } from "../contracts.ts";
+import { finish } from "../tools/result.ts";
 import { readFitting } from "./compaction.ts";
 import { readCompactionSettings } from "./settings.ts";
 
@@ -69,6 +70,59 @@ const hasPairs = (messages: StoredMessage[]) =>
     const count = (type: string) => blocks.filter((block) => block.type === type).length;
     return count("tool_use") === count("tool_result");
   });
+
+/** A step that changed every line of a long file. */
+function renames(id: string): StoredMessage {
+  const call = { id: `${id}-call`, name: "edit_file", input: { path: id } };
+  const changes = { [id]: { unified_diff: "-old\n+new\n".repeat(900) } };
+  const { block } = finish(call, { success: true, data: { path: id, replacements: 900, changes } });
+  return { ...works(id, 0), content_blocks_json: [{ type: "tool_use", ...call }, block] };
+}
+
+/** A step that looked at a picture, as large as its file may be. */
+function looks(id: string): StoredMessage {
+  const call = { id: `${id}-call`, name: "read_file", input: { path: id } };
+  const picture = { media_type: "image/png", file: `${id}.png` };
+  const { block } = finish(call, { success: true, data: { path: id, content: "", picture } });
+  return { ...works(id, 0), content_blocks_json: [{ type: "tool_use", ...call }, block] };
+}
+
+const attaches = (id: string): StoredMessage => ({
+  ...asks(id),
+  attachments_json: [{ type: "image", filename: "a.png", mime_type: "image/png", size: 1 }],
+});
+
+/** Of each message, what is told in the place of its picture. */
+const instead = (messages: StoredMessage[]) =>
+  messages.map(({ attachments_json, content_blocks_json = [], metadata }) => {
+    if (attachments_json) return attachments_json.length > 0 ? "seen" : metadata?.model_text;
+    return content_blocks_json.map((block) => (block as ToolResultBlock).model_text ?? "seen").at(-1);
+  });
+
+it("counts of a change only the sentence that the model reads", async () => {
+  const files = Array.from({ length: 30 }, (_, number) => renames(`${number}.ts`));
+  const { read, notices } = conversation([asks("Rename it"), ...files]);
+  expect(JSON.stringify(await read())).toContain("Changed 7.ts in 900 place(s).");
+  expect(notices).toEqual([]);
+});
+
+it("leaves out old pictures, and after a refusal all but the newest", async () => {
+  const messages = [attaches("q"), ...["a", "b", "c", "d"].map(looks)];
+  const again = "You have looked at this picture before. Read it again if you need it.";
+  const asked = expect.stringMatching(/^q\n\n\[The pictures .* left out/);
+
+  const { read } = conversation(messages, { contextWindow: 14_000, strategy: "prune_only" });
+  expect(instead(await read())).toEqual([asked, again, "seen", "seen", "seen"]);
+  const refused = conversation(messages, { contextWindow: 100_000, strategy: "prune_only" });
+  expect(instead(await refused.read({ isTooLong: true }))).toEqual([asked, again, again, again, "seen"]);
+});
+
+it("cuts also the newest results when they alone are more than the model holds", async () => {
+  const { read } = conversation([asks("q"), works("a", 30_000)], { contextWindow: 8_000 });
+  const view = await read();
+  expect(idsOf(view)).toEqual(["compaction_summary", "a"]);
+  expect(view[1]!.content_blocks_json).toMatchObject([{}, { model_text: expect.stringMatching(/left out/) }]);
+});
 
 it("changes nothing while the conversation fits, by what the service has counted", async () => {
   const messages = [asks("q"), works("a", 100_000, 2_000), asks("again")];

@@ -5,9 +5,10 @@ import type { Log } from "../../core/log.ts";
 import type { ModelCall, Transcript } from "../contracts.ts";
 import { asModelFailure } from "../models/failures.ts";
 import type { CompactionSettings } from "./settings.ts";
+import { NEWS } from "../runs/news.ts";
 import { estimate, sizeOf } from "./size.ts";
 import { summarize } from "./summary.ts";
-import { condensedAt, condensedView } from "./view.ts";
+import { condensedAt, condensedView, hasPictures, type Marks } from "./view.ts";
 
 export interface Reading {
   transcript: Transcript;
@@ -47,14 +48,16 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
   const before = condensedView(messages);
   reading.tell({ phase: "start", mode: "auto_condense" });
 
-  const shortened = await shortenResults(transcript, messages, settings.keepMessages);
+  const seen = isTooLong ? await leaveOutPictures(transcript, messages) : messages;
+  const shortened = await shortenResults(transcript, seen, settings.keepMessages);
   const freed = total(before) - total(condensedView(shortened));
   const fits = size - freed <= model.contextWindow * AIM;
   if ((fits && !isTooLong) || !settings.summarizes) return finish("micro", shortened);
 
   const { older, upTo } = cutOff(condensedView(shortened), model.contextWindow, settings.keepMessages);
-  if (!upTo) return finish("emergency", shortened);
   const mustShrink = isTooLong === true || size - freed > model.contextWindow * FULL;
+  if (!upTo)
+    return finish("emergency", mustShrink ? await shortenResults(transcript, shortened, 0) : shortened);
   const words = await summarize({
     model,
     messages: older,
@@ -71,9 +74,12 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
   if (!words && !mustShrink) return finish("micro", shortened);
   const summary = summaryMessage(words || "What was said can't be told any more.", older, upTo.id);
   await transcript.put(summary);
+  const summarized = [...shortened, summary];
+  // the newest step alone may hold more than the model does
+  const isStillFull = total(condensedView(summarized)) > model.contextWindow * settings.threshold;
   return finish(
     !words ? "truncate_head" : isTooLong ? "recovery_413" : "auto_condense",
-    [...shortened, summary],
+    isStillFull ? await shortenResults(transcript, summarized, 0) : summarized,
     summary,
   );
 
@@ -99,16 +105,29 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
   }
 }
 
-/** Marks the place up to which results are told in short; the newest messages keep theirs. */
-async function shortenResults(
+/** Tells results in short, but for those of the newest messages. */
+const shortenResults = (transcript: Transcript, messages: StoredMessage[], keep: number) =>
+  markLast(transcript, messages, { results_shortened_at: new Date().toISOString() }, keep);
+
+/** All but the newest, which the person has just asked about. */
+async function leaveOutPictures(transcript: Transcript, messages: StoredMessage[]): Promise<StoredMessage[]> {
+  const newest = messages.findLastIndex(hasPictures);
+  if (!messages.slice(0, Math.max(0, newest)).some(hasPictures)) return messages;
+  const marks = { pictures_left_out_at: new Date().toISOString() };
+  return markLast(transcript, messages, marks, messages.length - newest);
+}
+
+/** `keep` messages behind it stay as they are. */
+async function markLast(
   transcript: Transcript,
   messages: StoredMessage[],
-  keep: number,
+  marks: Marks,
+  keep = 0,
 ): Promise<StoredMessage[]> {
   const place = messages.length - 1 - keep;
   const last = messages[place];
   if (!last) return messages;
-  const marked = { ...last, metadata: { ...last.metadata, results_shortened_at: new Date().toISOString() } };
+  const marked = { ...last, metadata: { ...last.metadata, ...marks } };
   await transcript.put(marked);
   return messages.with(place, marked);
 }
@@ -135,7 +154,7 @@ function cutOff(view: StoredMessage[], contextWindow: number, keep: number) {
 
 /** What the person asked for last stands in it word for word, however often a long run is condensed. */
 function summaryMessage(words: string, older: readonly StoredMessage[], upToId: string): StoredMessage {
-  const asked = older.findLast(({ role }) => role === "user");
+  const asked = older.findLast(({ role, metadata }) => role === "user" && metadata?.triggered_by !== NEWS);
   const request = asked?.metadata?.latest_request ?? asked?.content?.slice(0, KEPT_REQUEST);
   return {
     id: randomUUID(),

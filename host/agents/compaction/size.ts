@@ -1,5 +1,7 @@
 import type { Prompt } from "../contracts.ts";
 import type { OtherBlock, StoredMessage, TokenUsage } from "#protocol/agent/messages.ts";
+import { isPicture } from "../models/attachments.ts";
+import { showsPicture } from "../tools/result.ts";
 
 /** Four letters of English or one Chinese character are about a token; this errs to the safe side for both. */
 const BYTES_PER_TOKEN = 3.3;
@@ -32,19 +34,19 @@ export function estimatePrompt({ system, messages, tools }: Prompt): number {
   return tokensIn(system) + tokensIn(JSON.stringify(tools)) + sum(messages.map(estimate));
 }
 
-export function estimate({ content = "", content_blocks_json: blocks, metadata }: StoredMessage): number {
+export function estimate(message: StoredMessage): number {
+  const { content = "", content_blocks_json: blocks, attachments_json: attachments = [], metadata } = message;
   const text = metadata?.model_text ?? (blocks?.length ? "" : content);
-  return (
-    tokensIn(String(text)) +
-    sum(
-      ((blocks ?? []) as OtherBlock[]).map((block) => {
-        if (block.type === "image") return PICTURE_TOKENS;
-        if (block.type === "tool_result") return tokensIn(String(block.model_text ?? block.content));
-        if (block.type === "tool_use") return tokensIn(JSON.stringify(block.input));
-        return tokensIn(String(block.text ?? ""));
-      }),
-    )
-  );
+  const pictures = attachments.filter(isPicture).length * PICTURE_TOKENS;
+  return pictures + tokensIn(String(text)) + sum(((blocks ?? []) as OtherBlock[]).map(estimateBlock));
+}
+
+function estimateBlock({ type, model_text, content, input, text }: OtherBlock): number {
+  if (type === "image") return PICTURE_TOKENS;
+  if (type === "tool_use") return tokensIn(JSON.stringify(input));
+  if (type !== "tool_result") return tokensIn(String(text ?? ""));
+  if (model_text === undefined && showsPicture(String(content))) return PICTURE_TOKENS;
+  return tokensIn(String(model_text ?? content));
 }
 
 const isResult = ({ type }: { type: string }) => type === "tool_result";

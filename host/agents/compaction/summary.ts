@@ -1,5 +1,6 @@
-import type { OtherBlock, StoredMessage } from "#protocol/agent/messages.ts";
+import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelCall } from "../contracts.ts";
+import { wordsOf } from "./view.ts";
 
 interface SummaryRequest {
   model: ModelCall;
@@ -54,11 +55,11 @@ function asText({ role, content = "", content_blocks_json: blocks = [], metadata
   const own = metadata?.model_text ?? content;
   if (role !== "assistant" || blocks.length === 0)
     return `${role.toUpperCase()}: ${cut(String(own), MAX_TEXT)}`;
-  const lines = (blocks as OtherBlock[]).flatMap((block) => {
-    if (block.type === "text") return [cut(String(block.text), MAX_TEXT)];
-    if (block.type === "tool_use")
+  const lines = blocks.flatMap((block) => {
+    if (isBlock(block, "text")) return [cut(block.text, MAX_TEXT)];
+    if (isBlock(block, "tool_use"))
       return [`(calls ${block.name} ${cut(JSON.stringify(block.input), MAX_INPUT)})`];
-    if (block.type === "tool_result") return [`(result: ${cut(String(block.content), MAX_RESULT)})`];
+    if (isBlock(block, "tool_result")) return [`(result: ${cut(wordsOf(block, blocks), MAX_RESULT)})`];
     return [];
   });
   return `AGENT: ${lines.join("\n")}`;

@@ -26,6 +26,7 @@ import type { Workplace } from "../permissions/workplace.ts";
 import { SMALL_CONTEXT_TOKENS } from "./constants.ts";
 import { asToolFailure, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
+import { roomFor } from "./room.ts";
 
 export interface RunnerOptions {
   gate: Gate;
@@ -152,7 +153,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
         error_kind: result.error_kind,
         duration_ms,
       });
-    return finish(call, result);
+    return finish(call, result, roomFor(run));
 
     async function attempt(): Promise<ToolResult> {
       if ("result" in each) return each.result;
