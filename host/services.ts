@@ -11,6 +11,7 @@ import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
+import { tidyWeekly } from "./checkpoints/tidy.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
 import { createSaveBundle } from "./desktop/diagnostics.ts";
@@ -81,7 +82,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
   const allowances = createAllowances(accounts);
-  const checkpoints = createCheckpoints(join(folder, "checkpoints"), dataDir);
+  const states = join(folder, "checkpoints");
+  const checkpoints = createCheckpoints(states, dataDir);
   const agents = createEngine({
     accounts,
     pages,
@@ -92,6 +94,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     createTools: createTools({ accounts, ownData: dataDir, grants, allowances, checkpoints }),
   });
   const endings = [
+    tidyWeekly(states),
     watchForSleep(
       () => pages.emit("system:onSuspend"),
       () => {

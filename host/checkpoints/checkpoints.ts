@@ -8,7 +8,7 @@ import { readDifferences, summarizeDifferences } from "./differences.ts";
 import { type Git, type GitFolders, lines, text } from "./git.ts";
 import { openRepository } from "./repository.ts";
 import { restore } from "./restore.ts";
-import { takeSnapshot } from "./snapshot.ts";
+import { takeSnapshot, takeSnapshotOf } from "./snapshot.ts";
 import { rememberUnheld, tidyUnheld } from "./unheld.ts";
 
 const HISTORY = "refs/heads/checkpoints";
@@ -43,11 +43,11 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
   return {
     init: (folder) => on(folder, async () => ({})),
     commit: (folder, policy) => on(folder, (git, at) => commit(git, at, policy)),
-    writeTree: (folder) =>
+    writeTree: (folder, paths) =>
       on(folder, async (git, at) => {
-        const snapshot = await takeSnapshot(git, at);
-        await rememberUnheld(git, at, snapshot.state, snapshot);
-        return { treeHash: snapshot.state };
+        const snapshot = await (paths ? takeSnapshotOf(at, paths) : takeSnapshot(git, at));
+        if (!paths) await rememberUnheld(git, at, snapshot.state, snapshot);
+        return { treeHash: snapshot.state, leftOut: [...snapshot.tooLarge, ...snapshot.unreadable] };
       }),
 
     initial: (folder) =>
@@ -148,11 +148,13 @@ function checkHash(hash: string): string {
   throw new Error("That is not the hash of a checkpoint.");
 }
 
-async function sizeOf(folder: string): Promise<number> {
+export async function sizeOf(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile());
   const sizes = await Promise.all(
-    files.map(async ({ parentPath, name }) => (await stat(join(parentPath, name))).size),
+    files.map(
+      async ({ parentPath, name }) => (await stat(join(parentPath, name)).catch(() => null))?.size ?? 0,
+    ),
   );
   return sizes.reduce((total, size) => total + size, 0);
 }

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { devNull } from "node:os";
 import { join } from "node:path";
 
@@ -14,6 +14,12 @@ export interface GitFolders {
 export type Git = (args: string[], input?: string | Buffer) => Promise<Buffer>;
 
 const TIME_LIMIT_MS = 5 * 60_000;
+
+/** Nobody waits for them any more once the host has ended. */
+const running = new Set<ChildProcess>();
+process.once("exit", () => {
+  for (const git of running) git.kill();
+});
 
 /**
  * Runs git for a folder that may hold anything: only our own settings count, so nothing in it can name a
@@ -40,6 +46,7 @@ export function createGit({ repository, folder }: GitFolders, indexFile = join(r
   return (args, input = "") =>
     new Promise((resolve, reject) => {
       const git = spawn("git", args, { cwd: folder, env: environment, timeout: TIME_LIMIT_MS });
+      running.add(git);
       const output: Buffer[] = [];
       const complaints: Buffer[] = [];
       git.stdout.on("data", (bytes: Buffer) => output.push(bytes));
@@ -49,6 +56,7 @@ export function createGit({ repository, folder }: GitFolders, indexFile = join(r
         reject(error.code === "ENOENT" ? new Error("Git is not installed, or the folder is gone.") : error),
       );
       git.once("close", (code) => {
+        running.delete(git);
         if (code === 0) resolve(Buffer.concat(output));
         else
           reject(

@@ -1,11 +1,23 @@
 import { constants } from "node:fs";
-import { access, lstat } from "node:fs/promises";
-import { join } from "node:path";
+import { access, lstat, readdir, rm, statfs } from "node:fs/promises";
+import { join, posix } from "node:path";
 import { isInside } from "../core/files.ts";
 import { createGit, type Git, type GitFolders, lines, list, text } from "./git.ts";
+import { REMADE_FOLDERS } from "./repository.ts";
 
 /** Recordings and disk images would fill the disk with every turn. */
 const MAX_FILE_BYTES = 100 * 1024 * 1024;
+const MAX_MEDIA_BYTES = 1024 * 1024;
+const MEDIA =
+  /\.(mp4|m4v|mov|mkv|avi|webm|wmv|mpe?g|mts|mp3|m4a|wav|aiff?|flac|ogg|aac|cr[23]|nef|arw|dng)$/i;
+
+/** What one state may add, and which part of the room that the disk still has. */
+const MAX_ADDED_BYTES = 1024 ** 3;
+const SHARE_OF_FREE = 0.1;
+
+/** Whether a state holds such a file. */
+export const isStorable = (path: string, bytes: number): boolean =>
+  bytes <= (MEDIA.test(path) ? MAX_MEDIA_BYTES : MAX_FILE_BYTES);
 
 const CHANGED_FILES = ["diff-files", "--name-only", "-z"];
 
@@ -23,20 +35,51 @@ export async function takeSnapshot(git: Git, folders: GitFolders): Promise<Snaps
   const deleted = lines(await git([...CHANGED_FILES, "--diff-filter=D"]));
   const changed = lines(await git([...CHANGED_FILES, "--diff-filter=d"]));
   const added = (await findNewFiles(folders)).filter((path) => !isOwnData(folders, path));
-  const states = await Promise.all([...changed, ...added].map((path) => stateOf(folders.folder, path)));
-  const pathsThatAre = (wanted: State["kind"]) =>
-    states.flatMap(({ path, kind }) => (kind === wanted ? [path] : []));
-
+  const { pathsThatAre, unheld } = await sortOut(folders, [...changed, ...added]);
   await git(["update-index", "--force-remove", "-z", "--stdin"], list([...deleted, ...pathsThatAre("gone")]));
   await git(
     ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"],
     list(pathsThatAre("storable")),
   );
-  return {
-    state: text(await git(["write-tree"])),
-    tooLarge: pathsThatAre("too large"),
-    unreadable: pathsThatAre("unreadable"),
-  };
+  return { state: text(await git(["write-tree"])), ...unheld };
+}
+
+/** A state of these files alone, and of those in these folders; our index stays as it is. */
+export async function takeSnapshotOf(folders: GitFolders, paths: readonly string[]): Promise<Snapshot> {
+  const index = join(folders.repository, "named-index");
+  const git = createGit(folders, index);
+  const files = (await Promise.all(paths.map((path) => filesAt(folders.folder, path)))).flat();
+  const { pathsThatAre, unheld } = await sortOut(folders, files);
+  try {
+    await git(["read-tree", "--empty"]);
+    await git(["update-index", "--add", "-z", "--stdin"], list(pathsThatAre("storable")));
+    return { state: text(await git(["write-tree"])), ...unheld };
+  } finally {
+    await rm(index, { force: true });
+  }
+}
+
+async function filesAt(folder: string, path: string): Promise<string[]> {
+  const found = await lstat(join(folder, path)).catch(() => null);
+  if (!found?.isDirectory()) return [path];
+  const names = await readdir(join(folder, path));
+  const kept = names.filter((name) => name !== ".git" && !REMADE_FOLDERS.includes(name));
+  return (await Promise.all(kept.map((name) => filesAt(folder, posix.join(path, name))))).flat();
+}
+
+/** Smaller files come first where there is no room for all. */
+async function sortOut({ folder, repository }: GitFolders, paths: readonly string[]) {
+  const states = await Promise.all(paths.map((path) => stateOf(folder, path)));
+  const { bavail, bsize } = await statfs(repository);
+  let left = Math.min(MAX_ADDED_BYTES, bavail * bsize * SHARE_OF_FREE);
+  for (const state of states.toSorted((one, other) => one.bytes - other.bytes)) {
+    left -= state.kind === "storable" ? state.bytes : 0;
+    if (left < 0 && state.kind === "storable") state.kind = "too large";
+  }
+  const pathsThatAre = (wanted: State["kind"]) =>
+    states.flatMap(({ path, kind }) => (kind === wanted ? [path] : []));
+  const unheld = { tooLarge: pathsThatAre("too large"), unreadable: pathsThatAre("unreadable") };
+  return { pathsThatAre, unheld };
 }
 
 /** A folder that lies within our data, as those of agents may, is kept like any other. */
@@ -64,6 +107,7 @@ async function findNewFiles(folders: GitFolders, below = ""): Promise<string[]> 
 
 interface State {
   path: string;
+  bytes: number;
   /** What can't be stored keeps the state that was stored last. */
   kind: "storable" | "gone" | "too large" | "unreadable";
 }
@@ -71,12 +115,12 @@ interface State {
 async function stateOf(folder: string, path: string): Promise<State> {
   const file = join(folder, path);
   const found = await lstat(file).catch(() => null);
-  if (found?.isSymbolicLink()) return { path, kind: "storable" };
-  if (!found?.isFile()) return { path, kind: "gone" };
+  if (found?.isSymbolicLink()) return { path, bytes: 0, kind: "storable" };
+  if (!found?.isFile()) return { path, bytes: 0, kind: "gone" };
   const isReadable = await access(file, constants.R_OK).then(
     () => true,
     () => false,
   );
-  if (!isReadable) return { path, kind: "unreadable" };
-  return { path, kind: found.size <= MAX_FILE_BYTES ? "storable" : "too large" };
+  if (!isReadable) return { path, bytes: 0, kind: "unreadable" };
+  return { path, bytes: found.size, kind: isStorable(path, found.size) ? "storable" : "too large" };
 }

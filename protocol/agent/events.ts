@@ -270,6 +270,8 @@ export interface ToolProgressNotice {
   pid?: number;
   output_file?: string;
   command?: string;
+  /** It has not begun: its folder's files are kept first, which takes a while. */
+  keeps_files?: boolean;
 }
 
 export interface CompactionNotice {

@@ -42,7 +42,14 @@ export interface CheckpointRestore {
 export interface CheckpointOperations {
   init(folder: string): Promise<CheckpointResult>;
   commit(folder: string, policy: CheckpointPolicy): Promise<CheckpointResult & { commitHash?: string }>;
-  writeTree(folder: string): Promise<CheckpointResult & { treeHash?: string }>;
+  /**
+   * A state without a commit. With paths, relative to the folder, it holds these alone. `leftOut` was too large or
+   * couldn't be read.
+   */
+  writeTree(
+    folder: string,
+    paths?: readonly string[],
+  ): Promise<CheckpointResult & { treeHash?: string; leftOut?: string[] }>;
   /** The first snapshot of the folder. */
   initial(folder: string): Promise<CheckpointResult & { commitHash?: string }>;
   /**

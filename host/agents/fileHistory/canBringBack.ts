@@ -4,6 +4,7 @@ import { lstat, mkdtemp, readdir } from "node:fs/promises";
 import { devNull, tmpdir } from "node:os";
 import { join, relative, sep } from "node:path";
 import { createGit, list } from "../../checkpoints/git.ts";
+import { isStorable } from "../../checkpoints/snapshot.ts";
 
 /** What a package manager or a build makes again from the rest. */
 const REMADE = (
@@ -11,8 +12,6 @@ const REMADE = (
   ".nuxt .svelte-kit .turbo .parcel-cache .cache .gradle .tox"
 ).split(" ");
 
-/** As checkpoints do, see `takeSnapshot`. */
-const MAX_KEPT_BYTES = 100 * 1024 * 1024;
 const MAX_LOOKED_AT = 5_000;
 
 /**
@@ -24,7 +23,7 @@ export async function canBringBack(folder: string, path: string): Promise<boolea
   if (way.split(sep).some((name) => REMADE.includes(name))) return true;
   const found = await lstat(path).catch(() => null);
   if (!found) return true;
-  if (!found.isDirectory() && found.size > MAX_KEPT_BYTES) return false;
+  if (!found.isDirectory() && !isStorable(path, found.size)) return false;
   if (await isIgnored(folder, way)) return false;
   return !found.isDirectory() || isWhollyKept(folder, path, { left: MAX_LOOKED_AT });
 }
@@ -40,7 +39,7 @@ async function isWhollyKept(folder: string, path: string, budget: { left: number
   for (const entry of kept) {
     const inner = join(path, entry.name);
     if (entry.isDirectory() && !(await isWhollyKept(folder, inner, budget))) return false;
-    if (entry.isFile() && (await lstat(inner)).size > MAX_KEPT_BYTES) return false;
+    if (entry.isFile() && !isStorable(inner, (await lstat(inner)).size)) return false;
   }
   return true;
 }

@@ -83,6 +83,7 @@ export interface ToolProgress {
   pid?: number;
   outputFile?: string;
   command?: string;
+  keepsFiles?: boolean;
 }
 
 /** What every source says of a session's run, made into one: `busy` is the only "is it running". */

@@ -36,6 +36,8 @@ export interface ToolCall {
   data: Readonly<Record<string, unknown>>;
   /** What a running command has printed so far. */
   printed?: string;
+  /** It begins when the files that it may change are kept. */
+  keepsFiles?: boolean | undefined;
   error?: { message: string; kind?: string };
   durationMs?: number;
 }

@@ -61,6 +61,7 @@ export function noteToolProgress(sessionId: string, notice: ToolProgressNotice):
       pid: notice.pid,
       outputFile: notice.output_file,
       command: notice.command,
+      keepsFiles: notice.keeps_files,
     },
   });
 }

@@ -93,6 +93,8 @@ function State({ call }: { call: ToolCall }) {
   if (failure) return <span className="text-danger">{failure}</span>;
   if (phase === "waiting") return <span className="text-warning">{t("step.waiting", "等待你的决定")}</span>;
   if (phase === "dropped") return t("blockTimeline.partial.aborted", "已中断");
+  if (phase === "running" && call.keepsFiles)
+    return <span className="text-running">{t("step.keepingFiles", "正在先保留此文件夹的副本…")}</span>;
   const state = STATES[phase];
   if (state) return <span className="text-running">{t(state)}</span>;
   if (commandOf(call)?.backgrounded)

@@ -38,7 +38,7 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
 
 const NONE = {};
 
-interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "durationMs">> {
+interface Answer extends Partial<Pick<ToolCall, "data" | "error" | "printed" | "keepsFiles" | "durationMs">> {
   hasEnded: boolean;
 }
 
@@ -65,7 +65,7 @@ export function readAnswer(result: ToolResultBlock | undefined, event: ToolEvent
     hasEnded,
     ...(data && !hasFailed && { data }),
     ...(hasFailed && { error: readError(record, output, event) }),
-    ...(event?.progress && { printed: event.progress.stdout }),
+    ...(event?.progress && { printed: event.progress.stdout, keepsFiles: event.progress.keepsFiles }),
     ...(durationMs !== undefined && { durationMs }),
   };
 }
