@@ -9,7 +9,7 @@ import type {
   FormRequest,
 } from "#protocol/agent/interactions.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
-import type { ContentBlock, StoredMessage, TokenUsage } from "#protocol/agent/messages.ts";
+import type { ContentBlock, StoredMessage, TokenUsage, ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { RunState } from "#protocol/api/chat.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -153,7 +153,8 @@ export interface ToolSurroundings {
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
    * A command that went on in the background has ended, perhaps long after its run. The block replaces that of its
-   * call; `message` tells the agent, and is empty when it knows, or when nobody wants it to go on.
+   * call for people; the agent goes on reading the first one, unless this has a `model_text`. `message` tells it, and
+   * is empty when it knows, or when nobody wants it to go on.
    */
   commandEnded(run: RunRef, ended: FinishedCall & { message: string }): Promise<void>;
 }
@@ -175,8 +176,8 @@ export interface ToolRunner {
 export interface FinishedCall {
   call: ToolCall;
   result: ToolResult;
-  /** For the message's block. */
-  block: ContentBlock;
+  /** For the message. */
+  block: ToolResultBlock;
 }
 
 // — people

@@ -111,7 +111,7 @@ export interface ToolResultBlock extends BlockBase {
   content: string;
   is_error: boolean;
   presentation?: ToolPresentation;
-  /** What the model is told instead, once the result is old. */
+  /** What the model is told: in few words, once the result is old or where people are shown far more. */
   model_text?: string;
 }
 
@@ -183,7 +183,8 @@ export type RunErrorReason =
   | "no_model"
   | "disk_full"
   | "many_steps"
-  | "same_failures";
+  /** It did the same again and again, to no avail. */
+  | "stuck";
 
 /** Why a block or a message was cut off. */
 export type PartialReason =

@@ -4,6 +4,7 @@ import {
   type MessageErrorInfo,
   type StoredMessage,
   type TokenUsage,
+  type ToolResultBlock,
 } from "#protocol/agent/messages.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type { BlockEvent, RunRef, ToolCall } from "../contracts.ts";
@@ -86,7 +87,7 @@ export function createDraft(run: RunRef, id: string, model: DraftModel, tellAll:
     },
 
     /** A call that went on by itself has ended. False when its answer doesn't stand here. */
-    replaceResult(callId: string, result: ContentBlock): boolean {
+    replaceResult(callId: string, result: ToolResultBlock): boolean {
       for (const [index, entry] of blocks) {
         if (!isBlock(entry.block, "tool_result") || entry.block.tool_use_id !== callId) continue;
         const { block_id, arrival_seq } = entry.block;

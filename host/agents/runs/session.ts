@@ -2,12 +2,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineEvent, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import {
-  AGENT_MODES,
-  type RunOptions,
-  type StartRunAnswer,
-  type StartRunRequest,
-} from "#protocol/agent/operations.ts";
+import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
 import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { messageOf } from "../../core/failure.ts";
@@ -18,7 +13,7 @@ import { nextNumber } from "./clock.ts";
 import { ABORT_PATIENCE_MS } from "./constants.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
-import { newsMessage, newsOptions, replaceResult } from "./news.ts";
+import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
 import { createPartialKeeper } from "./partial.ts";
 import { recoverRuns } from "./recovery.ts";
 import { NORVANE_ENDS, type RunEnd } from "./run.ts";
@@ -53,7 +48,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   /** They wait until somebody sends them, as does what an earlier start of the host left. */
   const held = new Set(waiting.map(({ runId }) => runId));
   /** What the agent has to hear of with its next step. */
-  const news: { text: string; options: RunOptions }[] = [];
+  const news: News[] = [];
   /** The person has stopped the agent: it doesn't go on by itself. */
   let wasStopped = false;
   /** What the last run left behind is being put in order. */
@@ -222,7 +217,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       journal,
       stream,
       partial,
-      takeNews: () => news.splice(0).map(({ text }) => newsMessage(text)),
+      takeNews: () => news.splice(0).map(newsMessage),
       queueDepth: () => waiting.length,
       isTidy: tidying,
     });
@@ -256,7 +251,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     if (active || wasStopped) return;
     const [first] = news.splice(0, 1);
     if (!first) return;
-    const started = start({ message: first.text, options: newsOptions(first.options) });
+    const started = start(newsRequest(first));
     await noting("the agent can't be told of a command's end", started);
   }
 

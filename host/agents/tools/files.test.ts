@@ -81,7 +81,7 @@ describe("reading", () => {
     rmSync(join(test.folder, "a.png"));
     const accounts = join(test.ownData, "accounts");
     const { pictures } = wordsForModel(accounts, test.session, "read_file", JSON.stringify(result));
-    expect(pictures).toEqual([{ mediaType: "image/png", data: bytes }]);
+    expect(pictures).toEqual([{ name: join(test.folder, "a.png"), mediaType: "image/png", data: bytes }]);
     // what came from elsewhere names no file of this computer
     const forged = {
       success: true,

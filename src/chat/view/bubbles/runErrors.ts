@@ -70,6 +70,7 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
   },
   disk_full: { title: "chat:runError.diskFull", help: "chat:runError.diskFullHelp", canRetry: true },
   many_steps: { title: "chat:runError.manySteps", help: "chat:runError.manyStepsHelp", canRetry: true },
+  stuck: { title: "chat:runError.stuck", help: "chat:runError.stuckHelp", canRetry: true },
 };
 
 /** Nothing for a run that ended well, and for one that the person stopped. */
