@@ -40,11 +40,10 @@ export function initAppShellStores(): void {
   };
   onOrganizationChange(follow);
   follow();
-  // a window that opened without a network gets its spaces later
+  // the first workspace may come late: without a network at the start, or when another window has just made it
   useSpaceStore.subscribe((state, before) => {
     const organizationId = accounts().organizationId();
-    if (!organizationId || before.loadedOrganizationIds.includes(organizationId)) return;
-    if (state.loadedOrganizationIds.includes(organizationId))
+    if (organizationId && state.spaces !== before.spaces)
       useSpaceListStore.getState().enterOrganization(organizationId);
   });
 }

@@ -4,6 +4,7 @@ import type { ApiProxyRequest } from "#protocol/host/http.ts";
 import { type Device, useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
+import { initAppShellStores } from "./initAppShellStores.ts";
 import { ensureLocalWorkspace } from "./localWorkspace.ts";
 import { useSpaceStore } from "./useSpaceStore.ts";
 import { listEligibleWorkspaces } from "./workspacesByDevice.ts";
@@ -67,6 +68,16 @@ test("nothing is made before this device is known, nor where the fresh list has 
   server = [workspace("mine", { device_id: "here" })];
   await ensureLocalWorkspace("o1");
   expect(ensureDefaultAgentDir).not.toHaveBeenCalled();
+});
+
+test("the window that comes second enters the workspace that another one has made meanwhile", async () => {
+  initAppShellStores();
+  await useSpaceStore.getState().loadSpaces("o1");
+  expect(selected()).toBeUndefined();
+  server = [workspace("mine", { device_id: "here" })];
+  await ensureLocalWorkspace("o1");
+  expect(created).not.toHaveBeenCalled();
+  expect(selected()).toBe("mine");
 });
 
 test("an organisation that works on other devices gets one here only on demand", async () => {
