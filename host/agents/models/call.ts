@@ -7,6 +7,7 @@ import type { BlockEvent, Prompt } from "../contracts.ts";
 import { readBlocks } from "./blocks.ts";
 import { brokenOff } from "./failures.ts";
 import { callIdsOf, type HistoryOptions, toPrompt } from "./history.ts";
+import { readWrittenCalls } from "./writtenCalls.ts";
 
 export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"> {
   picturesOf(messages: Prompt["messages"]): Promise<HistoryOptions["pictures"]>;
@@ -55,7 +56,8 @@ export async function* callModel(
         }),
       ...SERVICE_OPTIONS,
     });
-    yield* readBlocks(patiently(stream), callIdsOf(prompt.messages));
+    const blocks = readBlocks(patiently(stream), callIdsOf(prompt.messages));
+    yield* readWrittenCalls(blocks, settings.takesTools ? prompt.tools.map(({ name }) => name) : []);
   } catch (error) {
     if (signal.aborted) throw signal.reason;
     if (patience.signal.aborted) throw brokenOff("stalled");

@@ -147,6 +147,26 @@ describe("changing", () => {
     expect(read("a.txt")).toBe("c $& c");
   });
 
+  it("takes no text out that the agent only forgot to replace", async () => {
+    test.write("a.txt", "keep");
+    await test.call("read_file", { path: "a.txt" });
+    const edit = { path: "a.txt", old_string: "keep" };
+    expect(await test.call("edit_file", edit)).toEqual(failure("missing_required_param"));
+    expect(read("a.txt")).toBe("keep");
+    await test.call("edit_file", { ...edit, new_string: "" });
+    expect(read("a.txt")).toBe("");
+  });
+
+  it("shows where the text stands with other spaces, or without the numbers of lines", async () => {
+    test.write("a.ts", "one\n\tif (a) {\n\t\tgo();\n\t}\n");
+    await test.call("read_file", { path: "a.ts" });
+    for (const old_string of ["    if (a) {\n        go();", "2\t\tif (a) {\n3\t\t\tgo();"]) {
+      const result = await test.call("edit_file", { path: "a.ts", old_string, new_string: "x" });
+      const message = expect.stringMatching(/from line 2 on.*:\n\tif \(a\) \{\n\t\tgo\(\);$/);
+      expect(result).toMatchObject({ error: { message } });
+    }
+  });
+
   it("touches nothing that the agent doesn't know as it is now", async () => {
     const file = test.write("a.txt", "old");
     const edit = { path: "a.txt", old_string: "o", new_string: "O" };
@@ -195,10 +215,30 @@ it("a link is deleted, and not what it leads to", async () => {
   expect(existsSync(join(test.folder, "linked"))).toBe(false);
 });
 
+it("calls are understood as other programs' tools take them", async () => {
+  const write = { file_path: "a.txt", content: "one\ntwo\n" };
+  expect(await test.call("write_file", write)).toEqual(success({ created: true }));
+  expect(await test.call("read_file", { filename: "a.txt", limit: "1" })).toEqual(
+    success({ content: "one" }),
+  );
+  const edits = JSON.stringify([{ old_string: "one", new_string: "1" }]);
+  expect(await test.call("edit_file", { path: "a.txt", edits })).toEqual(success({ replacements: 1 }));
+  const edit = { path: "a.txt", old_str: "two", new_str: "2" };
+  expect(await test.call("edit_file", edit)).toEqual(success({ replacements: 1 }));
+  expect(read("a.txt")).toBe("1\n2\n");
+});
+
 it("a wrong call is told what is wrong with it", async () => {
   expect(await test.call("read_file", {})).toEqual(failure("missing_required_param"));
   expect(await test.call("read_file", { path: 5 })).toEqual(failure("invalid_param_format"));
-  expect(await test.call("fly", {})).toEqual(failure("host_unsupported"));
+  const small = test.run({ modelContextWindow: 8_192 });
+  expect(await test.call("fly", {}, small)).toMatchObject({
+    error_kind: "host_unsupported",
+    error: { message: expect.stringMatching(/"fly"\. You have: read_file, .*read_terminal\.$/) },
+  });
+  expect(await test.call("todo", { action: "update", id: "9" })).toMatchObject({
+    error: { message: expect.stringContaining("No list is open.") },
+  });
 });
 
 it("a working folder that has vanished is missed, and not made anew", async () => {

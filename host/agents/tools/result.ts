@@ -1,4 +1,5 @@
 import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
+import type { TodoItem } from "#protocol/agent/todo.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { ToolWords } from "../models/history.ts";
 import { type KeptPicture, readPicture } from "./pictures.ts";
@@ -77,12 +78,7 @@ const WORDS: Record<string, (data: Data) => string> = {
   write_file: ({ path, created }) => `${created ? "Created" : "Replaced"} ${path}.`,
   edit_file: ({ path, replacements }) => `Changed ${path} in ${replacements} place(s).`,
   delete_file: ({ path }) => `Deleted ${path}.`,
-  todo: ({ items, closed }) => {
-    if (closed) return "The list is closed.";
-    return (items as { id: string; status: string; content: string }[])
-      .map(({ id, status, content }) => `${id} [${status}] ${content}`)
-      .join("\n");
-  },
+  todo: ({ items, closed }) => (closed ? "The list is closed." : describeTodos(items as TodoItem[])),
   ask_user: (data) => {
     const { questions, skipped, dismissed } = data;
     if (skipped) return `The person did not answer.${dismissed ? ` ${dismissed}` : ""}`;
@@ -96,6 +92,9 @@ const WORDS: Record<string, (data: Data) => string> = {
   read_terminal: describeCommand,
   stop_terminal: describeCommand,
 };
+
+export const describeTodos = (items: readonly TodoItem[]): string =>
+  items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");
 
 function describeCommand(data: Data): string {
   const { stdout, stderr, exit_code, status, killed_reason, session_id, output_file, note } = data;

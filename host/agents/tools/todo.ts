@@ -5,11 +5,13 @@ import {
   TODO_ACTIONS,
   TODO_STATUSES,
   type TodoCall,
+  type TodoItem,
   todoCallsOf,
 } from "#protocol/agent/todo.ts";
 import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunRef, Tool, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
+import { describeTodos } from "./result.ts";
 
 const item = {
   type: "object",
@@ -57,7 +59,7 @@ export function todoTool(messages: ToolSurroundings["messages"]) {
       if (!result.ok)
         throw new ToolFailure(
           result.error_kind,
-          [`${result.message}.`, result.hint].filter(Boolean).join(" "),
+          [`${result.message}.`, result.hint, describeOpen(activeTodos)].filter(Boolean).join(" "),
         );
       answered.set(run.runId, [...known, { id: callId, input: given }]);
       return {
@@ -69,6 +71,10 @@ export function todoTool(messages: ToolSurroundings["messages"]) {
 
   return { tool, endRun: ({ runId }: RunRef) => void answered.delete(runId) };
 }
+
+/** After a summary the agent no longer knows the ids. */
+const describeOpen = (items: readonly TodoItem[]) =>
+  items.length > 0 ? `The list as it is now:\n${describeTodos(items)}` : "No list is open.";
 
 /** A call stands in the conversation before it is answered. */
 function answeredCalls(messages: readonly StoredMessage[], known: readonly TodoCall[]): TodoCall[] {
