@@ -6,6 +6,7 @@ import { safeName } from "../files/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
 import { wordsFor } from "./runs/failure.ts";
+import { NEWS } from "./runs/news.ts";
 import { removeAccount } from "./transcripts/removeAccount.ts";
 
 interface Surroundings {
@@ -37,7 +38,9 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       if (approvalMode) context.change(sessionId, { approvalMode });
       try {
         const session = await engine.open({ userId, organizationId: options.organizationId, sessionId });
-        return await session.start(request);
+        // what only the host may say of a message
+        const triggeredBy = options.triggeredBy === NEWS ? undefined : options.triggeredBy;
+        return await session.start({ ...request, options: { ...options, triggeredBy } });
       } catch (error) {
         return { success: false, error: wordsFor(error), code: codeOf(error) };
       }

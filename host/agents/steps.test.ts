@@ -277,6 +277,36 @@ describe("a command that ended by itself", () => {
   });
 });
 
+it("whatever begins in a conversation begins in the mode that the person has chosen last", async () => {
+  const step = [{ call: "read", input: {} }];
+  const page = await open([
+    step,
+    [{ text: "It runs." }],
+    step,
+    [{ text: "It passed." }],
+    step,
+    [{ text: "Yes." }],
+  ]);
+  await page.ask.startRun(test.request("Run the tests", { agentMode: "agent" }));
+  await page.ended();
+  await page.ask.notifyModeSwitched({ sessionId: test.sessionId, toMode: "plan" });
+  const call = { id: "call_1_0", name: "read", input: {} };
+  const result = { success: true as const, data: {} };
+  const block = { type: "tool_result" as const, tool_use_id: call.id, content: "{}", is_error: false };
+  await surroundings!.commandEnded(lastRun!, { call, result, block, message: "It is through." });
+  await page.ended(2);
+  expect(lastRun!.agentMode).toBe("plan");
+  await page.ask.retryTool({ sessionId: test.sessionId, toolName: "read", input: {} });
+  expect(lastRun!.agentMode).toBe("plan");
+
+  test.restart();
+  const later = test.openPage();
+  await later.ask.watchSession(test.sessionId);
+  await later.ask.startRun(test.request("Go on"));
+  await later.ended();
+  expect(lastRun!.agentMode).toBe("plan");
+});
+
 it("people end a command in the background at any moment, and repeat a call while the agent rests", async () => {
   const page = await open([[{ call: "wait", input: {} }]]);
   await page.ask.startRun(test.request("Wait"));

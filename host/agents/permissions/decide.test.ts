@@ -172,6 +172,14 @@ test.each<[string, AccessFacts, string, string]>([
   ["writes", path({ kind: "write" }), "deny plan_blocked", "deny plan_guard"],
   ["runs a command", command(), "deny plan_blocked", "deny plan_blocked"],
   ["asks the person", { kind: "question" }, "deny plan_blocked", "allow"],
+  ["keeps its list", { kind: "object", name: "todo", writes: true }, "deny plan_blocked", "allow"],
+  ["reads records", { kind: "object", name: "record", writes: false }, "deny plan_blocked", "allow"],
+  [
+    "writes records",
+    { kind: "object", name: "record", writes: true },
+    "deny plan_blocked",
+    "deny plan_blocked",
+  ],
 ])("who only asks or plans lets an agent that %s", (_what, access, asking, planning) => {
   const decideFor = (agentMode: Rules["agentMode"]) => {
     const { effect, reason } = decide({ accesses: [access] }, rules({ agentMode, mode: "full_access" }));

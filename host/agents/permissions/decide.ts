@@ -81,6 +81,12 @@ export interface Rules {
   hasBox: boolean;
 }
 
+/** Whether boxes hold commands now. Full access lifts that, but not for who only asks or plans. */
+export const usesBox = ({ mode, agentMode, hasBox }: Rules): boolean =>
+  hasBox && (mode !== "full_access" || changesNothing(agentMode));
+
+export const changesNothing = (mode: AgentMode): boolean => mode === "ask" || mode === "plan";
+
 export interface Decision {
   effect: "allow" | "ask" | "deny";
   reason: DecisionReason;
@@ -109,10 +115,10 @@ const strictnessOf = ({ effect, risk }: Decision) =>
 
 /** Who only asks or plans wants nothing changed. */
 function decideByMode(access: AccessFacts, { agentMode }: Rules): Decision | undefined {
-  if (agentMode !== "ask" && agentMode !== "plan") return undefined;
+  if (!changesNothing(agentMode)) return undefined;
   if (access.kind === "read" || (access.kind === "command" && access.isReading && !access.outside))
     return undefined;
-  if (agentMode === "plan" && (access.kind === "object" || access.kind === "question")) return undefined;
+  if (agentMode === "plan" && (access.kind === "question" || isForPlanning(access))) return undefined;
   const isWrite = access.kind === "write" || access.kind === "delete";
   if (agentMode === "plan" && isWrite)
     return deny({
@@ -122,6 +128,10 @@ function decideByMode(access: AccessFacts, { agentMode }: Rules): Decision | und
     });
   return deny({ type: "plan_blocked", mode: agentMode });
 }
+
+/** What a plan is made with: all that can be read, and the plan itself. */
+const isForPlanning = (access: AccessFacts): boolean =>
+  access.kind === "object" && (!access.writes || ["todo", "plan", "mode"].includes(access.name));
 
 function decideByLimit({ from, name, action }: NonNullable<CallFacts["limit"]>): Decision {
   if (from === "device" && action === "ask")

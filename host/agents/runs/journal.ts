@@ -1,9 +1,10 @@
 import { glob, rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { RunOptions } from "#protocol/agent/operations.ts";
+import type { AgentMode, RunOptions } from "#protocol/agent/operations.ts";
 import { readJson, writePrivately } from "../../core/files.ts";
 import { appendLine, readLines } from "../../core/jsonLines.ts";
 import type { SessionRef } from "../contracts.ts";
+import { sentIn } from "./mode.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 
 /** What a run was asked, and how far it got. */
@@ -20,6 +21,11 @@ export type RunRecordState = "queued" | "running" | "completed" | "failed" | "ca
 
 type Change = Partial<RunRecord> & { runId: string };
 
+/** What the agent may do at all in this conversation, from then on. */
+interface ModeSwitch {
+  agentMode: AgentMode;
+}
+
 export type Journal = Awaited<ReturnType<typeof openJournal>>;
 
 /** Lies beside the runs while one of them is unfinished, so that the next start finds the session. */
@@ -32,7 +38,8 @@ export async function openJournal(accounts: string, session: SessionRef) {
   const mark = join(folder, UNFINISHED);
   const runs = new Map<string, RunRecord>();
   let isMarked = false;
-  for (const change of await readLines<Change>(file)) apply(change);
+  let agentMode: AgentMode = "agent";
+  for (const change of await readLines<Change | ModeSwitch>(file)) apply(change);
 
   return {
     runs: (): readonly RunRecord[] => [...runs.values()],
@@ -49,6 +56,14 @@ export async function openJournal(accounts: string, session: SessionRef) {
       await appendLine(file, change);
     },
 
+    agentMode: () => agentMode,
+
+    async switchMode(next: AgentMode) {
+      if (next === agentMode) return;
+      apply({ agentMode: next });
+      await appendLine(file, { agentMode: next } satisfies ModeSwitch);
+    },
+
     /** Nothing is under way or waits any more. */
     async settled() {
       isMarked = false;
@@ -56,10 +71,17 @@ export async function openJournal(accounts: string, session: SessionRef) {
     },
   };
 
-  function apply(change: Change) {
+  function apply(change: Change | ModeSwitch) {
+    if ("agentMode" in change) {
+      agentMode = change.agentMode;
+      return;
+    }
     const known = runs.get(change.runId);
     if (known) Object.assign(known, change);
-    else if (change.options) runs.set(change.runId, change as RunRecord);
+    else if (change.options) {
+      runs.set(change.runId, change as RunRecord);
+      agentMode = sentIn(change as RunRecord) ?? agentMode;
+    }
   }
 }
 

@@ -14,6 +14,7 @@ import { ABORT_PATIENCE_MS } from "./constants.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
+import { modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
 import { recoverRuns } from "./recovery.ts";
 import { NORVANE_ENDS, type RunEnd } from "./run.ts";
@@ -114,6 +115,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     switchMode(mode: string): boolean {
       const next = AGENT_MODES.find((known) => known === mode);
       if (!next) return false;
+      void noting("the agent's mode can't be kept", journal.switchMode(next));
       if (active) active.turn.run.agentMode = next;
       line.dismissOpen("The person has changed what you may do.");
       return true;
@@ -155,7 +157,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         messageId: last.options.clientMessageId,
         traceId: randomUUID(),
         options: last.options,
-        agentMode: last.options.agentMode ?? "agent",
+        agentMode: journal.agentMode(),
         signal: new AbortController().signal,
       };
       const call = { id: randomUUID(), name, input };
@@ -212,6 +214,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     waiting = waiting.filter((run) => run !== record);
     const turn = createTurn(record, {
       session: ref,
+      agentMode: modeOfRun(record, journal.agentMode()),
       services: around,
       openTranscript,
       journal,

@@ -8,6 +8,7 @@ import type {
   ToolProgressNotice,
 } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { AgentMode } from "#protocol/agent/operations.ts";
 import type { RunStatus } from "#protocol/api/chat.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
@@ -54,6 +55,7 @@ export interface PromptReading {
 
 interface TurnSurroundings {
   session: SessionRef;
+  agentMode: AgentMode;
   services: RunServices;
   openTranscript(): Promise<Transcript>;
   journal: Journal;
@@ -81,7 +83,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
     messageId: options.clientMessageId,
     traceId: randomUUID(),
     options,
-    agentMode: options.agentMode ?? "agent",
+    agentMode: around.agentMode,
     signal: stop.signal,
   };
   /** What was told of the calls under way. */

@@ -217,9 +217,12 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
 
   it("is kept from the files when the person only asks", async () => {
     test.write("a.txt", "a");
+    test.state.mode = "full_access";
     const asking = test.run({}, { agentMode: "ask" });
     const read = await test.call("run_terminal_command", { command: "cat a.txt" }, asking);
     expect(dataOf(read).stdout).toBe("a");
+    const first = await test.call("run_terminal_command", { command: "cat /proc/1/comm" }, asking);
+    expect(dataOf(first).stdout).toBe("bwrap");
     const change = await test.call("run_terminal_command", { command: "touch b.txt" }, asking);
     expect(change).toMatchObject({ error_kind: "mode_restricted" });
   });

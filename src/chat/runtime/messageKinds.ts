@@ -2,20 +2,15 @@ import { isRecord } from "#src/bridge/values.ts";
 import { blocksOf } from "./messageBlocks.ts";
 import type { ChatMessage } from "./types.ts";
 
-/** Which messages a person sees. Others travel in the same list, for the agent alone. */
+/** Which messages a person sees. Others travel in the same list, for the agent alone: the host says so, never their text. */
 
 /** Written by Norvane for the agent. */
-export function isContextPreambleMessage({ role, content = "", metadata }: ChatMessage): boolean {
-  if (metadata?.share_briefing === true || metadata?.share_contract === true) return true;
-  return role !== "assistant" && HIDDEN_START.test(content);
-}
-
-const HIDDEN_START = /^\s*<(context\s+type="(environment|agent-profile|external-archive)"|identity\b)/;
+export const isContextPreambleMessage = ({ metadata }: ChatMessage): boolean =>
+  metadata?.share_briefing === true || metadata?.share_contract === true;
 
 /** Tells the agent that work in the background has ended: the person reads one line of it. */
-export const isPushNotification = ({ role, content = "", metadata }: ChatMessage): boolean =>
-  role !== "assistant" &&
-  (metadata?.triggered_by === "push-notification" || content.includes("<task-notification"));
+export const isPushNotification = ({ role, metadata }: ChatMessage): boolean =>
+  role !== "assistant" && metadata?.triggered_by === "push-notification";
 
 /** Older context was condensed here. */
 export const isCompactionSummary = ({ message_kind }: ChatMessage): boolean =>

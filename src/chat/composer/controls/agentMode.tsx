@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
 import { CHAT } from "#protocol/api/chat.ts";
+import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
@@ -72,6 +73,7 @@ export async function stepAgentMode({ scopeKey, sessionId }: WritingPlace): Prom
     await steps(sessionId, async () => {
       const agent_mode = modeAfter(getSessionById(sessionId)?.agent_mode ?? usual);
       await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body: { agent_mode } });
+      await notifyModeSwitched({ sessionId, toMode: agent_mode });
       if (isSameAccount()) updateSessionInCaches(sessionId, { agent_mode });
     });
   } catch (error) {

@@ -58,7 +58,13 @@ test("quick steps through the modes leave none out, and one that the server refu
   const session = { id: "s", space_id: "w", agent_mode: "agent" } as ChatSession;
   useChatStore.getState().upsertSessionInSpace("w", session);
   const call = vi.spyOn(apiService, "call").mockResolvedValue(session);
+  const notifyModeSwitched = vi.fn(async () => ({ success: true }));
+  vi.stubGlobal("Norvane", { agentEngine: { notifyModeSwitched } });
   await Promise.all([stepAgentMode(place), stepAgentMode(place)]);
+  expect(notifyModeSwitched.mock.calls).toEqual([
+    [{ sessionId: "s", toMode: "plan" }],
+    [{ sessionId: "s", toMode: "ask" }],
+  ]);
   expect(call.mock.calls.map(([, options]) => options)).toMatchObject([
     { body: { agent_mode: "plan" } },
     { body: { agent_mode: "ask" } },

@@ -1,0 +1,19 @@
+import type { AgentMode } from "#protocol/agent/operations.ts";
+import { NEWS } from "./news.ts";
+import type { RunRecord } from "./journal.ts";
+
+/** From what changes nothing to what may do all. */
+const BY_FREEDOM: AgentMode[] = ["ask", "plan", "agent", "group"];
+
+/**
+ * In which mode a run begins: in that of the conversation, whoever begins it. A message that was sent in a stricter one
+ * keeps that.
+ */
+export function modeOfRun({ options }: Pick<RunRecord, "options">, inForce: AgentMode): AgentMode {
+  const own = sentIn({ options }) ?? inForce;
+  return BY_FREEDOM.indexOf(own) < BY_FREEDOM.indexOf(inForce) ? own : inForce;
+}
+
+/** In which mode the person has sent a message; nothing for what no person has sent. */
+export const sentIn = ({ options }: Pick<RunRecord, "options">): AgentMode | undefined =>
+  options.triggeredBy === NEWS ? undefined : options.agentMode;
