@@ -1,7 +1,9 @@
-import { lstat } from "node:fs/promises";
-import { dirname, extname } from "node:path";
+import { lstat, mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, dirname, extname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Grants, Owner } from "../files/grants.ts";
+import { safeName } from "../files/safeName.ts";
 import { open, start } from "./openExternal.ts";
 
 type Outcome = { success: boolean; error?: string };
@@ -21,10 +23,16 @@ export function createFileOpener(grants: Grants, ownerOfPage: () => Promise<Owne
       const path = await find(named);
       const found = path && (await lstat(path).catch(() => null));
       if (!path || !found) return { success: false, error: path ? GONE : NOT_OPEN };
-      const isProgram = PROGRAMS.includes(extname(path).toLowerCase());
-      if (isProgram)
-        return { success: false, error: "This file is a program. Start it yourself if you trust it." };
-      return (await open(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
+      return openInProgram(path);
+    },
+
+    async openCopy(name: string, content: Uint8Array): Promise<Outcome> {
+      const ending = /\.\w+$/.exec(name)?.[0] ?? "";
+      const folder = await mkdtemp(join(tmpdir(), "norvane-opened-"));
+      const path = join(folder, safeName(basename(name, ending)) + ending);
+      // what somebody wrote into the copy would be lost
+      await writeFile(path, content, { mode: 0o400 });
+      return openInProgram(path);
     },
 
     async showItemInFolder(named: string): Promise<Outcome> {
@@ -33,6 +41,12 @@ export function createFileOpener(grants: Grants, ownerOfPage: () => Promise<Owne
       return (await show(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
     },
   };
+}
+
+async function openInProgram(path: string): Promise<Outcome> {
+  if (PROGRAMS.includes(extname(path).toLowerCase()))
+    return { success: false, error: "This file is a program. Start it yourself if you trust it." };
+  return (await open(path)) ? { success: true } : { success: false, error: NO_PROGRAM };
 }
 
 const NOT_OPEN = "This place was not opened in Norvane.";

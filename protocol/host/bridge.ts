@@ -38,6 +38,8 @@ export interface NorvaneBridge {
   openExternal(url: string): Promise<{ success: boolean }>;
   /** With the program that the person has for such files. Programs themselves are not started. */
   openPath(path: string): Promise<{ success: boolean; error?: string }>;
+  /** The same for a file that lies nowhere here: the program gets a copy, which can only be read. */
+  openCopy(name: string, content: Uint8Array): Promise<{ success: boolean; error?: string }>;
   /** In the system's own window for files. */
   showItemInFolder(path: string): Promise<{ success: boolean; error?: string }>;
 

@@ -22,6 +22,7 @@ export const OPERATIONS = {
   getArch: "page",
   openExternal: "call",
   openPath: "legacy",
+  openCopy: "secret",
   showItemInFolder: "legacy",
   showOpenDialog: "page",
   showSaveDialog: "page",

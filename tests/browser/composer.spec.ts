@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
@@ -43,31 +43,62 @@ test("a file whose upload broke off goes on with the connection, without a press
   await expect(page.getByRole("button", { name: "View image: corner.png" })).toBeVisible();
 });
 
-test("a dropped folder goes along as a whole, once its person has opened it to the agent", async ({
-  demo,
-  page,
-}) => {
-  demo.models.play(() => [{ text: "Good." }]);
-  const home = realpathSync(mkdtempSync(join(tmpdir(), "norvane-home-")));
-  const folder = join(home, "Documents", "receipts");
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, "taxi.txt"), "12.50");
-  // the host, which runs in this process, looks for it there
+test.describe("with a home folder", () => {
+  // the host runs in this process
   const ownHome = process.env.HOME;
-  process.env.HOME = home;
-  await open(page, demo);
-  await dropFile(page, folder);
-  await screenSays(page, folder);
-  process.env.HOME = ownHome;
-  await page.keyboard.press("Tab");
-  await page.keyboard.press("Enter");
-  await expect(page.getByRole("button", { name: "Remove receipts" })).toBeVisible();
-  await composer(page).fill("What did I spend?");
-  await page.keyboard.press("Enter");
-  await expect(page.getByText("Good.")).toBeVisible();
-  expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages)).toContain(folder);
-  rmSync(home, { recursive: true });
+  let home: string;
+  test.beforeEach(() => {
+    home = realpathSync(mkdtempSync(join(tmpdir(), "norvane-home-")));
+    process.env.HOME = home;
+  });
+  test.afterEach(() => {
+    process.env.HOME = ownHome;
+    rmSync(home, { recursive: true });
+  });
+
+  test("a dropped folder goes along as a whole, once its person has opened it to the agent", async ({
+    demo,
+    page,
+  }) => {
+    demo.models.play(() => [{ text: "Good." }]);
+    const folder = join(home, "Documents", "receipts");
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "taxi.txt"), "12.50");
+    await open(page, demo);
+    await dropFile(page, folder);
+    await screenSays(page, folder);
+    await page.keyboard.press("Tab");
+    await page.keyboard.press("Enter");
+    await expect(page.getByRole("button", { name: "Remove receipts" })).toBeVisible();
+    await composer(page).fill("What did I spend?");
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Good.")).toBeVisible();
+    expect(JSON.stringify(demo.models.requests.at(-1)!.body.messages)).toContain(folder);
+  });
+
+  test("a file that went with a message can be had again, also one that no tab can show", async ({
+    demo,
+    page,
+  }) => {
+    demo.models.play(() => [{ text: "Good." }]);
+    mkdirSync(join(home, "Downloads"));
+    const buffer = Buffer.from("PK\0\0prices");
+    await open(page, demo);
+    await page.locator("input[type=file]").setInputFiles({ name: "prices.xlsx", mimeType: XLSX, buffer });
+    await expect(page.getByRole("button", { name: "prices.xlsx", exact: true })).toBeVisible();
+    await page.keyboard.press("Enter");
+    await expect(page.getByText("Good.")).toBeVisible();
+
+    await page.getByRole("button", { name: "prices.xlsx", exact: true }).click();
+    await page.getByRole("tabpanel").getByRole("button", { name: "Save as…" }).first().click();
+    await screenSays(page, "Save file");
+    await page.keyboard.press("Enter");
+    await expect(page.getByText(/^Saved to/)).toBeVisible();
+    expect(readFileSync(join(home, "Downloads", "prices.xlsx"))).toEqual(buffer);
+  });
 });
+
+const XLSX = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
 
 /** As the system's file manager does. */
 async function dropFile(page: Page, path: string) {

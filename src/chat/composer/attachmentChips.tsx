@@ -4,6 +4,8 @@ import { useTranslation } from "react-i18next";
 import { removeAttachment, retryUpload } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
+import { openerOfReference } from "#src/chat/view/openReference.ts";
+import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -22,19 +24,21 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
     }));
   return (
     <ul className="flex flex-wrap gap-1.5 px-3 pt-2.5">
-      {contextRefs.map(({ id, type, label, preview }) => (
+      {contextRefs.map((ref) => (
         <Chip
-          key={id}
-          sign={<ContextRefIcon type={type} />}
-          label={label}
-          explanation={preview ?? label}
-          onRemove={() => removeRef(id)}
+          key={ref.id}
+          sign={<ContextRefIcon type={ref.type} />}
+          label={ref.label}
+          explanation={ref.preview ?? ref.label}
+          onPress={openerOfReference(ref, scopeKey)}
+          onRemove={() => removeRef(ref.id)}
         />
       ))}
       {attachments.map((attachment) => (
         <AttachmentChip
           key={attachment.id}
           attachment={attachment}
+          scopeKey={scopeKey}
           onRemove={() => removeAttachment(scopeKey, attachment.id)}
         />
       ))}
@@ -42,13 +46,20 @@ export function ComposerParts({ scopeKey }: { scopeKey: string }) {
   );
 }
 
-function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove: () => void }) {
+interface AttachmentChipProps {
+  attachment: ChatAttachment;
+  scopeKey: string;
+  onRemove: () => void;
+}
+
+function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps) {
   const { t } = useTranslation("chat");
-  const { filename, size, status, uploadProgress = 0, error } = attachment;
+  const { id, filename, size, status, fileId, uploadProgress = 0, error } = attachment;
   const isPicture = attachment.type === "image";
   const percent = Math.round(uploadProgress * 100);
   const isOnItsWay = status === "uploading" || status === "pending";
   const canRetry = status === "error" && attachment.file !== undefined;
+  const open = fileId ? () => openStoredFile({ fileId, name: filename }, scopeKey) : undefined;
   const sign = () => {
     if (isOnItsWay) return <Spinner size={14} />;
     if (status === "error") return <CircleAlert size={14} />;
@@ -64,7 +75,7 @@ function AttachmentChip({ attachment, onRemove }: { attachment: ChatAttachment; 
       label={filename}
       isFailed={status === "error"}
       remark={isOnItsWay ? `${percent}%` : canRetry && t("common:retry")}
-      onPress={canRetry ? () => retryUpload(attachment.id) : undefined}
+      onPress={canRetry ? () => retryUpload(id) : open}
       explanation={
         <>
           {isPicture && (

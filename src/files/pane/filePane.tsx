@@ -3,6 +3,7 @@ import { useCallback, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
+import { saveStoredFile, type StoredFile } from "#src/opening/storedFiles.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
@@ -28,6 +29,7 @@ export interface FilePaneProps {
 export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey }: FilePaneProps) {
   const path = text(meta?.["path"]);
   const name = title || fileNameOf(path ?? id);
+  const stored = path ? undefined : { fileId: id, name };
   const line = typeof meta?.["line"] === "number" ? meta["line"] : undefined;
   const { data: content, error, refetch } = useFileContent(path ? { path } : { fileId: id }, name);
   const place = `${tabScopeKey}/${tabKey}`;
@@ -45,6 +47,7 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey
       <PathRow
         name={name}
         path={path}
+        stored={stored}
         folder={text(meta?.["working_dir"])}
         {...(isMarkdown && { isSource, onSourceChange: showSource })}
       />
@@ -65,7 +68,7 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey
       ) : "text" in content ? (
         <Text content={content} name={name} line={line} place={place} />
       ) : (
-        <Unreadable kind={content.kind} path={path} />
+        <Unreadable kind={content.kind} path={path} stored={stored} />
       )}
     </div>
   );
@@ -163,11 +166,12 @@ function Embedded({ content, name }: { content: Blob | string; name: string }) {
 interface UnreadableProps {
   kind?: "binary" | "missing" | "closed";
   path?: string | undefined;
+  stored?: StoredFile | undefined;
   description?: string;
   onRetry?: () => void;
 }
 
-function Unreadable({ kind, path, description, onRetry }: UnreadableProps) {
+function Unreadable({ kind, path, stored, description, onRetry }: UnreadableProps) {
   const { t } = useTranslation("context");
   const isBinary = kind === "binary";
   const texts = {
@@ -191,7 +195,9 @@ function Unreadable({ kind, path, description, onRetry }: UnreadableProps) {
       title={title}
       description={hint}
       action={
-        isBinary && path ? (
+        isBinary && stored ? (
+          <Button onClick={() => void saveStoredFile(stored)}>{t("file.saveAs", "另存为…")}</Button>
+        ) : isBinary && path ? (
           <Button onClick={() => void norvane()?.openPath?.(path)}>
             {t("folder.labels.openWithDefault", "用默认应用打开")}
           </Button>

@@ -1,7 +1,8 @@
-import { ChevronRight, ExternalLink, FolderOpen } from "lucide-react";
+import { ChevronRight, Download, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
+import { openStoredFileOutside, saveStoredFile, type StoredFile } from "#src/opening/storedFiles.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -13,6 +14,7 @@ export interface PathRowProps {
   name: string;
   /** Nothing for a file that was uploaded. */
   path?: string | undefined;
+  stored?: StoredFile | undefined;
   /** The folder in which the path begins to be of interest. */
   folder?: string | undefined;
   /** Where a text can also be read as it is meant to look. */
@@ -21,7 +23,7 @@ export interface PathRowProps {
 }
 
 /** Where the file lies, and what can be done with it. */
-export function PathRow({ name, path, folder, isSource = false, onSourceChange }: PathRowProps) {
+export function PathRow({ name, path, stored, folder, isSource = false, onSourceChange }: PathRowProps) {
   const { t } = useTranslation("context");
   const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
   const open = async (how: "openPath" | "showItemInFolder") => {
@@ -51,6 +53,24 @@ export function PathRow({ name, path, folder, isSource = false, onSourceChange }
             { value: "source", label: t("file.source", "源码") },
           ]}
         />
+      )}
+      {stored && (
+        <>
+          <IconButton
+            size="small"
+            label={t("file.saveAs", "另存为…")}
+            onClick={() => void saveStoredFile(stored)}
+          >
+            <Download size={14} />
+          </IconButton>
+          <IconButton
+            size="small"
+            label={t("folder.labels.openWithDefault", "用默认应用打开")}
+            onClick={() => void openStoredFileOutside(stored)}
+          >
+            <ExternalLink size={14} />
+          </IconButton>
+        </>
       )}
       {path && (
         // beside another file there may be room for its name or for all buttons

@@ -1,15 +1,21 @@
 import { useQuery } from "@tanstack/react-query";
-import { File, ImageOff } from "lucide-react";
-import { useState } from "react";
+import { Download, ExternalLink, File, ImageOff, PanelRight } from "lucide-react";
+import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
 import { writeAttachmentDragData } from "#src/chat/runtime/dragData.ts";
-import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
-import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import {
+  openStoredFile,
+  openStoredFileOutside,
+  saveStoredFile,
+  type StoredFile,
+} from "#src/opening/storedFiles.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { Chip } from "#src/ui/chips.tsx";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 
 export interface AttachmentProps {
   attachment: MessageAttachment;
@@ -18,12 +24,19 @@ export interface AttachmentProps {
 
 /** A file that went with a message. Dragged to the composer, it goes with the next one, too. */
 export function Attachment(props: AttachmentProps) {
-  const { attachment } = props;
+  const { attachment, tabScopeKey } = props;
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null);
+  const stored = storedFileOf(attachment);
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    setMenu({ x: event.clientX, y: event.clientY });
+  };
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard it opens as a tab, which the composer's menu offers
     <div
       className="flex max-w-full min-w-0"
-      draggable={Boolean(attachment.file_id)}
+      draggable={Boolean(stored)}
+      {...(stored && { onContextMenu: openMenu })}
       onDragStart={({ dataTransfer }) => {
         // selected text can be dragged from anywhere
         if (!attachment.file_id) return;
@@ -32,20 +45,79 @@ export function Attachment(props: AttachmentProps) {
       }}
     >
       <AttachmentLook {...props} />
+      {stored && (
+        <StoredFileMenu
+          file={stored}
+          tabScopeKey={tabScopeKey}
+          position={menu}
+          onClose={() => setMenu(null)}
+        />
+      )}
     </div>
+  );
+}
+
+interface StoredFileMenuProps {
+  file: StoredFile;
+  tabScopeKey: string | null;
+  position: { x: number; y: number } | null;
+  onClose: () => void;
+}
+
+function StoredFileMenu({ file, tabScopeKey, position, onClose }: StoredFileMenuProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <ContextMenu open={position !== null} anchorPosition={position} onClose={onClose}>
+      <ContextMenuEntries
+        entries={[
+          {
+            label: t("card.openFile.previewInWorkbench", "在此预览"),
+            icon: <PanelRight />,
+            onSelect: () => openStoredFile(file, tabScopeKey),
+          },
+          {
+            label: t("card.openFile.openWithDefault", "用系统默认应用打开"),
+            icon: <ExternalLink />,
+            onSelect: () => void openStoredFileOutside(file),
+          },
+          {
+            label: t("context:file.saveAs", "另存为…"),
+            icon: <Download />,
+            onSelect: () => void saveStoredFile(file),
+          },
+        ]}
+      />
+    </ContextMenu>
   );
 }
 
 /** A picture shows itself, all others their names. */
 function AttachmentLook({ attachment, tabScopeKey }: AttachmentProps) {
-  const open = openerOf(attachment, tabScopeKey);
+  const { t } = useTranslation("chat");
+  const stored = storedFileOf(attachment);
+  const open = stored && (() => openStoredFile(stored, tabScopeKey));
   if (attachment.type === "image" && (attachment.url || attachment.file_id))
     return <AttachedPicture attachment={attachment} open={open} />;
   return (
     <Chip
       icon={<File aria-hidden />}
       label={attachment.filename}
-      trailing={attachment.size > 0 && formatFileSize(attachment.size)}
+      trailing={
+        <span className="flex items-center gap-1.5">
+          {attachment.size > 0 && formatFileSize(attachment.size)}
+          {stored && (
+            <button
+              type="button"
+              title={t("input.download")}
+              aria-label={`${t("input.download")} ${attachment.filename}`}
+              onClick={() => void saveStoredFile(stored)}
+              className="hover:text-foreground"
+            >
+              <Download aria-hidden />
+            </button>
+          )}
+        </span>
+      }
       {...(open && { onPress: open })}
     />
   );
@@ -102,8 +174,5 @@ function AttachedPicture({
   );
 }
 
-function openerOf({ file_id, filename }: MessageAttachment, tabScopeKey: string | null) {
-  if (!file_id) return undefined;
-  const link = serializeSelfFormat({ type: "file", id: file_id, meta: { title: filename } });
-  return () => void openResourceUrlInSpace(link, tabScopeKey);
-}
+const storedFileOf = ({ file_id, filename }: MessageAttachment): StoredFile | undefined =>
+  file_id ? { fileId: file_id, name: filename } : undefined;

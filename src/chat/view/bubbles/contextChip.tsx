@@ -14,17 +14,12 @@ import {
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
-import { text } from "#src/bridge/values.ts";
 import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
-import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
-import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
-import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
-import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
 import { useState } from "react";
-import { isOpenable } from "../tools/webAddress.ts";
+import { openerOfReference } from "../openReference.ts";
 
 const ICONS: Partial<Record<string, LucideIcon>> = {
   table: Table2,
@@ -59,7 +54,7 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
   const reference = contextRefFromBlock(block);
   if (!reference) return null;
   const Icon = ICONS[reference.type] ?? Link2;
-  const open = openerOf(reference, tabScopeKey);
+  const open = openerOfReference(reference, tabScopeKey);
   const quoted = reference.preview?.trim();
   const press = quoted ? () => setOpen(true) : open;
   return (
@@ -80,26 +75,3 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
     </Popover>
   );
 }
-
-/** Nothing for what has no place of its own. */
-function openerOf(
-  { type, resourceId, spaceId, label, meta }: ComposerContextRef,
-  tabScopeKey: string | null,
-): (() => void) | undefined {
-  if (type === "mcp_server") return undefined;
-  if (type === "conversation_reference")
-    return () => void enterChatSession(spaceId ?? null, resourceId, { verifySessionExists: true });
-  const line = Number(meta?.startLine) || undefined;
-  const isAddress = ["web_selection", "web_annotation", "webpage"].includes(type);
-  if (isAddress && !isOpenable(resourceId)) return undefined;
-  const isPath = ["code_file", "code_selection", "folder"].includes(type);
-  const address = isAddress
-    ? resourceId
-    : isPath
-      ? pathFrom(text(meta?.rootPath), resourceId) + (line ? `#L${line}` : "")
-      : serializeSelfFormat({ type, id: resourceId, meta: { title: label } });
-  return () => void openResourceUrlInSpace(address, tabScopeKey);
-}
-
-const pathFrom = (folder: string | undefined, path: string) =>
-  folder && !path.startsWith("/") && !/^[a-z]:/i.test(path) ? `${folder}/${path}` : path;

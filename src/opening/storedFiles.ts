@@ -1,0 +1,52 @@
+import { STORAGE } from "#protocol/api/storage.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { apiService } from "#src/services/api.ts";
+import { bridgedFetch } from "#src/services/bridgedFetch.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { serializeSelfFormat } from "./resourcePointer.ts";
+import { openResourceUrlInSpace } from "./resourceRouter.ts";
+
+/** A file that somebody has uploaded, such as one of a message. */
+export interface StoredFile {
+  fileId: string;
+  name: string;
+}
+
+const log = createLogger("StoredFiles");
+
+/** As a tab. */
+export function openStoredFile({ fileId, name }: StoredFile, tabScopeKey: string | null): void {
+  const link = serializeSelfFormat({ type: "file", id: fileId, meta: { title: name } });
+  void openResourceUrlInSpace(link, tabScopeKey);
+}
+
+/** Where the person wants it. */
+export const saveStoredFile = (file: StoredFile): Promise<void> =>
+  withContent(file, async (content) => {
+    const result = await saveBlobWithDialog(content, file.name);
+    if (result.status === "saved")
+      toast.success(i18n.t("context:file.saved", "已保存到 {{path}}", { path: result.path }));
+  });
+
+/** A copy of it, in the program that the person has for such files. */
+export const openStoredFileOutside = (file: StoredFile): Promise<void> =>
+  withContent(file, async (content) => {
+    const opened = await norvane()?.openCopy?.(file.name, new Uint8Array(await content.arrayBuffer()));
+    if (!opened?.success) toast.warning(i18n.t("context:openFile.noProgram", "没有可以打开它的程序"));
+  });
+
+async function withContent({ fileId }: StoredFile, take: (content: Blob) => Promise<void>): Promise<void> {
+  try {
+    const { access_url: address } = await apiService.call(STORAGE.FILE(fileId));
+    const answer = await bridgedFetch(address);
+    if (!answer.ok) throw new Error(`The storage answers ${answer.status}.`);
+    await take(await answer.blob());
+  } catch (error) {
+    log.error("a stored file can't be had:", error);
+    toast.error(failureText(error, i18n.t("context:file.closed", "无法读取此文件")));
+  }
+}
