@@ -159,10 +159,19 @@ export interface ToolSurroundings {
   commandEnded(run: RunRef, ended: FinishedCall & { message: string }): Promise<void>;
 }
 
+/** Where a run's tools work. */
+export interface Whereabouts {
+  /** Relative paths start there. */
+  folder: string;
+  /** Commands see neither the person's keys nor their documents. */
+  isBoxed: boolean;
+}
+
 /** Runs the calls of one model message: reading ones beside each other, the others in their order. */
 export interface ToolRunner {
   /** What this session's agent may use now, for the model. */
   describe(run: RunRef): Promise<readonly ToolDescription[]>;
+  whereabouts(run: RunRef): Promise<Whereabouts>;
   /** Every call gets its result, also a refused, failed or aborted one, in the order in which they end. */
   runAll(calls: readonly ToolCall[], run: RunRef): AsyncIterable<FinishedCall>;
   /** After a run's last call, also an aborted one's: keeps what it left behind, for the file history. */

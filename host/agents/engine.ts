@@ -153,7 +153,8 @@ export function createEngine({
           const agent = await agentOf(run);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
-          return { system: instructionsFor(run, agent, reading.model), messages };
+          const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
+          return { system: instructionsFor(run, agent, place), messages };
         },
         readLimits: () => ceilings.refresh(ref),
         maxSteps: () => MAX_STEPS,

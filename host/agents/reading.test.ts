@@ -1,4 +1,5 @@
-import { basename } from "node:path";
+import { readFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import sharp from "sharp";
 import { afterEach, describe, expect, it } from "vitest";
 import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
@@ -86,4 +87,15 @@ describe("what people attach", () => {
     expect(asked).toMatch(/^user: \(jpeg 1568 × 1176\) [^(]/);
     expect(asked).toMatch(/cat\.jpg .* lies at attachments\/\S+cat\.jpg,/);
   });
+});
+
+it("an agent knows where its files land, also in a workspace without a folder", async () => {
+  const write = { call: "write_file", input: { path: "notes.md", contents: "Notes" } };
+  const { page, approve } = await open([[write], [{ text: "Done" }]]);
+  await page.ask.startRun(test.request("Take notes"));
+  await approve(1);
+  await page.ended();
+  const system = textOf(test.models.requests[0]!.body.messages[0]!.content);
+  const [, folder = ""] = /You work in the folder (.+), on /.exec(system) ?? [];
+  expect(readFileSync(join(folder, "notes.md"), "utf8")).toBe("Notes");
 });

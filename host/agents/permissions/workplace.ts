@@ -36,14 +36,15 @@ export interface WorkplaceOptions {
 
 export async function findWorkplace(
   { accounts, ownData, grants, allowances }: WorkplaceOptions,
-  { session, options }: RunRef,
+  run: RunRef,
 ): Promise<Workplace> {
+  const { session, options } = run;
   const owner = { accountId: session.userId, organizationId: session.organizationId };
   const where = { session, workspaceId: options.spaceId ?? options.workspaceId };
   const [{ folders, answers }, known, root, home, data] = await Promise.all([
     allowances.of(where),
     grants.list(owner.accountId),
-    findRoot(),
+    findRoot(grants, run),
     realPath(homedir()),
     realPath(ownData),
   ]);
@@ -67,12 +68,12 @@ export async function findWorkplace(
     ownData: data,
     sessionFolder: await realPath(sessionFolder(accounts, session)),
   };
+}
 
-  /** A workspace without a folder works in one of its own. */
-  async function findRoot(): Promise<string> {
-    if (options.workingDir)
-      return realPath(resolve(homedir(), options.workingDir.replace(/^~(?=\/|$)/, ".")));
-    const organization = options.organizationName || "Norvane";
-    return realPath(await grants.makeOwnFolder(owner, organization, options.spaceName || "Agent"));
-  }
+/** Where relative paths start. A workspace without a folder works in one of its own. */
+export async function findRoot(grants: Grants, { session, options }: RunRef): Promise<string> {
+  if (options.workingDir) return realPath(resolve(homedir(), options.workingDir.replace(/^~(?=\/|$)/, ".")));
+  const owner = { accountId: session.userId, organizationId: session.organizationId };
+  const organization = options.organizationName || "Norvane";
+  return realPath(await grants.makeOwnFolder(owner, organization, options.spaceName || "Agent"));
 }

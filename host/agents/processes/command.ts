@@ -76,6 +76,9 @@ export async function startCommand(options: CommandStart): Promise<RunningComman
   return follow(spawn(program, args, { cwd, env, detached, stdio, windowsHide: true }), onOutput);
 }
 
+/** As people call it. */
+export const shellName = () => (shellFor("")[0].startsWith("powershell") ? "PowerShell" : "bash");
+
 function shellFor(command: string): [program: string, args: string[]] {
   if (process.platform !== "win32") return ["/bin/bash", ["-c", command]];
   const bash = join(process.env.ProgramFiles ?? "C:\\Program Files", "Git", "bin", "bash.exe");

@@ -122,6 +122,23 @@ describe("searching", () => {
     ];
     expect(await test.call("list_directory", { depth: 2 })).toEqual(success({ entries, truncated: false }));
   });
+
+  it("lists the first files of a large folder by their names, and says how many are missing", async () => {
+    for (let number = 0; number < 620; number++) test.write(`${1_000 + number}.jpg`, "");
+    const result = await test.call("list_directory", {});
+    const { text } = wordsForModel("", test.session, "list_directory", JSON.stringify(result));
+    const lines = text.split("\n");
+    expect([lines[0], lines[499], lines[500]]).toEqual([
+      "1000.jpg  0",
+      "1499.jpg  0",
+      "(120 more aren't shown; `ls` shows them all)",
+    ]);
+  });
+
+  it("a folder is no file", async () => {
+    const message = "This is a folder. Use list_directory.";
+    expect(await test.call("read_file", { path: "." })).toMatchObject({ error: { message } });
+  });
 });
 
 describe("changing", () => {

@@ -25,11 +25,14 @@ export const listDirectoryTool: Tool<z.infer<typeof input>> = {
   async run({ path: named = ".", depth = 1 }, { find }) {
     const { root, path: folder } = await find(named, "read");
     const entries: Listed[] = [];
+    let total = 0;
     let waiting = [folder];
-    for (let level = 0; level < depth && entries.length < MAX_ENTRIES; level++) {
+    for (let level = 0; level < depth && total < MAX_ENTRIES; level++) {
       const inside: string[] = [];
       for (const each of waiting) {
-        for (const entry of await list(root, each)) {
+        const { first, count } = await list(root, each);
+        total += count;
+        for (const entry of first) {
           const path = join(each, entry.path);
           entries.push({ ...entry, path: relative(folder, path) });
           if (entry.type === "folder" && !UNINTERESTING.includes(entry.path)) inside.push(path);
@@ -37,10 +40,11 @@ export const listDirectoryTool: Tool<z.infer<typeof input>> = {
       }
       waiting = inside;
     }
-    const shown = entries.slice(0, MAX_ENTRIES).sort((one, other) => (one.path < other.path ? -1 : 1));
+    const shown = entries.sort((one, other) => (one.path < other.path ? -1 : 1)).slice(0, MAX_ENTRIES);
+    const missing = total - shown.length;
     return {
       success: true,
-      data: { path: folder, entries: shown, truncated: entries.length > MAX_ENTRIES },
+      data: { path: folder, entries: shown, truncated: missing > 0, ...(missing > 0 && { missing }) },
     };
   },
 };
@@ -48,18 +52,19 @@ export const listDirectoryTool: Tool<z.infer<typeof input>> = {
 /** Listed, but not looked into. */
 const UNINTERESTING = [".git", "node_modules", "__pycache__", ".venv"];
 
-async function list(root: string, folder: string): Promise<Listed[]> {
+/** The first by their names, as many as can be shown at most, and how many there are. */
+async function list(root: string, folder: string): Promise<{ first: Listed[]; count: number }> {
   return within(root, join(folder, "*"), async (name) => {
     const held = dirname(name);
     const found = await readdir(held, { withFileTypes: true });
-    return Promise.all(
-      found.slice(0, MAX_ENTRIES + 1).map(async (entry): Promise<Listed> => {
-        if (entry.isDirectory()) return { path: entry.name, type: "folder" };
-        if (entry.isSymbolicLink()) return { path: entry.name, type: "link" };
-        if (!entry.isFile()) return { path: entry.name, type: "other" };
-        const known = await lstat(join(held, entry.name)).catch(() => null);
-        return { path: entry.name, type: "file", ...(known && { size: known.size }) };
-      }),
-    );
+    const inOrder = found.sort((one, other) => (one.name < other.name ? -1 : 1));
+    const first = inOrder.slice(0, MAX_ENTRIES).map(async (entry): Promise<Listed> => {
+      if (entry.isDirectory()) return { path: entry.name, type: "folder" };
+      if (entry.isSymbolicLink()) return { path: entry.name, type: "link" };
+      if (!entry.isFile()) return { path: entry.name, type: "other" };
+      const known = await lstat(join(held, entry.name)).catch(() => null);
+      return { path: entry.name, type: "file", ...(known && { size: known.size }) };
+    });
+    return { first: await Promise.all(first), count: found.length };
   });
 }

@@ -60,16 +60,18 @@ const WORDS: Record<string, (data: Data) => string> = {
     ].filter(Boolean);
     return [numbered, ...notes].join("\n\n");
   },
-  list_directory: ({ entries, truncated }) => {
+  list_directory: ({ entries, missing }) => {
     const lines = (entries as { path: string; type: string; size?: number }[]).map(({ path, type, size }) =>
       type === "folder" ? `${path}/` : `${path}${size === undefined ? ` (${type})` : `  ${size}`}`,
     );
-    return [...lines, truncated && "(more than can be listed)"].filter(Boolean).join("\n") || "It is empty.";
+    const more = missing !== undefined && `(${missing} more aren't shown; \`ls\` shows them all)`;
+    return [...lines, more].filter(Boolean).join("\n") || "It is empty.";
   },
   glob_search: ({ files, total_files, note }) => {
     const found = files as string[];
     const more = Number(total_files) - found.length;
-    return [...found, more > 0 && `(and ${more} more)`, note].filter(Boolean).join("\n") || "No files found.";
+    const lines = [...found, more > 0 && `(and ${more} more)`, note].filter(Boolean);
+    return lines.join("\n") || NOTHING_FOUND;
   },
   grep_search: ({ output, matches, total_matches, note }) => {
     const more = Number(total_matches) - (matches as unknown[]).length;
@@ -92,6 +94,9 @@ const WORDS: Record<string, (data: Data) => string> = {
   read_terminal: describeCommand,
   stop_terminal: describeCommand,
 };
+
+const NOTHING_FOUND =
+  "No files found. What .gitignore names is passed over, and so are files that hold keys or passwords, like .env.";
 
 export const describeTodos = (items: readonly TodoItem[]): string =>
   items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");

@@ -60,6 +60,8 @@ export function createRunner(options: RunnerOptions): ToolRunner {
       return offeredTo(run).map(describeTool);
     },
 
+    whereabouts: gate.whereabouts,
+
     async *runAll(calls, run) {
       const finished: FinishedCall[] = [];
       let wake = () => {};
