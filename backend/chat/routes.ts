@@ -9,6 +9,7 @@ import {
   ENDED_RUN_STATUSES,
   type ChatGatewayEvents,
   type ChatSession,
+  type MessageChangeAnswer,
   type SessionModel,
 } from "#protocol/api/chat.ts";
 import { defaultAgentOf, readAgent } from "../agents/records.ts";
@@ -238,14 +239,14 @@ export const chat: BackendPart = (backend) => {
 
   api.put(route(CHAT.PUT_MESSAGE, "id", "messageId"), async (c) => {
     const message = await readBody(c, requests.message, MAX_MESSAGE_BYTES);
-    const { sessionId } = admit(c);
     if (message.id !== pathId(c, "messageId")) throw failure("VALIDATION_ERROR");
-    return answer<typeof CHAT.PUT_MESSAGE>(c, putMessage(backend, sessionId, message as StoredMessage));
+    const change = (sessionId: string) => putMessage(backend, sessionId, message as StoredMessage);
+    return answer<typeof CHAT.PUT_MESSAGE>(c, changeMessages(c, change));
   });
 
   api.delete(route(CHAT.DELETE_MESSAGE, "id", "messageId"), (c) => {
-    const { sessionId } = admit(c);
-    return answer<typeof CHAT.DELETE_MESSAGE>(c, deleteMessage(backend, sessionId, pathId(c, "messageId")));
+    const change = (sessionId: string) => deleteMessage(backend, sessionId, pathId(c, "messageId"));
+    return answer<typeof CHAT.DELETE_MESSAGE>(c, changeMessages(c, change));
   });
 
   api.put(route(CHAT.RUN_STATE, "id"), async (c) => {
@@ -306,6 +307,17 @@ export const chat: BackendPart = (backend) => {
     const sessionId = pathId(c, "id");
     requireOwnSession(backend, userId, sessionId);
     return { userId, deviceId, sessionId };
+  }
+
+  /** The person's other devices read what this one writes. */
+  function changeMessages(c: Context, change: (sessionId: string) => MessageChangeAnswer) {
+    const { userId, sessionId } = admit(c);
+    const before = readSession(backend, sessionId);
+    const changed = change(sessionId);
+    const payload = { session_id: sessionId, revision: changed.revision };
+    if (changed.revision !== before.revision)
+      tell("chat.session.messages_updated", payload, { userId }, before.organization_id);
+    return changed;
   }
 
   function create(userId: string, request: z.infer<typeof requests.create>): string {

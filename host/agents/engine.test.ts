@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
+import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { HostFailure } from "../core/failure.ts";
@@ -505,4 +506,13 @@ it("an agent works no more freely than workspace and organisation allow", async 
   expect(await change("full_access")).toMatchObject({ success: true, applied: false });
   expect(test.engine.context.approvalMode(sessionId)).toBe("auto");
   expect(await change("anything")).toMatchObject({ success: false });
+});
+
+it("an agent stops in a conversation that its person has deleted elsewhere, also without a window", async () => {
+  const page = await open((_request, number) => [{ call: "look", input: { number } }]);
+  await page.ask.startRun(test.request("Look around"));
+  await expect.poll(() => test.models.requests.length).toBeGreaterThan(1);
+  await test.backend.request("DELETE", CHAT.DELETE(test.sessionId), { token: test.person.token });
+  await page.ended();
+  expect(page.terminals()).toEqual(["aborted"]);
 });

@@ -255,6 +255,8 @@ export interface SessionContext {
 /** What the gateway tells of sessions. */
 export interface ChatGatewayEvents {
   "chat.session.run_state.updated": { session_id: string; run_state: RunState };
+  /** Of a revision that the session has from now on. */
+  "chat.session.messages_updated": { session_id: string; revision: number };
   "chat.session.title_updated": { session_id: string; title: string; title_is_default: boolean };
   "chat.session.model_updated": {
     session_id: string;

@@ -1,8 +1,12 @@
+import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { writePrivately } from "../../host/core/files.ts";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
 import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, test as base } from "./norvane.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { expect, hasStarted, press, test as base } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
 const test = base.extend<{ demo: Demo }>({
@@ -54,4 +58,47 @@ test("a window that was loaded anew shows who works and who waits, and tells whe
   finish();
   await expect(sign(page, "Run finished, unread")).toBeVisible();
   await expect(bell(page)).toHaveAccessibleDescription("2");
+});
+
+test("another device reads along, says where the agent works, and stops it by archiving its task", async ({
+  demo,
+  page,
+  browser,
+}) => {
+  const { backend } = demo.norvane;
+  const elsewhere = await startNorvane(backend, async (dataDir) => {
+    const body = { username: demo.person.phone, password: demo.person.password, remember_me: true };
+    const { data } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body });
+    const { access_token: accessToken, refresh_token: refreshToken, user } = data!;
+    await writePrivately(join(dataDir, "host", "credentials.json"), { accessToken, refreshToken, user });
+  });
+  const other = await browser.newPage({ locale: "en-US" });
+  const gate = Promise.withResolvers<void>();
+  demo.models.play([
+    [{ text: "Once upon a time" }, { until: gate.promise }, { text: ", the end." }],
+    [{ text: "There was another" }, "hang"],
+  ]);
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await begin(page, "Tell a story");
+  await expect(page.getByText("Once upon a time")).toBeVisible();
+
+  await other.goto(elsewhere.address());
+  await list(other).getByText("A scripted task").click();
+  await expect(other.getByText("Tell a story")).toBeVisible();
+  await expect(composer(other)).toHaveAttribute("placeholder", /another of your devices/);
+  await press(other, "Stop the Agent");
+  await expect(other.getByText("Stop it there.")).toBeVisible();
+  gate.resolve();
+  await expect(other.getByText("Once upon a time, the end.")).toBeVisible();
+  await expect(other.getByText("Interrupted")).toBeHidden();
+
+  await begin(page, "Go on");
+  await expect(page.getByText("There was another")).toBeVisible();
+  await expect(other.getByText("Go on")).toBeVisible();
+  await list(other).getByText("A scripted task").click({ button: "right" });
+  await other.getByRole("menuitem", { name: "Archive" }).click();
+  await expect.poll(() => demo.models.requests.at(-1)!.closedEarly).toBe(true);
+  await other.close();
+  await elsewhere.close();
 });

@@ -3,6 +3,7 @@ import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerSt
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
 import { getSessionController } from "#src/chat/runtime/sessionController.ts";
+import { projectionOf } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -23,6 +24,9 @@ export async function stopFromComposer(sessionId: string): Promise<void> {
       withdraw: Boolean(message),
     });
     if (message && localHit) returnToComposer(conversationScopeKey(sessionId), contentOfMessage(message));
+    const run = projectionOf(sessionId);
+    if (!localHit && run?.busy && !run.runtimeBusy)
+      toast.info(i18n.t("chat:input.stopElsewhere", "Agent 在你的另一台设备上工作，请在那台设备上停止"));
   } catch (error) {
     log.error("the agent was not stopped", sessionId.slice(0, 8), error);
     toast.error(i18n.t("chat:input.stopFailed", "停止失败，请重试"));

@@ -1,12 +1,12 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { norvane } from "#src/bridge/host.ts";
 import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { lastActivity } from "./sessionOrder.ts";
+import { stopAgents } from "./stopAgents.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
 import { type ModesSlice, modesSlice } from "./store/modes.ts";
 import { type NavigationSlice, navigationSlice } from "./store/navigation.ts";
@@ -121,7 +121,7 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
   if (gone.length === 0) return;
 
   const sessionIds = gone.flatMap(([, sessions]) => sessions.map(({ id }) => id));
-  stopRuns(sessionIds);
+  stopAgents(sessionIds);
   const withoutGone = <Value>(map: ById<Value>) =>
     gone.reduce((rest, [spaceId]) => without(rest, spaceId), map);
   useChatStore.setState((state) => ({
@@ -136,14 +136,6 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
     spaces: gone.length,
     sessions: sessionIds.length,
   });
-}
-
-/** An agent that went on there would work unwatched. */
-function stopRuns(sessionIds: readonly string[]): void {
-  for (const sessionId of sessionIds)
-    norvane()
-      ?.agentEngine?.abortRun?.(sessionId, { entirely: true })
-      .catch((error) => log.warn("a run in a lost space did not stop:", error));
 }
 
 const MAPS_BY_SESSION = [

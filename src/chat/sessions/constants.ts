@@ -15,3 +15,6 @@ export const SEARCH_PAGE = 200;
 
 /** After an answer's end another window may have it on screen, and say within this time that it was read. */
 export const READ_ELSEWHERE_MS = 2_000;
+
+/** What another device writes comes in several messages at once: a question, its step, and what came of it. */
+export const MESSAGES_SETTLE_MS = 200;

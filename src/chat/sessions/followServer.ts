@@ -1,14 +1,18 @@
 import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
+import { projectionOf } from "#src/chat/runtime/runState.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
+import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n from "#src/services/i18n.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { MESSAGES_SETTLE_MS } from "./constants.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { forgetSession } from "./forgetSession.ts";
 import { noteListChange } from "./lists/listChanges.ts";
@@ -20,6 +24,7 @@ import { refreshSession } from "./sessionLists.ts";
 export function followServer(): void {
   const gateway = getGateway();
   gateway.on("chat.session.changed", applyChange);
+  gateway.on("chat.session.messages_updated", ({ session_id }) => readNewMessages(session_id));
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>
     useChatStore.getState().updateSessionTitleInCaches(session_id, title, {
       title_is_default,
@@ -39,6 +44,20 @@ export function followServer(): void {
   });
 }
 
+let reading: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * An agent on another device, or one that a crash has cut off, is read of here. Of those at work on this computer the
+ * window hears each word, and a conversation that isn't on screen is read when it is opened.
+ */
+function readNewMessages(sessionId: string): void {
+  if (useChatStore.getState().currentSessionId !== sessionId || projectionOf(sessionId)?.runtimeBusy) return;
+  clearTimeout(reading);
+  reading = setTimeout(() => {
+    void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "told-by-server" });
+  }, MESSAGES_SETTLE_MS);
+}
+
 function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.session.changed"]): void {
   // what this window does itself comes back to it as well
   if (isArchiving(session_id)) return;
@@ -46,6 +65,7 @@ function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.s
     void refreshSession(session_id);
     return;
   }
+  stopAgents([session_id]);
   const wasOnScreen = useChatStore.getState().currentSessionId === session_id;
   noteListChange();
   forgetSession(session_id);

@@ -2,6 +2,7 @@ import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts
 import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import { inOneWrite } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { apiService } from "#src/services/api.ts";
@@ -107,7 +108,10 @@ async function readAgain(sessionId: string): Promise<void> {
     const session = await apiService.call(CHAT.SESSION(sessionId));
     if (!isSameAccount() || isArchiving(sessionId)) return;
     applySessionRunSnapshot(sessionId, session.run_state);
-    const { sessionsBySpaceId, upsertSessionInSpace, removeSessionFromSpace } = useChatStore.getState();
+    const { sessionsBySpaceId, getSessionById, upsertSessionInSpace, removeSessionFromSpace } =
+      useChatStore.getState();
+    const wasActive = getSessionById(sessionId)?.status === "active";
+    if (wasActive && session.status === "archived") stopAgents([sessionId]);
     const list = sessionsBySpaceId[session.space_id];
     if (!list) return await loadSessions(session.space_id, session.organization_id);
     const belongs = session.status === "active" || isOnScreen(session);

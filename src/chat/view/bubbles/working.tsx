@@ -26,8 +26,10 @@ export function Working({ sessionId, activity, sign }: WorkingProps) {
     none: t("blockTimeline.thinking.streaming", "思考中…"),
     settledTool: t("blockTimeline.thinking.planningNext", "正在计划下一步..."),
   };
+  // of an agent on another device, only whole messages arrive
+  const isHeard = useChatRuntimeStore((state) => state.runProjectionBySessionId[sessionId]?.runtimeBusy);
   // tools may take their time, and say so themselves
-  const isStalled = silence !== "none" && activity !== "unsettledTool";
+  const isStalled = silence !== "none" && activity !== "unsettledTool" && isHeard;
   const stalledText =
     silence === "long"
       ? t("stream.stalledStrong", "回复生成似乎已停滞")
