@@ -92,5 +92,8 @@ function Models({ organization }: { organization: Organization }) {
   );
 }
 
-/** The form that led here lies further down. */
-const showWhole = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" });
+/** The form that led here lies further down, and has gone together with the focus. */
+function showWhole(notice: HTMLElement | null) {
+  notice?.scrollIntoView({ block: "nearest" });
+  notice?.querySelector("button")?.focus({ preventScroll: true });
+}

@@ -17,10 +17,10 @@ interface ConnectCardProps extends Pick<ConnectFormProps, "organization" | "mayS
 
 /** All services that can be connected; choosing one opens its form below. */
 export function ConnectCard({ services, onConnected, ...rest }: ConnectCardProps) {
-  const { t } = useTranslation("organization");
+  const { t, i18n } = useTranslation("organization");
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [showsAll, setShowsAll] = useState(false);
-  const entries = serviceEntries(services, t);
+  const entries = serviceEntries(services, t, i18n.language);
   const chosen = entries.find(({ id }) => id === chosenId);
   return (
     <TitledCard title={t("llm.connect.title", "连接模型服务")} action={<OwnKeysHint />}>

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { useTranslation } from "react-i18next";
 import type { ModelScope } from "#protocol/api/llm.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
-import type { Organization } from "#src/accounts/organizationStore.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { errorCodeOf, failureText } from "#src/services/failureText.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -27,7 +27,7 @@ export interface ConnectFormProps {
 }
 
 interface Problem {
-  field?: "apiKey" | "baseUrl" | undefined;
+  field?: "apiKey" | "baseUrl" | "scope" | undefined;
   text: string;
 }
 
@@ -39,7 +39,10 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
   const [apiKey, setApiKey] = useState("");
   const [name, setName] = useState(entry.name);
   const [baseUrl, setBaseUrl] = useState(entry.baseUrl);
-  const [scope, setScope] = useState<ModelScope>("user");
+  const [chosenScope, setScope] = useState<ModelScope>();
+  // whom a model is for is a question only where there is somebody else
+  const hasColleagues = useOrganizationStore(({ members }) => members.length > 1);
+  const scope = !mayShare || (!chosenScope && !hasColleagues) ? "user" : chosenScope;
   const [modelName, setModelName] = useState<string>();
   /** A server on this computer rarely does, but some do. */
   const [asksForKey, setAsksForKey] = useState(entry.key !== "none");
@@ -63,8 +66,10 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
     const address = completeAddress(baseUrl);
     if (entry.key === "required" && !apiKey.trim())
       return fail("apiKey", t("llm.planConnect.apiKeyRequired"));
-    if (!baseUrl.trim()) return fail("baseUrl", t("llm.connectEntries.apiBaseUrlMissing"));
+    if (!baseUrl.trim()) return fail("baseUrl", t("llm.connect.addressMissing", "请输入地址"));
     if (!address) return fail("baseUrl", t("llm.providers.validation.baseUrlInvalid"));
+
+    if (!scope) return fail("scope", t("llm.connect.scopeMissing", "请选择谁可以使用"));
 
     setProblem(undefined);
     setIsBusy(true);
@@ -75,7 +80,7 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
         baseUrl: address,
         officialBaseUrl: entry.baseUrl,
         apiKey: apiKey.trim(),
-        scope: mayShare ? scope : "user",
+        scope,
         modelName: modelName?.trim(),
       };
       const { providerId, hasAnswered } = await connectService(organization.id, connection, attempt.current);
@@ -139,26 +144,27 @@ export function ConnectForm({ organization, mayShare, entry, onCancel, onConnect
           </Field>
         )}
         {mayShare && (
-          <RadioGroup<ModelScope>
-            look="cards"
-            aria-label={t("llm.connect.scope", "谁可以使用")}
-            value={scope}
-            onValueChange={setScope}
-            options={[
-              {
-                value: "user",
-                label: t("llm.connect.onlyMe", "仅自己"),
-                description: t("modelSettings.byokScopeWarning.user"),
-              },
-              {
-                value: "organization",
-                label: t("llm.connect.everyone", "「{{name}}」的所有人", {
-                  name: shownNameOf(t, organization),
-                }),
-                description: t("modelSettings.byokScopeWarning.organization"),
-              },
-            ]}
-          />
+          <Field label={t("llm.connect.scope", "谁可以使用")} error={errorAt("scope")}>
+            <RadioGroup<ModelScope>
+              look="cards"
+              value={scope}
+              onValueChange={setScope}
+              options={[
+                {
+                  value: "user",
+                  label: t("llm.connect.onlyMe", "仅自己"),
+                  description: t("modelSettings.byokScopeWarning.user"),
+                },
+                {
+                  value: "organization",
+                  label: t("llm.connect.everyone", "「{{name}}」的所有人", {
+                    name: shownNameOf(t, organization),
+                  }),
+                  description: t("modelSettings.byokScopeWarning.organization"),
+                },
+              ]}
+            />
+          </Field>
         )}
         {problem && !problem.field && <StatusNotice tone="danger" description={problem.text} />}
       </div>

@@ -34,7 +34,6 @@ interface Draft {
   supports_vision: boolean;
   supports_streaming: boolean;
   supports_function_calling: boolean;
-  /** Only the service knows. */
   supports_reasoning: boolean;
 }
 
@@ -44,7 +43,7 @@ const DEFAULT_CONTEXT = 8_192;
 const TYPING_PAUSE_MS = 300;
 
 export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {
-  const { t } = useTranslation("organization");
+  const { t, i18n } = useTranslation("organization");
   const [draft, setDraft] = useState(() => draftOf(model));
   const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
 
@@ -110,7 +109,14 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
       </Field>
       <Field
         label={t("llm.models.context", "上下文上限")}
-        hint={t("llm.models.contextHint", "模型一次能读取的内容。过大时，服务可能会丢掉对话的开头。")}
+        hint={
+          model?.held_tokens && model.held_tokens < model.max_tokens
+            ? t("llm.models.contextHeld", {
+                tokens: model.held_tokens.toLocaleString(i18n.language),
+                defaultValue: "该服务目前只能容纳 {{tokens}}，Norvane 会以此为准。",
+              })
+            : t("llm.models.contextHint", "模型一次能读取的内容。过大时，服务可能会丢掉对话的开头。")
+        }
       >
         <Input
           value={draft.maxTokens}
@@ -131,6 +137,13 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
         onCheckedChange={(supports_vision) => change({ supports_vision })}
       >
         {t("llm.models.vision", "能看图片")}
+      </Checkbox>
+      <Checkbox
+        checked={draft.supports_reasoning}
+        onCheckedChange={(supports_reasoning) => change({ supports_reasoning })}
+        description={t("llm.models.thinkingHint", "可以在消息下方选择思考的深度。")}
+      >
+        {t("llm.models.thinking", "能深入思考")}
       </Checkbox>
       <Checkbox
         checked={draft.supports_streaming}

@@ -20,14 +20,19 @@ export interface ServiceEntry {
 const ANY_SERVICE = "openai_compatible";
 
 /** The well-known ones first, then a server of one's own, which needs no key. */
-export function serviceEntries(services: ModelCatalog["providers"], t: TFunction): ServiceEntry[] {
+export function serviceEntries(
+  services: ModelCatalog["providers"],
+  t: TFunction,
+  language: string,
+): ServiceEntry[] {
   const known = Object.entries(services)
     .filter(([type]) => type !== ANY_SERVICE)
     .map(([type, service]): ServiceEntry => ({
       id: type,
       providerName: type,
       name: service.display_name,
-      baseUrl: service.default_base_url,
+      // a key works only where it was made
+      baseUrl: (language !== "zh-CN" && service.international_base_url) || service.default_base_url,
       key: service.api_key_required ? "required" : "optional",
       keyUrl: service.key_url,
       isRare: service.group !== "recommended",
