@@ -51,13 +51,13 @@ export function createAuth(store: CredentialStore, refreshSession: RefreshSessio
           return { success: isMissing };
         }),
 
-      clear: (endedAccessToken) =>
+      clear: (endedAccessToken, reason = "manual") =>
         store.exclusively(async () => {
           // a window that was asleep hears of the end late, and somebody may have signed in again
           if (endedAccessToken && store.whyRetired(endedAccessToken) === "signed-out")
             return { success: true };
           await store.hold(null);
-          emit({ kind: "signed-out" }, page);
+          emit({ kind: "signed-out", reason }, page);
           await store.persist(null);
           return { success: true };
         }),

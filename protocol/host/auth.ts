@@ -22,11 +22,21 @@ export interface RefreshFailureDetail {
   isTransient: boolean;
 }
 
+/** Why a session ended. */
+export type LogoutReason =
+  | "manual"
+  | "token_expired"
+  | "session_revoked"
+  | "token_refresh_failed"
+  | "centrifugo_auth_failed"
+  | "ws_auth_failed"
+  | "organization_removed_from_all";
+
 /** What every window of the account learns when another one changes the stored credentials. */
 export type AuthChange =
   | { kind: "signed-in"; user: StoredUser | null; accessToken: string; refreshToken: string }
   | { kind: "refreshed"; user: StoredUser | null; accessToken: string; refreshToken: string }
-  | { kind: "signed-out" };
+  | { kind: "signed-out"; reason: LogoutReason };
 
 export interface AuthOperations {
   /**
@@ -50,7 +60,10 @@ export interface AuthOperations {
    */
   refreshAccessToken(failedAccessToken?: string | null): Promise<{ accessToken: string }>;
   isTokenExpiringSoon(minutes: number): Promise<{ success: boolean; isExpiring: boolean }>;
-  /** With the access token of the session that ends, a sign-in that came since is left alone. */
-  clear(endedAccessToken?: string | null): Promise<{ success: boolean }>;
+  /**
+   * With the access token of the session that ends, a sign-in that came since is left alone. The other windows hear
+   * the reason, by default "manual".
+   */
+  clear(endedAccessToken?: string | null, reason?: LogoutReason): Promise<{ success: boolean }>;
   onChanged(listener: (change: AuthChange) => void): Unsubscribe;
 }

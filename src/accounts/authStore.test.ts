@@ -118,6 +118,18 @@ test("signing out ends the session on the server with its own token, and leaves 
   expect(localStorage.getItem(PERSIST_KEYS.signedOut)).toBeNull();
 });
 
+test.each([
+  ["manual", "logout"],
+  ["ws_auth_failed", "token_refresh_failed"],
+  ["session_revoked", "session_revoked"],
+] as const)("a session that ends by %s is told to the rooms as %s", async (reason, told) => {
+  const { state, start, reset } = await openWindow();
+  await start();
+  await state().logout(reason);
+  expect(reset.mock.calls).toEqual([[told]]);
+  expect(auth.clear).toHaveBeenCalledExactlyOnceWith("ann-access", reason);
+});
+
 test("the next user waits until the last one's data is gone", async () => {
   const { state, start, registerResetAction } = await openWindow();
   await start();
@@ -199,7 +211,7 @@ test("a server that doesn't answer lets the window start, and may still end the 
   vi.useRealTimers();
   expect(state()).toMatchObject({ authPhase: "authenticated", accessToken: "ann-access" });
   renewal.reject(refused);
-  await vi.waitFor(() => expect(state()).toMatchObject({ logoutReason: "token_refresh_failed", user: null }));
+  await vi.waitFor(() => expect(state()).toMatchObject({ logoutReason: "session_revoked", user: null }));
 });
 
 test("a profile that arrives after the sign-out is dropped", async () => {
@@ -235,8 +247,9 @@ test("all windows share the session that one of them begins, renews or ends", as
   tellWindow({ kind: "signed-in", ...credentials("bob") });
   await vi.waitFor(() => expect(state().user?.id).toBe("bob"));
   expect(reset).toHaveBeenCalledOnce();
-  tellWindow({ kind: "signed-out" });
-  await vi.waitFor(() => expect(state().authPhase).toBe("unauthenticated"));
+  tellWindow({ kind: "signed-out", reason: "token_expired" });
+  await vi.waitFor(() => expect(state()).toMatchObject({ user: null, logoutReason: "token_expired" }));
+  expect(reset.mock.calls).toEqual([["logout"], ["token_refresh_failed"]]);
   expect(auth.clear).not.toHaveBeenCalled();
   expect(sent.map(({ path }) => path)).not.toContain(AUTH.LOGOUT);
 });

@@ -15,7 +15,10 @@ const InvitationSignInHint = lazy(() => import("./invitations/signInHint.tsx"));
 export function SidebarAuthInline({ footer }: { footer?: ReactNode }) {
   const { t } = useTranslation("auth");
   const hasInvitation = useInvitationLinkStore(({ token }) => token !== null);
-  const [mode, setMode] = useState<AuthMode>(() => resolveInitialAuthEntry(globalThis.localStorage));
+  const [mode, setMode] = useState<AuthMode>(() => {
+    const hasAccount = useAuthStore.getState().logoutReason !== null;
+    return hasAccount ? "login" : resolveInitialAuthEntry(globalThis.localStorage);
+  });
   const switchTo = (next: AuthMode) => {
     useAuthStore.getState().setError(null);
     setMode(next);

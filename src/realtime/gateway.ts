@@ -143,7 +143,7 @@ function handleRefusedSignIn(error: GatewayError): void {
   if (!settings.getAccessToken()) return;
   log.error("sign-in refused, signing out: %s (%s)", error.message, error.code);
   connectionState().setAuthFailed();
-  requestForcedLogout("ws_auth_failed");
+  requestForcedLogout(error.code === GATEWAY_ERROR.SESSION_REVOKED ? "session_revoked" : "ws_auth_failed");
 }
 
 async function handleRefusedOrganization(error: GatewayError): Promise<void> {

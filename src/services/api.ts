@@ -1,13 +1,18 @@
 import { AUTH, type AccountUser, type UpdateProfileRequest } from "#protocol/api/auth.ts";
 import type { Endpoint } from "#protocol/api/path.ts";
-import type { RefreshFailureDetail, StoredUser } from "#protocol/host/auth.ts";
+import type { LogoutReason, RefreshFailureDetail, StoredUser } from "#protocol/host/auth.ts";
 import type { ApiProxyResponse, RetryConfig } from "#protocol/host/http.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { asApiError, type CallArguments, configOf, dataOf } from "./api/call.ts";
 import { ApiError, isCodedError } from "./api/error.ts";
 import { type ApiRequestConfig, readAnswer, readBody, requireHost, sendRequest } from "./api/exchange.ts";
 import { type HeadersInput, normalizeHeaders } from "./api/headers.ts";
-import { describeRefreshFailure, isNetworkError, refreshFailureOutcome } from "./api/refreshFailure.ts";
+import {
+  describeRefreshFailure,
+  isNetworkError,
+  isRevoked,
+  refreshFailureOutcome,
+} from "./api/refreshFailure.ts";
 import { apiTexts } from "./api/texts.ts";
 import { latestOnly } from "./flow.ts";
 import { createLogger } from "./log.ts";
@@ -23,14 +28,7 @@ export {
 
 export type { ApiRequestConfig } from "./api/exchange.ts";
 
-export type LogoutReason =
-  | "manual"
-  | "token_expired"
-  | "session_revoked"
-  | "token_refresh_failed"
-  | "centrifugo_auth_failed"
-  | "ws_auth_failed"
-  | "organization_removed_from_all";
+export type { LogoutReason };
 
 export interface RenewedSession {
   accessToken: string;
@@ -232,13 +230,14 @@ export class ApiService {
     if (outcome !== "rejected") return log.warn(message);
 
     log.error(message);
+    const reason = isRevoked(error) ? "session_revoked" : "token_refresh_failed";
     try {
-      await norvane()?.auth?.clear?.();
+      await norvane()?.auth?.clear?.(undefined, reason);
     } catch (failure) {
       log.error("刷新失败后清理认证信息出错:", failure);
     }
     this.clearAuth();
-    requestForcedLogout("token_refresh_failed");
+    requestForcedLogout(reason);
   }
 
   /** The new access token; nothing when there is none. Never fails. */

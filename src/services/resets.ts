@@ -7,8 +7,12 @@ import { endAccountWatches } from "./watchAccount.ts";
  * room knows the stores of another. An action that fails never stops the others.
  */
 export interface ResetEvents {
-  /** The account ends: nothing of it may reach the next person, who waits for this. */
-  reset: "logout" | "token_refresh_failed";
+  /**
+   * The account ends: nothing of it may reach the next person, who waits for this. How it ends says what waits on this
+   * computer for its own person: after "logout" the words they haven't sent, after "token_refresh_failed", when they
+   * didn't leave by themselves, also their tabs. After "session_revoked", when somebody ended it from elsewhere, nothing.
+   */
+  reset: "logout" | "token_refresh_failed" | "session_revoked";
   /** The user can't reach this organisation any more. Of its spaces each is told as gone, too. */
   organizationLost: string;
   /** A space has gone, and nothing unsaved is left in it. */

@@ -298,7 +298,7 @@ contextRegistry.setCloseGuardSnapshotProvider((scopeKey) => {
 });
 
 registerResetAction("context-tabs", "reset", (reason) => {
-  if (reason === "logout") dropScopes();
+  if (reason !== "token_refresh_failed") dropScopes();
   useSpaceContextTabsStore.setState({ scopes: {} });
 });
 registerResetAction("context-tabs", "spaceGone", (spaceId) =>

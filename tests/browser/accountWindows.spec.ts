@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 import type { NorvaneBridge } from "#protocol/host/bridge.ts";
 import { AUTH } from "#protocol/api/auth.ts";
+import { startDemo } from "../startDemo.ts";
 import {
   expect,
   hasStarted,
@@ -8,6 +9,7 @@ import {
   organizationMenu,
   press,
   saveSession,
+  screenSays,
   test,
   tourTarget,
 } from "./norvane.ts";
@@ -48,6 +50,38 @@ test("a session reaches every window, outlives a restart and ends everywhere", a
   await page.reload();
   await hasStarted(page);
   expect(await keptOrganizations(page)).toBe(0);
+});
+
+test("after a weekend, whoever signs in again finds their words and tabs in every window", async ({
+  page,
+  context,
+}) => {
+  const demo = await startDemo();
+  const { person, norvane } = demo;
+  const composer = (window: Page) => window.locator("[data-chat-input-textarea]");
+  await page.goto(norvane.address());
+  await page.getByRole("radio", { name: "对话和文件" }).click();
+  await page.keyboard.press("Control+O");
+  await screenSays(page, "price.test.js");
+  await page.keyboard.type("README");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("tab", { name: "README.md" })).toBeVisible();
+  await composer(page).fill("Dear Bob, half a");
+  const other = await context.newPage();
+  await other.goto(new URL("/", page.url()).href);
+  await expect(composer(other)).toHaveValue("Dear Bob, half a");
+
+  norvane.backend.skip(31 * 24 * 60 * 60_000);
+  await other.reload();
+  for (const window of [page, other]) await expect(window.getByText("登录已过期")).toBeVisible();
+  await page.getByLabel("邮箱或手机号").fill(person.phone);
+  await page.getByLabel("密码", { exact: true }).fill(person.password);
+  await page.keyboard.press("Enter");
+  for (const window of [page, other]) {
+    await expect(composer(window)).toHaveValue("Dear Bob, half a");
+    await expect(window.getByRole("tab", { name: "README.md" })).toBeVisible();
+  }
+  await demo.close();
 });
 
 test("an owner may invite in every window, however often they switch, and leaving leads all home", async ({

@@ -27,7 +27,7 @@ function giveSessionBack({ getState }: AuthStore): void {
 }
 
 async function follow(store: AuthStore, change: AuthChange): Promise<void> {
-  if (change.kind === "signed-out") return followSignOut(store);
+  if (change.kind === "signed-out") return followSignOut(store, change.reason);
 
   const { authPhase, user } = store.getState();
   const isSameUser = authPhase === "authenticated" && (!user || user.id === change.user?.id);
@@ -35,7 +35,7 @@ async function follow(store: AuthStore, change: AuthChange): Promise<void> {
   // of a session that this window has left
   if (change.kind === "refreshed") return;
 
-  await followSignOut(store);
+  await followSignOut(store, "manual");
   await loadAllTexts();
   const { accessToken, refreshToken } = change;
   startSession(store, { accessToken, refreshToken, user: change.user as AccountUser | null });

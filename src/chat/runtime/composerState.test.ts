@@ -33,7 +33,7 @@ const file = (id: string, fileId?: string): ChatAttachment => ({
 
 beforeEach(() => fillAccountsPort({ userId: () => "ada" }));
 afterEach(async () => {
-  await runAllResetActions("logout");
+  await runAllResetActions("session_revoked");
 });
 
 describe("what was written stays on this computer", () => {
@@ -43,16 +43,27 @@ describe("what was written stays on this computer", () => {
     expect(composerContent(SCOPE)).toMatchObject({ text: "Half a sen", attachments: [{ fileId: "f1" }] });
   });
 
-  test("when the session expires, but not for others, nor after signing out", async () => {
+  test.each(["token_refresh_failed", "logout"] as const)("for its own person, after %s", async (end) => {
     write("Secret");
-    await runAllResetActions("token_refresh_failed");
+    await runAllResetActions(end);
     fillAccountsPort({ userId: () => "bob" });
     expect(text()).toBe("");
     fillAccountsPort({ userId: () => "ada" });
     expect(text()).toBe("Secret");
+  });
+
+  test("until somebody ends the session from elsewhere", async () => {
+    write("Secret");
     fillAccountsPort({ userId: () => null });
-    await runAllResetActions("logout");
+    await runAllResetActions("session_revoked");
     expect(Object.keys(localStorage).filter((key) => key.startsWith("norvane:drafts"))).toEqual([]);
+  });
+
+  test("while its organisation is out of reach", async () => {
+    write("For the team", "conversation:draft:w");
+    await runResetActions("spaceGone", "w");
+    openAgain();
+    expect(text("conversation:draft:w")).toBe("For the team");
   });
 
   test("as another window writes it, without the files on their way here", () => {

@@ -38,7 +38,7 @@ interface ComposerState {
 export const useComposerStore = create<ComposerState>()(() => ({ byScope: {} }));
 
 registerResetAction("composer", "reset", (reason) => {
-  if (reason === "logout") dropDrafts();
+  if (reason === "session_revoked") dropDrafts();
   useComposerStore.setState({ byScope: {} });
 });
 onSpaceReplaced((gone, next) => {
@@ -47,7 +47,6 @@ onSpaceReplaced((gone, next) => {
   const { currentSessionId } = useChatStore.getState();
   if (currentSessionId) moveComposer(conversationScopeKey(currentSessionId), draftScopeKey(next));
 });
-registerResetAction("composer", "spaceGone", (spaceId) => forgetComposer(draftScopeKey(spaceId)));
 // also where nobody has written in this window yet: its composer may be on screen
 watchDrafts((scopeKey, content) =>
   write(scopeKey, withOwnWork(content, useComposerStore.getState().byScope[scopeKey] ?? EMPTY_COMPOSER)),

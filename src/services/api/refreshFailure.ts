@@ -18,6 +18,10 @@ export function refreshFailureOutcome(error: unknown): RefreshOutcome {
   return isTransient === false ? "rejected" : "network";
 }
 
+/** Somebody has ended the session from elsewhere: it hasn't run out by itself. */
+export const isRevoked = (error: unknown): boolean =>
+  (error as RefreshError | null)?.authErrorCode === "SESSION_REVOKED";
+
 export function describeRefreshFailure(outcome: RefreshOutcome, error: unknown): string {
   const code = (error as RefreshError | null)?.authErrorCode ?? "unknown";
   return {

@@ -11,7 +11,8 @@ import {
 
 /**
  * Drafts on this computer, each under a key of its own: windows that write in different conversations don't get in
- * each other's way. Every key belongs to one account, so that a session that expires costs nobody their words.
+ * each other's way. Every key belongs to one account: its words wait there while somebody else uses this computer, or
+ * while the person can't reach the space that they were written for.
  */
 
 const PREFIX = "norvane:drafts:composer:";
@@ -58,7 +59,7 @@ export function watchDrafts(onChange: (scopeKey: string, content: ComposerConten
   });
 }
 
-/** Of the person who signs out. */
+/** Of the person whose account ends here. */
 export function dropDrafts(): void {
   const own = keyOf("");
   for (const key of Object.keys(localStorage)) if (key.startsWith(own)) localStorage.removeItem(key);
