@@ -109,3 +109,22 @@ async function dropFile(page: Page, path: string) {
     await devtools.send("Input.dispatchDragEvent", { type, x: x + 5, y: y + 5, data });
   await devtools.detach();
 }
+
+test("“@” points the agent to an open file, by keyboard and by the button", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "[price.js](price.js) [package.json](package.json)" }]);
+  await open(page, demo);
+  await composer(page).fill("Hello");
+  await page.keyboard.press("Enter");
+  for (const name of ["price.js", "package.json"]) await page.getByText(name, { exact: true }).click();
+  await composer(page).click();
+  await page.keyboard.type("Compare @pri");
+  await expect(page.getByRole("option")).toHaveText(["price.js"]);
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("with the text");
+  await expect(composer(page)).toHaveValue("Compare with the text");
+  await expect(page.getByRole("button", { name: "Remove price.js" })).toBeVisible();
+  await page.getByRole("button", { name: "Mention" }).click();
+  await page.getByRole("option", { name: "package.json" }).click();
+  await expect(page.getByRole("button", { name: "Remove package.json" })).toBeVisible();
+  await expect(composer(page)).toBeFocused();
+});

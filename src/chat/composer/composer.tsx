@@ -98,7 +98,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
       <div className="flex items-center gap-1 px-1.5 pb-1.5">
         <div className="flex min-w-0 flex-1 items-center gap-0.5">
           <AttachButton scopeKey={scopeKey} />
-          <MentionButton scopeKey={scopeKey} spaceId={spaceId} />
+          <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
           <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
           <AgentModeButton scopeKey={scopeKey} sessionId={sessionId} />
         </div>

@@ -9,11 +9,13 @@ import { resolveRunLocation } from "#src/spaces/runLocation.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { BareTextarea } from "#src/ui/input.tsx";
+import { Suggestions } from "#src/ui/suggestions.tsx";
 import { useAgentMode } from "../controls/agentMode.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { pastedFiles } from "./pastedFiles.ts";
 import { placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
+import { useMentions } from "./useMentions.tsx";
 
 export interface ComposerFieldProps {
   scopeKey: string;
@@ -25,8 +27,10 @@ export interface ComposerFieldProps {
 
 /** The text itself. The browser's own undo serves it, each conversation for itself. */
 export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: ComposerFieldProps) {
+  const { t } = useTranslation("chat");
   const text = useComposerContent(scopeKey, (content) => content.text);
-  const handleKeyDown = (event: KeyboardEvent) => {
+  const { follow, ...mentions } = useMentions({ scopeKey, spaceId, text });
+  const send = (event: KeyboardEvent) => {
     if (typedKey(event) !== "Enter" || event.shiftKey) return;
     event.preventDefault();
     if (!event.repeat) onEnter();
@@ -39,21 +43,31 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
   };
   const placeholder = usePlaceholder({ scopeKey, sessionId });
   return (
-    <BareTextarea
-      key={scopeKey}
-      ref={takeFocus}
-      rows={1}
-      data-chat-input-textarea="true"
-      data-session-id={sessionId ?? ""}
-      data-space-id={spaceId}
-      aria-label={placeholder}
-      placeholder={placeholder}
-      value={text}
-      onChange={(event) => changeComposer(scopeKey, { text: event.target.value })}
-      onKeyDown={handleKeyDown}
-      onPaste={handlePaste}
-      className="block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
-    />
+    <Suggestions {...mentions} label={t("input.mention", "引用打开的内容")}>
+      {({ wiring, readKey }) => (
+        <BareTextarea
+          key={scopeKey}
+          ref={takeFocus}
+          {...wiring}
+          rows={1}
+          data-chat-input-textarea="true"
+          data-session-id={sessionId ?? ""}
+          data-space-id={spaceId}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          value={text}
+          onChange={({ target }) => {
+            changeComposer(scopeKey, { text: target.value });
+            follow.typed(target);
+          }}
+          onSelect={({ currentTarget }) => follow.moved(currentTarget)}
+          onBlur={follow.left}
+          onKeyDown={(event) => readKey(event) || send(event)}
+          onPaste={handlePaste}
+          className="block max-h-65 w-full resize-none bg-transparent px-3 pt-2.5 pb-1.5 outline-none [field-sizing:content] placeholder:text-faint"
+        />
+      )}
+    </Suggestions>
   );
 }
 

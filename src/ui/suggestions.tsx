@@ -1,0 +1,99 @@
+import { type KeyboardEvent, type ReactNode, useId, useState } from "react";
+import { typedKey } from "./ime.ts";
+import { OPTION_ROW } from "./overlay/floatingBox.ts";
+import { Popover, PopoverAnchor, PopoverContent } from "./popover.tsx";
+
+export interface Suggestion {
+  id: string;
+  label: string;
+  icon?: ReactNode;
+}
+
+export interface SuggestionsProps {
+  /** None, and there is no list. */
+  entries: readonly Suggestion[];
+  /** Names the list. */
+  label: string;
+  onPick: (id: string) => void;
+  /** The person wants none of them. */
+  onDismiss: () => void;
+  /** The field, with what ties it to the list. `readKey` comes first in its `onKeyDown`, and says whether the key was meant for the list. */
+  children: (list: SuggestionField) => ReactNode;
+}
+
+export interface SuggestionField {
+  wiring: { "aria-autocomplete": "list"; "aria-controls"?: string; "aria-activedescendant"?: string };
+  readKey: (event: KeyboardEvent) => boolean;
+}
+
+/** What fits the words at the caret, in a list above a text field in which the person goes on typing. */
+export function Suggestions({ entries, label, onPick, onDismiss, children }: SuggestionsProps) {
+  const listId = useId();
+  const [markedId, setMarkedId] = useState<string>();
+  const marked = Math.max(
+    entries.findIndex(({ id }) => id === markedId),
+    0,
+  );
+  const isOpen = entries.length > 0;
+  const mark = (place: number) => setMarkedId(entries.at(place % entries.length)?.id);
+
+  const readKey = (event: KeyboardEvent) => {
+    const key = typedKey(event) ?? "";
+    const act = isOpen && !event.shiftKey && keys[key];
+    if (!act) return false;
+    event.preventDefault();
+    act();
+    return true;
+  };
+  const keys: Partial<Record<string, () => void>> = {
+    ArrowDown: () => mark(marked + 1),
+    ArrowUp: () => mark(marked - 1),
+    Enter: () => onPick(entries[marked]!.id),
+    Tab: () => onPick(entries[marked]!.id),
+    Escape: onDismiss,
+  };
+
+  return (
+    <Popover open={isOpen} onOpenChange={onDismiss}>
+      <PopoverAnchor>
+        {children({
+          wiring: {
+            "aria-autocomplete": "list",
+            ...(isOpen && { "aria-controls": listId, "aria-activedescendant": `${listId}-${marked}` }),
+          },
+          readKey,
+        })}
+      </PopoverAnchor>
+      <PopoverContent
+        id={listId}
+        role="listbox"
+        aria-label={label}
+        side="top"
+        className="w-72 p-1"
+        onOpenAutoFocus={stay}
+        onCloseAutoFocus={stay}
+        // the field keeps the keyboard, also under the mouse
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        {entries.map(({ id, label: name, icon }, place) => (
+          // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/interactive-supports-focus -- the field has the focus and the keys
+          <div
+            key={id}
+            id={`${listId}-${place}`}
+            role="option"
+            aria-selected={place === marked}
+            data-highlighted={place === marked || undefined}
+            onClick={() => onPick(id)}
+            onPointerMove={() => place !== marked && mark(place)}
+            className={OPTION_ROW}
+          >
+            {icon}
+            <span className="min-w-0 flex-1 truncate">{name}</span>
+          </div>
+        ))}
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+const stay = (event: Event) => event.preventDefault();
