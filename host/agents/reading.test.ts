@@ -99,3 +99,42 @@ it("an agent knows where its files land, also in a workspace without a folder", 
   const [, folder = ""] = /You work in the folder (.+), on /.exec(system) ?? [];
   expect(readFileSync(join(folder, "notes.md"), "utf8")).toBe("Notes");
 });
+
+describe("a small window", () => {
+  it("is never filled by one step, whatever its tools find", async () => {
+    const long = "A line of some forty letters, as many as here\n".repeat(3_000);
+    const { page, workingDir } = await open(
+      [
+        [
+          { call: "read_file", input: { path: "long.txt" } },
+          { call: "grep_search", input: { pattern: "line", max_results: 500 } },
+          { call: "run_terminal_command", input: { command: "cat long.txt" } },
+        ],
+        [{ text: "Long indeed" }],
+      ],
+      { "long.txt": long },
+    );
+    await test.setModel({ context_window_tokens: 8_192 });
+    await page.ask.startRun(test.request("Look", { workingDir }));
+    await page.ended();
+    const results = (await lastRequest()).filter((line) => line.startsWith("tool: "));
+    expect(results.map(({ length }) => length < 8_192)).toEqual([true, true, true]);
+    expect(page.text()).toBe("Long indeed");
+  });
+});
+
+it("receipts are seen one by one, each below its name", async () => {
+  const names = ["a.jpg", "b.jpg", "c.jpg"];
+  const receipt = await photograph();
+  const calls = names.map((path) => ({ call: "read_file", input: { path } }));
+  const { page, workingDir } = await open(
+    [calls, [{ text: "Three" }]],
+    Object.fromEntries(names.map((name) => [name, receipt])),
+  );
+  await test.setModel({ capabilities_config: { supports_vision: true } });
+  await page.ask.startRun(test.request("Sum them up", { workingDir }));
+  await page.ended();
+  const shown = names.map((name) => `${join(workingDir, name)}: (jpeg 1568 × 1176)`);
+  expect((await lastRequest()).at(-1)).toBe(`user: ${shown.join(" ")}`);
+  expect(JSON.stringify(test.models.requests.at(-1)!.body).length).toBeLessThan(2_000_000);
+});

@@ -83,6 +83,11 @@ it("an agent finds a fault, mends it and runs the tests", async () => {
   const codes = results.map(({ output }) => (output as { data: { exit_code?: number } }).data.exit_code);
   expect(codes).toEqual([1, undefined, undefined, undefined, 0]);
   expect(page.text()).toContain("Both tests pass now.");
+  // what it has changed stands below, and among the conversation's tabs
+  expect((await test.storedMessages()).at(-1)!.content_blocks_json).toMatchObject([
+    { type: "text" },
+    { kind: "file", payload: { relative_path: "price.js", auto_register: true } },
+  ]);
 });
 
 it("a stopped run takes its command along, with all that it has started", async () => {
