@@ -9,7 +9,13 @@ import type {
   FormRequest,
 } from "#protocol/agent/interactions.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
-import type { ContentBlock, StoredMessage, TokenUsage, ToolResultBlock } from "#protocol/agent/messages.ts";
+import type {
+  ContentBlock,
+  MessageAttachment,
+  StoredMessage,
+  TokenUsage,
+  ToolResultBlock,
+} from "#protocol/agent/messages.ts";
 import type { RunState } from "#protocol/api/chat.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
@@ -147,6 +153,8 @@ export interface Permit {
 export interface ToolSurroundings {
   interactions: Interactions;
   modes: Modes;
+  /** What the model is told of a file that the person gives it: what it says, or where it lies. */
+  describeFile(session: SessionRef, file: MessageAttachment): Promise<string>;
   /** The session's messages so far: its list of tasks follows from them. */
   messages(session: SessionRef): Promise<readonly StoredMessage[]>;
   /** Start, progress and end of every call, for the windows that watch. */

@@ -64,6 +64,7 @@ export function createEngine({
           reason: "The conversation has ended.",
         },
     },
+    describeFile: attachments.describeOne,
     messages: async (session) => (await transcripts.readLocal(session)) ?? [],
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
     async commandEnded(run, ended) {

@@ -74,6 +74,34 @@ describe("what people attach", () => {
     ]);
   });
 
+  it("can be opened by the agent also when it comes with a form's answers", async () => {
+    const script: Script = ({ messages }) => {
+      const last = messages.at(-1)!;
+      if (last.role !== "tool")
+        return [
+          {
+            call: "ask_form",
+            input: { title: "Plan", fields: [{ key: "plan", type: "upload", label: "" }] },
+          },
+        ];
+      const file = nameIn(textOf(last.content));
+      return file ? [{ call: "read_file", input: { path: file } }] : [{ text: "Thank you" }];
+    };
+    const { page, workingDir } = await open(script);
+    await page.ask.startRun(test.request("Ask me for the plan", { workingDir }));
+    await expect.poll(() => page.payloadsOf("ask_form_required")).toHaveLength(1);
+    const url = "http://127.0.0.1:1/plan.txt";
+    const file = { ...(await test.upload("plan.txt", "text/plain", "Buy milk\n".repeat(4_000))), url };
+    const interruptId = String(page.payloadsOf("ask_form_required")[0]!.interrupt_id);
+    const payload = { field_values: { plan: url }, attachments: [file] };
+    await page.ask.answerInteraction({ sessionId: test.sessionId, interruptId, payload });
+    await page.ended();
+    const [, answer, content] = (await lastRequest()).filter((message) => !message.startsWith("assistant"));
+    expect(answer).toContain('"plan":"plan.txt"');
+    expect(answer).not.toContain(url);
+    expect(content).toContain("Buy milk");
+  });
+
   it("is seen in a size that services take, and can be opened as a file", async () => {
     const { page, workingDir } = await open([[{ text: "I see" }]]);
     await test.setModel({ capabilities_config: { supports_vision: true } });

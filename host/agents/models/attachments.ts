@@ -39,6 +39,8 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
       return told.length > 0 ? contextBlock("attachments", told.join("\n\n")) : "";
     },
 
+    describeOne: describe,
+
     /** The pictures that came with these messages, for models that see. */
     async pictures(session: SessionRef, messages: readonly StoredMessage[]) {
       const parts = new Map<string, LanguageModelV4FilePart[]>();

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { Answer, Interaction, Interactions, Tool, ToolJob } from "../contracts.ts";
+import type { MessageAttachment } from "#protocol/agent/messages.ts";
+import type { Answer, Interaction, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 
 const option = z.object({ id: z.string().optional(), label: z.string(), description: z.string().optional() });
@@ -106,7 +107,10 @@ const confirmationInput = z.object({
 });
 
 /** Questions to the person. Whatever they answer, also nothing, is the call's result. */
-export function questionTools(interactions: Interactions) {
+export function questionTools({
+  interactions,
+  describeFile,
+}: Pick<ToolSurroundings, "interactions" | "describeFile">) {
   const askUser: Tool<z.infer<typeof choiceInput>> = {
     name: "ask_user",
     description:
@@ -150,7 +154,7 @@ export function questionTools(interactions: Interactions) {
         ...(addons && { addons }),
         form_mode: "fields" as const,
       };
-      return ask(job, { kind: "form", request });
+      return ask(job, { kind: "form", request }, (payload) => withFiles(payload, job));
     },
   };
 
@@ -168,12 +172,35 @@ export function questionTools(interactions: Interactions) {
 
   return [askUser, askForm, requestApproval] as const;
 
-  async function ask(job: ToolJob, interaction: Interaction, read = (payload: Payload) => payload) {
+  async function ask(
+    job: ToolJob,
+    interaction: Interaction,
+    read: (payload: Payload) => Payload | Promise<Payload> = (payload) => payload,
+  ) {
     return resultOf(await interactions.ask(job.run, interaction, job.signal), read);
+  }
+
+  /** A form's files come by their address, which leads agents nowhere: they get them like those of a message. */
+  async function withFiles({ attachments, ...payload }: Payload, { run }: ToolJob): Promise<Payload> {
+    const files = z.array(givenFile).safeParse(attachments).data ?? [];
+    const given = files.filter(({ url }) => JSON.stringify(payload).includes(JSON.stringify(url)));
+    if (given.length === 0) return payload;
+    const names = new Map(given.map(({ url, filename }) => [url, filename]));
+    const named = JSON.parse(JSON.stringify(payload), (_key, value) => names.get(value) ?? value) as Payload;
+    return { ...named, files: await Promise.all(given.map((file) => describeFile(run.session, file))) };
   }
 }
 
 type Payload = Record<string, unknown>;
+
+const givenFile: z.ZodType<MessageAttachment & { url: string }> = z.object({
+  type: z.string(),
+  filename: z.string(),
+  mime_type: z.string(),
+  size: z.number(),
+  file_id: z.string(),
+  url: z.string(),
+});
 
 function aboutCall({ callId }: ToolJob, title: string | undefined) {
   const id = randomUUID();
@@ -187,9 +214,12 @@ function aboutCall({ callId }: ToolJob, title: string | undefined) {
   };
 }
 
-function resultOf(answer: Answer, read: (payload: Payload) => Payload): ToolResult {
+async function resultOf(
+  answer: Answer,
+  read: (payload: Payload) => Payload | Promise<Payload>,
+): Promise<ToolResult> {
   if (answer.kind === "answer")
-    return { success: true, data: answer.payload.skipped ? { skipped: true } : read(answer.payload) };
+    return { success: true, data: answer.payload.skipped ? { skipped: true } : await read(answer.payload) };
   const reason = answer.kind === "dismissed" ? answer.reason : "";
   return { success: true, data: { skipped: true, ...(reason && { dismissed: reason }) } };
 }

@@ -49,6 +49,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       devicePermissions: () => null,
       agentLimits: async () => state.limits,
     },
+    describeFile: async (_session, { filename }) => filename,
     interactions: {
       ask(_run, interaction, signal) {
         state.asked.push(interaction);

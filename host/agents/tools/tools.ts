@@ -50,7 +50,7 @@ export function createTools(options: ToolOptions) {
       holds: history.holds,
     });
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
-    const { commandEnded, interactions, messages } = surroundings;
+    const { commandEnded, messages } = surroundings;
     const todo = todoTool(messages);
     const terminals = terminalTools({ ...options, registries, boxFolders, leftovers, commandEnded });
     const [runCommand, readTerminal, stopTerminal] = terminals.tools;
@@ -66,7 +66,7 @@ export function createTools(options: ToolOptions) {
       stopTerminal,
       deleteFile,
       todo.tool,
-      ...questionTools(interactions),
+      ...questionTools(surroundings),
     ] as Tool[];
     return createRunner({
       gate,

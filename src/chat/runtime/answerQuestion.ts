@@ -5,8 +5,9 @@ import { toast } from "#src/ui/toast.tsx";
 import { barrierAnswer } from "./accessBarriers.ts";
 import { getSessionController } from "./sessionController.ts";
 import { closeQuestion } from "./sessionQuestions.ts";
-import type { AccessBarrier, PendingAskUser } from "./types.ts";
+import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
+import { messageAttachment } from "./userMessages.ts";
 
 /** The person's answers to what an agent asks. What went wrong stands in the question's `submitError`. */
 
@@ -19,8 +20,16 @@ export interface ChoiceAnswer {
 
 export const submitAskUserAnswerForSession = (sessionId: string, answers: ChoiceAnswer[]) =>
   answer(sessionId, { answers }, (barrier) => barrierAnswer(barrier, answers[0]?.selected_options[0]));
-export const submitAskUserFieldValuesForSession = (sessionId: string, values: Record<string, unknown>) =>
-  answer(sessionId, { field_values: values });
+/** Files stand in the values by their address. The host makes of that what the agent can open. */
+export const submitAskUserFieldValuesForSession = (
+  sessionId: string,
+  values: Record<string, unknown>,
+  files: readonly ChatAttachment[] = [],
+) =>
+  answer(sessionId, {
+    field_values: values,
+    ...(files.length > 0 && { attachments: files.map(messageAttachment) }),
+  });
 export const submitAskUserTextForSession = (sessionId: string, text: string) => answer(sessionId, { text });
 export const submitAskUserApprovalForSession = (sessionId: string, approved: boolean) =>
   answer(sessionId, { approved });

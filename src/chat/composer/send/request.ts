@@ -1,8 +1,8 @@
-import type { ContentBlock, MessageAttachment } from "#protocol/agent/messages.ts";
+import type { ContentBlock } from "#protocol/agent/messages.ts";
 import type { RunOptions } from "#protocol/agent/operations.ts";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import type { ChatAttachment, ChatMessage, SendOptions } from "#src/chat/runtime/types.ts";
-import { buildUserContentBlocks } from "#src/chat/runtime/userMessages.ts";
+import { buildUserContentBlocks, messageAttachment } from "#src/chat/runtime/userMessages.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import type { ChatState } from "#src/chat/runtime/useChatStore.ts";
 import { modelFor } from "#src/chat/runtime/useModelStore.ts";
@@ -77,16 +77,6 @@ export function runOptions(
     }),
   });
 }
-
-const messageAttachment = (attachment: ChatAttachment): MessageAttachment =>
-  withoutAbsent<MessageAttachment>({
-    type: attachment.type ?? "file",
-    filename: attachment.filename,
-    mime_type: attachment.mimeType,
-    size: attachment.size,
-    file_id: attachment.fileId,
-    url: attachment.remoteUrl,
-  });
 
 const withoutAbsent = <Fields extends object>(fields: {
   [Name in keyof Fields]: Fields[Name] | undefined;

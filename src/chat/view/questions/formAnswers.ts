@@ -65,12 +65,8 @@ export function canBeSent(
   });
 }
 
-export function isUploading(value: FieldValue | undefined): boolean {
-  return (
-    attachmentsOf(value).some(({ status }) => status === "uploading") ||
-    Object.values(groupOf(value)).some(isUploading)
-  );
-}
+export const isUploading = (value: FieldValue | undefined): boolean =>
+  filesIn(value).some(({ status }) => status === "uploading");
 
 /** As the agent gets them: a file by its address. */
 export function answeredValues(
@@ -94,6 +90,12 @@ export function answeredValues(
     }),
   );
 }
+
+/** All files among the answers, in groups, too. */
+export const filesIn = (value: FieldValue | undefined): readonly ChatAttachment[] => [
+  ...attachmentsOf(value),
+  ...Object.values(groupOf(value)).flatMap(filesIn),
+];
 
 export const attachmentsOf = (value: FieldValue | undefined): readonly ChatAttachment[] =>
   Array.isArray(value)

@@ -54,7 +54,9 @@ test("a file in a group is awaited and goes along with the group's other answers
     arrival.resolve({ fileId: "f", filename: "cat.png", mimeType: "image/png", size: 1, remoteUrl: "/cat" }),
   );
   send();
-  expect(sent).toHaveBeenCalledWith("s", { pet: { picture: "/cat", name: "Tom" } });
+  expect(sent).toHaveBeenCalledWith("s", { pet: { picture: "/cat", name: "Tom" } }, [
+    expect.objectContaining({ fileId: "f", filename: "cat.png" }),
+  ]);
 });
 
 test("an add-on that is taken away blocks nothing, sends nothing and keeps what was written", async () => {
@@ -74,7 +76,7 @@ test("an add-on that is taken away blocks nothing, sends nothing and keeps what 
   choose();
   await act(async () => fireEvent.click(chip));
   send();
-  expect(sent).toHaveBeenLastCalledWith("s", { count: 3 });
+  expect(sent).toHaveBeenLastCalledWith("s", { count: 3 }, []);
 
   fireEvent.click(chip);
   expect(screen.getByLabelText("Note")).toHaveProperty("value", "kept");
@@ -83,5 +85,5 @@ test("an add-on that is taken away blocks nothing, sends nothing and keeps what 
   fireEvent.blur(count);
   fireEvent.click(chip);
   send();
-  expect(sent).toHaveBeenLastCalledWith("s", {});
+  expect(sent).toHaveBeenLastCalledWith("s", {}, []);
 });

@@ -13,6 +13,7 @@ import {
   answersAround,
   canBeSent,
   type FieldValues,
+  filesIn,
   isUploading,
   shownFields,
 } from "./formAnswers.ts";
@@ -56,7 +57,11 @@ export function FormPanel({ question }: { question: FormQuestion }) {
       canSend={canBeSent(fields, values)}
       busyText={isUploading(values) ? t("askUser.uploading", "上传中...") : undefined}
       onSend={() =>
-        void submitAskUserFieldValuesForSession(question.sessionId, answeredValues(fields, values))
+        void submitAskUserFieldValuesForSession(
+          question.sessionId,
+          answeredValues(fields, values),
+          filesIn(values),
+        )
       }
     >
       {question.message && <p className="mb-2 text-muted">{question.message}</p>}
