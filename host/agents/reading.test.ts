@@ -128,27 +128,27 @@ it("an agent knows where its files land, also in a workspace without a folder", 
   expect(readFileSync(join(folder, "notes.md"), "utf8")).toBe("Notes");
 });
 
-describe("a small window", () => {
-  it("is never filled by one step, whatever its tools find", async () => {
-    const long = "A line of some forty letters, as many as here\n".repeat(3_000);
-    const { page, workingDir } = await open(
-      [
-        [
-          { call: "read_file", input: { path: "long.txt" } },
-          { call: "grep_search", input: { pattern: "line", max_results: 500 } },
-          { call: "run_terminal_command", input: { command: "cat long.txt" } },
-        ],
-        [{ text: "Long indeed" }],
-      ],
-      { "long.txt": long },
-    );
-    await test.setModel({ context_window_tokens: 8_192 });
-    await page.ask.startRun(test.request("Look", { workingDir }));
-    await page.ended();
-    const results = (await lastRequest()).filter((line) => line.startsWith("tool: "));
-    expect(results.map(({ length }) => length < 8_192)).toEqual([true, true, true]);
-    expect(page.text()).toBe("Long indeed");
-  });
+it("one step never fills a small window, whatever its tools find", async () => {
+  const long = "A line of some forty letters, as many as here\n".repeat(3_000);
+  const calls = [
+    { call: "read_file", input: { path: "long.txt" } },
+    { call: "grep_search", input: { pattern: "line", max_results: 500 } },
+    { call: "run_terminal_command", input: { command: "cat long.txt" } },
+  ];
+  const requests = new Array<number>();
+  const { page, workingDir } = await open(
+    ({ messages }, number) => {
+      requests.push(JSON.stringify(messages).length);
+      return number === 0 ? calls : [{ text: "Long indeed" }];
+    },
+    { "long.txt": long },
+  );
+  await test.setModel({ context_window_tokens: 8_192 });
+  await page.ask.startRun(test.request("Look", { workingDir }));
+  await page.ended();
+  // a token has some three letters
+  expect(Math.max(...requests)).toBeLessThan(8_192 * 3);
+  expect([page.text(), page.terminals()]).toEqual(["Long indeed", ["completed"]]);
 });
 
 it("receipts are seen one by one, each below its name", async () => {
