@@ -1,6 +1,8 @@
+import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { createBackend } from "./server.ts";
 
+surviveLostOutput();
 const { NORVANE_DATA_DIR: dataDir, NORVANE_BACKEND_PORT: port = SETTINGS.NORVANE_BACKEND_PORT } = process.env;
 if (!dataDir) {
   console.error("NORVANE_DATA_DIR must name the data folder; `npm start` sets it.");

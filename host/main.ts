@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { messageOf } from "./core/failure.ts";
 import { readEnvironment } from "./environment.ts";
@@ -10,6 +11,7 @@ import type { HostGreeting, HostRequest } from "./launcher/programs.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
 
+surviveLostOutput();
 const root = join(import.meta.dirname, "..");
 const { NORVANE_DATA_DIR: dataDir, NORVANE_PORT: port = SETTINGS.NORVANE_PORT } = process.env;
 if (!dataDir) {

@@ -3,6 +3,7 @@
 //
 //   --no-window   only prints the address, for tests and other browsers
 import { join } from "node:path";
+import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { messageOf } from "../host/core/failure.ts";
 import { buildPagesWhenNeeded } from "../host/launcher/buildPages.ts";
@@ -17,6 +18,7 @@ import { launchAddress } from "../host/server/guard.ts";
 /** Longer than browser, host and backend may take to end; whoever hangs then ends with this program. */
 const END_PATIENCE_MS = 15_000;
 
+surviveLostOutput();
 const settings = process.env;
 const dataDir = dataFolder(settings);
 const wantsWindow = !process.argv.includes("--no-window") && hasScreen();

@@ -25,7 +25,7 @@ export function createFileDialog(
       const wanted = folder ?? (isAbsolute(path) ? dirname(path) : userFolder(directory));
       const places = await findPlaces(agentFolders);
       return {
-        folder: (await isFolder(wanted)) ? wanted : homedir(),
+        folder: await nearestFolder(wanted),
         fileName: basename(path),
         places,
         separator: sep,
@@ -67,6 +67,12 @@ export function createFileDialog(
 
     refuse: async (folder) => void (await grants.refuseFolder(await ownerOfPage(), folder)),
   };
+}
+
+async function nearestFolder(wanted: string): Promise<string> {
+  for (let folder = wanted; folder !== dirname(folder); folder = dirname(folder))
+    if (await isFolder(folder)) return folder;
+  return homedir();
 }
 
 function checkName(name: string): string {

@@ -29,6 +29,8 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
         return {};
       }),
 
+    keepChosenFiles: async (paths) => grants.keepFiles((await ownerOfPage()).accountId, paths),
+
     async pathExists(path) {
       const place = await grants.find(await ownerOfPage(), path);
       if (!place)

@@ -236,3 +236,28 @@ test("pages read only where the user opened the way", async () => {
     error: expect.stringContaining("program"),
   });
 });
+
+test("a single file that the person chose stays open over a restart, as long as a tab shows it", async () => {
+  const before = open();
+  await before.dialog.choose({ kind: "open", paths: [at("secret", "key")] });
+  await before.files.keepChosenFiles([]);
+  const canRead = async ({ files }: ReturnType<typeof open>) =>
+    (await files.readFilePreview(at("secret", "key"))).success;
+  expect(await canRead(before)).toBe(true);
+
+  const after = open();
+  await after.files.keepChosenFiles([at("secret", "key")]);
+  expect([await canRead(after), await canRead(open({ ...ada, accountId: "bob" }))]).toEqual([true, false]);
+  await after.files.keepChosenFiles([]);
+  expect(await canRead(after)).toBe(false);
+});
+
+test.each(["run.exe", "../run.desktop", "run.exe "])(
+  "an uploaded program named %j isn't opened",
+  async (name) => {
+    expect(await open().opener.openCopy(name, Buffer.from("x"))).toMatchObject({
+      success: false,
+      error: expect.stringContaining("program"),
+    });
+  },
+);

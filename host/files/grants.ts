@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, parse } from "node:path";
 import type { KnownFolder } from "#protocol/host/folders.ts";
+import { messageOf } from "../core/failure.ts";
 import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
 import { neverCounts } from "./neverCounts.ts";
@@ -23,11 +24,18 @@ interface Answer extends Owner {
   repository?: Repository;
 }
 
+interface ChosenFile {
+  accountId: string;
+  path: string;
+}
+
 interface Stored {
   /** What the person answered about folders, by choosing them or when asked. */
   answers: Answer[];
   /** Whose the folders are that Norvane makes for agents, by their name. */
   own: Record<string, Owner>;
+  /** Single files that the person chose, wherever they lie. */
+  files: ChosenFile[];
 }
 
 export interface GrantOptions {
@@ -44,8 +52,8 @@ export interface GrantOptions {
  * and open nothing.
  */
 export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
-  /** Written soon after they were chosen, so that they needn't outlast this run. With the account that chose. */
-  const files = new Map<string, string>();
+  /** Of this run: they count to its end, whatever shows them. */
+  const chosen = new Set<string>();
   /** Questions that some window has put before the person. */
   const asked = new Set<string>();
   const enqueue = createQueues();
@@ -65,8 +73,8 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     if (isAllowed && (await neverCounts(folder, ownData))) return false;
     const around = isAllowed ? await findRepository(folder, parse(folder).root) : null;
     const repository = around && !(await neverCounts(around.folder, ownData)) ? around : undefined;
-    await change(({ answers, own }) => ({
-      own,
+    await change(({ answers, ...rest }) => ({
+      ...rest,
       answers: [
         ...answers.filter((known) => !isAbout(known, owner, folder)),
         {
@@ -100,7 +108,21 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     refuseFolder: (owner: Owner, path: string) => answer(owner, path, false),
 
     async allowFile({ accountId }: Owner, path: string) {
-      files.set(await realPath(path), accountId);
+      const file = { accountId, path: await realPath(path) };
+      chosen.add(keyOfFile(file));
+      // on a full disk it counts for this run alone
+      await change((stored) => ({ ...stored, files: [...stored.files.filter(isOther(file)), file] })).catch(
+        (error) => console.warn("[folders] a chosen file can't be kept:", messageOf(error)),
+      );
+    },
+
+    /** Closes the single files of earlier runs that no tab shows any more. */
+    async keepFiles(accountId: string, shown: readonly string[]) {
+      const paths = await Promise.all(shown.map(realPath));
+      const isKept = (file: ChosenFile) =>
+        file.accountId !== accountId || chosen.has(keyOfFile(file)) || paths.includes(file.path);
+      const { files } = await read();
+      if (!files.every(isKept)) await change((stored) => ({ ...stored, files: stored.files.filter(isKept) }));
     },
 
     /** The place of `path` when Norvane may work there, else nothing. */
@@ -109,7 +131,10 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       if (isInside(await realPath(ownData), target)) return null;
       const root = (await foldersOf(owner)).find((folder) => isInside(folder, target));
       if (root) return { root, path: target };
-      return files.get(target) === owner.accountId ? { root: dirname(target), path: target } : null;
+      const { files } = await read();
+      const file = { accountId: owner.accountId, path: target };
+      const isChosen = chosen.has(keyOfFile(file)) || !files.every(isOther(file));
+      return isChosen ? { root: dirname(target), path: target } : null;
     },
 
     /** When the person opened the folder, or one around it; empty for one of Norvane's own. */
@@ -163,8 +188,8 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     /** Takes an answer back: the folder is as unknown as before it. */
     async forget(owner: Owner, folder: string) {
       asked.delete(questionOf(owner, folder));
-      await change(({ answers, own }) => ({
-        own,
+      await change(({ answers, ...rest }) => ({
+        ...rest,
         answers: answers.filter((known) => !isAbout(known, owner, folder)),
       }));
     },
@@ -172,9 +197,9 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
     /** A folder of its own for a space, made when it is missing. */
     async makeOwnFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
       let name = "";
-      await change(async ({ answers, own }) => {
+      await change(async ({ own, ...rest }) => {
         name = await nameOwnFolder(agentFolders, own, owner, safeName(organizationName));
-        return { answers, own: { ...own, [name]: owner } };
+        return { ...rest, own: { ...own, [name]: owner } };
       });
       const path = join(agentFolders, name, safeName(spaceName));
       await mkdir(path, { recursive: true });
@@ -201,8 +226,12 @@ export type Grants = ReturnType<typeof createGrants>;
 
 /** Lists from before folders had owners hold nothing that could still count. */
 function complete(stored: Partial<Stored> | null): Stored {
-  return { answers: stored?.answers ?? [], own: stored?.own ?? {} };
+  return { answers: stored?.answers ?? [], own: stored?.own ?? {}, files: stored?.files ?? [] };
 }
+
+const keyOfFile = ({ accountId, path }: ChosenFile) => JSON.stringify([accountId, path]);
+
+const isOther = (file: ChosenFile) => (other: ChosenFile) => keyOfFile(other) !== keyOfFile(file);
 
 const isAbout = (answer: Answer, owner: Owner, folder: string) =>
   answer.folder === folder && isSame(answer, owner);

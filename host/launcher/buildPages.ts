@@ -41,8 +41,11 @@ function build(): Promise<void> {
   return new Promise((resolve, reject) => {
     const builder = spawn(process.execPath, [vite, "build", "--logLevel", "warn"], {
       cwd: ROOT,
-      stdio: "inherit",
+      stdio: ["ignore", "pipe", "pipe"],
     });
+    // not inherited: it would fail where its words can't be written
+    builder.stdout.on("data", (text: Buffer) => process.stdout.write(text));
+    builder.stderr.on("data", (text: Buffer) => process.stderr.write(text));
     builder.once("error", reject);
     builder.once("exit", (code) =>
       code === 0 ? resolve() : reject(new Error("The pages could not be built.")),

@@ -61,6 +61,8 @@ export async function startPrograms(options: ProgramsOptions) {
       file: join(ROOT, "host/main.ts"),
       environment: {
         ...settings,
+        // each question to a network drive that doesn't answer keeps one of them
+        UV_THREADPOOL_SIZE: "32",
         NORVANE_BACKEND_PORT: String(backendPort ?? ""),
         NORVANE_HAS_WINDOWS: hasWindows ? "yes" : "",
       },

@@ -22,6 +22,7 @@ const START_PATIENCE_MS = 20_000;
 const CLOSE_PATIENCE_MS = 3_000;
 /** What a page said as it closed leaves the browser within this time. */
 const LAST_WORDS_MS = 300;
+const FIRST_SIZE = "--window-size=1360,880";
 /** Where each window begins. It has no history and no toolbar, and is as dark as the system. */
 const EMPTY_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark"><title>Norvane</title>';
 
@@ -31,12 +32,18 @@ const EMPTY_PAGE = 'data:text/html,<meta name="color-scheme" content="light dark
  */
 export async function openWindows({ browser, doorway: coming, profile, onAllClosed }: WindowsOptions) {
   const flags = browserFlags(profile);
+  // from then on the browser itself knows how large the person likes the window
+  const isFirst = (await readJson(preferencesOf(profile))) === null;
   await forgetWhatIsTyped(profile);
   await keepCookiesInMemory(profile);
-  const main = spawn(browser, [...flags, "--remote-debugging-pipe", `--app=${EMPTY_PAGE}`], {
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-    detached: process.platform !== "win32",
-  });
+  const main = spawn(
+    browser,
+    [...flags, ...(isFirst ? [FIRST_SIZE] : []), "--remote-debugging-pipe", `--app=${EMPTY_PAGE}`],
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      detached: process.platform !== "win32",
+    },
+  );
   /** Windows that have their page; several may open at once. */
   const filled = new Set<string>();
   const ended = new Promise<void>((resolve) => main.once("exit", () => resolve()));
@@ -103,9 +110,11 @@ function browserFlags(profile: string): string[] {
   ];
 }
 
+const preferencesOf = (profile: string) => join(profile, "Default", "Preferences");
+
 /** Whoever signs in next at this machine is not offered the last one's address or password. */
 async function forgetWhatIsTyped(profile: string) {
-  const file = join(profile, "Default", "Preferences");
+  const file = preferencesOf(profile);
   const preferences = await readJson<{ autofill?: object }>(file);
   await writePrivately(file, {
     ...preferences,

@@ -11,7 +11,7 @@ export interface SaveDialogRequest {
 
 export interface OpenDialogRequest {
   properties: ("openFile" | "openDirectory" | "multiSelections")[];
-  /** Where the dialog starts, as long as it is there; else in the home folder. */
+  /** Where the dialog starts, or in the nearest folder above it that is there; else in the home folder. */
   defaultFolder?: string | undefined;
   filters?: FileFilter[];
 }
@@ -51,6 +51,11 @@ export interface FileSystemOperations {
   }): Promise<{ success: boolean; path?: string; error?: string; code?: string }>;
   /** Only where the user let the pages write: a file chosen in a dialog, or below a folder that counts. */
   writeBinaryFile(path: string, base64: string): Promise<{ success: boolean; error?: string }>;
+  /**
+   * Single files that the person chose stay open over a restart as long as a tab shows them: the tabs of a window that
+   * starts say which those are.
+   */
+  keepChosenFiles(paths: readonly string[]): Promise<void>;
   replaceInFiles(request: ReplaceInFilesRequest): Promise<ReplaceInFilesResult>;
   /** As all that reads: only where the pages may write, too. Elsewhere `success` is false, whatever lies there. */
   pathExists(path: string): Promise<PathFound>;

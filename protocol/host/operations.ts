@@ -83,6 +83,7 @@ export const OPERATIONS = {
   fileSystem: {
     ensureDefaultAgentDir: "legacy",
     writeBinaryFile: "legacy",
+    keepChosenFiles: "call",
     replaceInFiles: "legacy",
     pathExists: "legacy",
     // what people's files hold is logged nowhere

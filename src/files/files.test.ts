@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { isBinary, kindOfName } from "./pane/fileKind.ts";
+import { breakLongLines } from "./pane/longLines.ts";
 import { linkFrom } from "./pane/linkFrom.ts";
 
 test.each([
@@ -12,13 +13,23 @@ test.each([
   expect(isBinary(content)).toBe(expected);
 });
 
-test("names tell pictures and Markdown from other text", () => {
-  expect(["a.PNG", "README.md", "a.ts", "Makefile"].map(kindOfName)).toEqual([
+test("names tell what the browser shows, and Markdown, from other text", () => {
+  expect(["a.PNG", "README.md", "a.ts", "Makefile", "plan.pdf", "talk.mp4"].map(kindOfName)).toEqual([
     "picture",
     "markdown",
     "text",
     "text",
+    "pdf",
+    "video",
   ]);
+});
+
+test("a line that is too long to be drawn goes on in further ones, and each line keeps its number", () => {
+  const long = "x".repeat(25_000);
+  const { text, numbers } = breakLongLines(`first\n\n${long}\nlast`);
+  expect(text.split("\n").map(({ length }) => length)).toEqual([5, 0, 10_000, 10_000, 5_000, 4]);
+  expect(numbers).toEqual([1, 2, 3, undefined, undefined, 4]);
+  expect(breakLongLines("a\nb")).toEqual({ text: "a\nb" });
 });
 
 test.each([

@@ -1,13 +1,23 @@
 import { createElement, lazy } from "react";
+import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
+import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { FileIcon } from "./pane/fileIcon.tsx";
 
 const load = () => import("./pane/filePane.tsx");
 const FilePane = lazy(load);
 
+const log = createLogger("Files");
+
 /** Once a window. */
 export function start(): void {
+  const { scopes } = useSpaceContextTabsStore.getState();
+  const tabs = Object.values(scopes).flatMap(({ items }) => Object.values(items));
+  norvane()
+    ?.fileSystem?.keepChosenFiles?.(tabs.flatMap((tab) => localPathOf(tab) ?? []))
+    .catch((error) => log.warn("files that no tab shows stay open to Norvane:", error));
   contextRegistry.register({
     type: "file",
     appId: "kivfiles",
@@ -19,7 +29,7 @@ export function start(): void {
     prefetch: load,
     // opened again, it leads to the line once more
     renderPane: (tab, { tabScopeKey }) =>
-      createElement(FilePane, { key: `${tab.id}:${String(tab.meta?.["opened_at"])}`, tab, tabScopeKey }),
+      createElement(FilePane, { key: String(tab.meta?.["opened_at"]), tab, tabScopeKey }),
     getTabIcon: ({ id, title }) => createElement(FileIcon, { name: title ?? id }),
     appMeta: {
       idField: "file_path",

@@ -91,8 +91,14 @@ interface TabsState {
   /** `path` leads to the row or column: the places of the children on the way there. */
   resizeSplit(scopeKey: string, tabKey: string, path: readonly number[], sizes: readonly number[]): void;
 
-  /** The resource has another key now, as a file that was moved. */
-  replaceTabKey(scopeKey: string, oldKey: string, newKey: string, newId: string): void;
+  /** The resource has another key now, as a file that was moved; `meta` where that changes, too. */
+  replaceTabKey(
+    scopeKey: string,
+    oldKey: string,
+    newKey: string,
+    newId: string,
+    meta?: OpenTab["meta"],
+  ): void;
   syncOpenResourceTabTitle(tab: { type: string; id: string; title: string }): void;
   syncOpenResourceTabIcon(tab: { type: string; id: string; icon?: string }): void;
 
@@ -244,11 +250,11 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
         return resized ? changed(scope, { splits }) : scope;
       }),
 
-    replaceTabKey(scopeKey, oldKey, newKey, newId) {
+    replaceTabKey(scopeKey, oldKey, newKey, newId, meta) {
       if (oldKey === newKey) return;
       const holds = (key: string) => Object.hasOwn(tabScope(key).items, oldKey);
       const holder = [scopeKey, ...Object.keys(get().scopes)].find(holds);
-      if (holder) change(holder, (scope) => withRenamedTab(scope, oldKey, newKey, newId));
+      if (holder) change(holder, (scope) => withRenamedTab(scope, oldKey, newKey, newId, meta));
     },
 
     syncOpenResourceTabTitle({ type, id, title }) {

@@ -3,7 +3,9 @@ import { runAllResetActions } from "#src/services/resets.ts";
 import { type DirtyExitChoice, resolveDirtyExitConfirm } from "#src/shell/dirtyExitConfirm.ts";
 import { closeSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResources, reportUnsaved } from "#src/shell/unsavedResources.ts";
-import { deleteSpace } from "./changeSpace.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { deleteSpace, relocateSpace } from "./changeSpace.ts";
+import { type SpaceRecord, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 const save = vi.fn(async () => {});
@@ -29,4 +31,32 @@ test.each<[DirtyExitChoice, { isDeleted: boolean; unsaved: number }]>([
   await deletion;
   expect([remove.mock.calls.length === 1, listUnsavedResources().length]).toEqual([isDeleted, unsaved]);
   expect(save).not.toHaveBeenCalled();
+});
+
+test.each([
+  ["follow a folder that was renamed", false, "/work/shop-2027"],
+  ["stay with a folder that is still there", true, "/work/shop"],
+])("the tabs of a workspace %s", async (_what, exists, expected) => {
+  useSpaceStore.setState({
+    spaces: [
+      { id: "shop", type: "workspace", organization_id: "o1", working_dir: "/work/shop" } as SpaceRecord,
+    ],
+  });
+  vi.spyOn(WorkspaceApiService, "update").mockResolvedValue({} as never);
+  vi.spyOn(WorkspaceApiService, "list").mockResolvedValue([]);
+  const showOpenDialog = vi.fn(async (_request: object) => ["/work/shop-2027"]);
+  const pathExists = async (path: string) => ({ success: true, exists: exists || path !== "/work/shop" });
+  window.Norvane = { showOpenDialog, fileSystem: { pathExists } } as never;
+  const scopeKey = "conversation:s1";
+  const { openResourceTab } = useSpaceContextTabsStore.getState();
+  for (const path of ["/work/shop/a/plan.md", "/elsewhere/b.md"])
+    openResourceTab(scopeKey, { type: "file", id: path, meta: { path, working_dir: "/work/shop" } });
+
+  expect(await relocateSpace("shop")).toBe(true);
+  expect(showOpenDialog.mock.calls[0]![0]).toMatchObject({ defaultFolder: "/work/shop" });
+  const { order, items, activeKey } = tabScope(scopeKey);
+  const moved = `${expected}/a/plan.md`;
+  expect([order, activeKey]).toEqual([[`file:${moved}`, "file:/elsewhere/b.md"], "file:/elsewhere/b.md"]);
+  expect(items[`file:${moved}`]).toMatchObject({ id: moved, meta: { path: moved, working_dir: expected } });
+  delete window.Norvane;
 });

@@ -1,4 +1,5 @@
 import type { UpdateWorkspaceRequest } from "#protocol/api/workspace.ts";
+import { norvane } from "#src/bridge/host.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -6,7 +7,8 @@ import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
 import { chooseWorkFolder } from "./creation/chooseFolder.ts";
-import { reloadSpaces, useSpaceStore } from "./useSpaceStore.ts";
+import { moveFileTabs } from "./moveFileTabs.ts";
+import { reloadSpaces, resolveSpaceWorkingDir, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 const log = createLogger("Space");
@@ -19,9 +21,14 @@ export async function updateSpace(spaceId: string, patch: UpdateWorkspaceRequest
 
 /** Lets the person choose where the workspace works from now on; false when they don't. */
 export async function relocateSpace(spaceId: string): Promise<boolean> {
-  const folder = await chooseWorkFolder();
-  if (folder) await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
-  return Boolean(folder);
+  const before = resolveSpaceWorkingDir(spaceId);
+  // a folder that was renamed lies beside where it was
+  const folder = await chooseWorkFolder(before);
+  if (!folder) return false;
+  await updateSpace(spaceId, { working_dir: folder.path, working_dir_type: folder.type });
+  const found = before && (await norvane()?.fileSystem?.pathExists?.(before));
+  if (found && found.success && !found.exists) moveFileTabs(before, folder.path);
+  return true;
 }
 
 /**

@@ -33,12 +33,14 @@ test("the window opens with its cookie, which lies on no disk, at an address tha
   const host = await startHost({ port: 0, secret, environment, ...places });
   const pagesHost = readPagesHost(dataDir);
   const profile = join(dataDir, "profile");
-  const windows = await openWindows({
-    browser: headless,
-    doorway: { pagesHost, port: host.port, secret },
-    profile,
-    onAllClosed: () => undefined,
-  });
+  const open = () =>
+    openWindows({
+      browser: headless,
+      doorway: { pagesHost, port: host.port, secret },
+      profile,
+      onAllClosed: () => undefined,
+    });
+  const windows = await open();
   await visits.promise;
   expect(commandLines()).toContain(profile);
   expect(commandLines()).not.toContain(pagesHost);
@@ -50,6 +52,15 @@ test("the window opens with its cookie, which lies on no disk, at an address tha
   );
   expect(files.map(({ name }) => name)).toContain("Preferences");
   expect(files.map(({ name }) => name)).not.toContain("Cookies");
+
+  // the person's own size of the window counts from now on
+  const again = await open();
+  const main = commandLines()
+    .split("\n")
+    .find((line) => line.includes(profile) && !line.includes("--type="));
+  expect(main).toContain("--app=");
+  expect(main).not.toContain("--window-size");
+  await again.close();
   await host.close();
   backend.close();
   rmSync(dataDir, { recursive: true });

@@ -2,19 +2,19 @@ import { ChevronRight, Download, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment } from "react";
 import { useTranslation } from "react-i18next";
 import { norvane } from "#src/bridge/host.ts";
-import { openStoredFileOutside, saveStoredFile, type StoredFile } from "#src/opening/storedFiles.ts";
+import { openStoredFileOutside, saveStoredFile } from "#src/opening/storedFiles.ts";
+import i18n from "#src/services/i18n.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import type { FileSource } from "./readFile.ts";
 
 export interface PathRowProps {
   name: string;
-  /** Nothing for a file that was uploaded. */
-  path?: string | undefined;
-  stored?: StoredFile | undefined;
+  source: FileSource;
   /** The folder in which the path begins to be of interest. */
   folder?: string | undefined;
   /** Where a text can also be read as it is meant to look. */
@@ -23,13 +23,10 @@ export interface PathRowProps {
 }
 
 /** Where the file lies, and what can be done with it. */
-export function PathRow({ name, path, stored, folder, isSource = false, onSourceChange }: PathRowProps) {
+export function PathRow({ name, source, folder, isSource = false, onSourceChange }: PathRowProps) {
   const { t } = useTranslation("context");
+  const path = "path" in source ? source.path : undefined;
   const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
-  const open = async (how: "openPath" | "showItemInFolder") => {
-    const opened = path && (await norvane()?.[how]?.(path));
-    if (!opened || !opened.success) toast.warning(t("openFile.noProgram", "没有可以打开它的程序"));
-  };
   return (
     <div className="@container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
@@ -54,44 +51,44 @@ export function PathRow({ name, path, stored, folder, isSource = false, onSource
           ]}
         />
       )}
-      {stored && (
-        <>
+      {/* beside another file there may be room for its name or for all buttons */}
+      <span className={cx("flex gap-1", onSourceChange ? "@max-[300px]:hidden" : "@max-[180px]:hidden")}>
+        {"path" in source ? (
+          <>
+            <CopyButton text={source.path} label={t("folder.labels.copyPath", "复制路径")} />
+            <IconButton
+              size="small"
+              label={t("folder.labels.revealInFinder", "在文件管理器中显示")}
+              onClick={() => void openOutside("showItemInFolder", source.path)}
+            >
+              <FolderOpen size={14} />
+            </IconButton>
+          </>
+        ) : (
           <IconButton
             size="small"
             label={t("file.saveAs", "另存为…")}
-            onClick={() => void saveStoredFile(stored)}
+            onClick={() => void saveStoredFile({ ...source, name })}
           >
             <Download size={14} />
           </IconButton>
-          <IconButton
-            size="small"
-            label={t("folder.labels.openWithDefault", "用默认应用打开")}
-            onClick={() => void openStoredFileOutside(stored)}
-          >
-            <ExternalLink size={14} />
-          </IconButton>
-        </>
-      )}
-      {path && (
-        // beside another file there may be room for its name or for all buttons
-        <span className={cx("flex gap-1", onSourceChange ? "@max-[300px]:hidden" : "@max-[180px]:hidden")}>
-          <CopyButton text={path} label={t("folder.labels.copyPath", "复制路径")} />
-          <IconButton
-            size="small"
-            label={t("folder.labels.revealInFinder", "在文件管理器中显示")}
-            onClick={() => void open("showItemInFolder")}
-          >
-            <FolderOpen size={14} />
-          </IconButton>
-          <IconButton
-            size="small"
-            label={t("folder.labels.openWithDefault", "用默认应用打开")}
-            onClick={() => void open("openPath")}
-          >
-            <ExternalLink size={14} />
-          </IconButton>
-        </span>
-      )}
+        )}
+        <IconButton
+          size="small"
+          label={t("folder.labels.openWithDefault", "用默认应用打开")}
+          onClick={() => void openInProgram(source, name)}
+        >
+          <ExternalLink size={14} />
+        </IconButton>
+      </span>
     </div>
   );
+}
+
+export const openInProgram = (source: FileSource, name: string): Promise<void> =>
+  "path" in source ? openOutside("openPath", source.path) : openStoredFileOutside({ ...source, name });
+
+async function openOutside(how: "openPath" | "showItemInFolder", path: string): Promise<void> {
+  const opened = await norvane()?.[how]?.(path);
+  if (!opened?.success) toast.warning(i18n.t("context:openFile.noProgram", "没有可以打开它的程序"));
 }

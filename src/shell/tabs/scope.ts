@@ -109,12 +109,19 @@ function keptSplits(splits: readonly SplitNode[], isKept: (tabKey: string) => bo
 }
 
 /** The same tab under another key, as a file that was saved under another name. */
-export function withRenamedTab(scope: TabScope, oldKey: string, newKey: string, newId: string): TabScope {
+export function withRenamedTab(
+  scope: TabScope,
+  oldKey: string,
+  newKey: string,
+  newId: string,
+  meta?: ContextTabItem["meta"],
+): TabScope {
   const item = scope.items[oldKey];
   const renamed = item && {
     ...item,
     tabKey: newKey,
     id: newId,
+    ...(meta && { meta }),
     originTabKey: item.originTabKey ?? oldKey,
   };
   // a tab that already had the new key shows the same resource

@@ -14,8 +14,8 @@ export interface WorkFolder {
 }
 
 /** Lets the person choose where a workspace works on this device; nothing when they don't. Fails with a sentence. */
-export async function chooseWorkFolder(): Promise<WorkFolder | null> {
-  const path = await pickFolder();
+export async function chooseWorkFolder(startAt?: string): Promise<WorkFolder | null> {
+  const path = await pickFolder(startAt);
   if (!path) return null;
   // the home folder, whole disks and folders of the system hold too much that is nobody's work
   const found = await norvane()?.fileSystem?.pathExists?.(path);
@@ -24,12 +24,12 @@ export async function chooseWorkFolder(): Promise<WorkFolder | null> {
   return { path, type: (await isRepository(path)) ? "code" : "mixed" };
 }
 
-async function pickFolder(): Promise<string | undefined> {
+async function pickFolder(defaultFolder: string | undefined): Promise<string | undefined> {
   const { showOpenDialog } = norvane() ?? {};
   if (!showOpenDialog)
     throw new Error(i18n.t("space:create.pickDirUnavailable", "文件夹选择器不可用，请稍后重试"));
   try {
-    const [path] = await showOpenDialog({ properties: ["openDirectory"] });
+    const [path] = await showOpenDialog({ properties: ["openDirectory"], defaultFolder });
     return path;
   } catch (error) {
     log.error("the folder dialog failed:", error);
