@@ -49,6 +49,8 @@ export function createEngine({
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const opening = createQueues();
+  /** Runs that have read their conversation once. */
+  const begun = new WeakSet<RunRef>();
   const attachments = createAttachments({ accounts, requests, send, log });
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
@@ -154,6 +156,8 @@ export function createEngine({
           const agent = await agentOf(run);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
+          if (!begun.has(run)) await attachments.bring(ref, messages);
+          begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
           return { system: instructionsFor(run, agent, place), messages };
         },

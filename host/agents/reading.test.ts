@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { globSync, readFileSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import sharp from "sharp";
 import { afterEach, describe, expect, it } from "vitest";
@@ -72,6 +72,14 @@ describe("what people attach", () => {
       "tool: 2999\t2998,sold\n3000\t2999,sold\n\n(lines 2999–3000 of 3000)",
       "tool: 2999,sold",
     ]);
+
+    // another device has only the conversation
+    for (const folder of globSync(join(test.dataDir, "accounts/**/attachments")))
+      rmSync(folder, { recursive: true });
+    await page.ask.startRun(test.request("Once more", { workingDir }));
+    await approve(2);
+    await page.ended(2);
+    expect((await lastRequest()).at(-1)).toBe("tool: 2999,sold");
   });
 
   it("can be opened by the agent also when it comes with a form's answers", async () => {

@@ -1,4 +1,5 @@
 import type { LanguageModelV4FilePart } from "@ai-sdk/provider";
+import { existsSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
@@ -40,6 +41,12 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
     },
 
     describeOne: describe,
+
+    /** Fetches what other devices have sent along, before an agent looks for it. */
+    async bring(session: SessionRef, messages: readonly StoredMessage[]) {
+      const all = messages.flatMap(({ attachments_json = [] }) => attachments_json);
+      await Promise.all(all.map((one) => existsSync(pathOf(session, one)) || read(session, one)));
+    },
 
     /** The pictures that came with these messages, for models that see. */
     async pictures(session: SessionRef, messages: readonly StoredMessage[]) {
@@ -88,7 +95,7 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
   /** Fetched once: the model reads the conversation again and again. */
   async function read(session: SessionRef, attachment: MessageAttachment): Promise<Uint8Array | null> {
     if (!attachment.file_id) return null;
-    const path = join(sessionFolder(accounts, session), ATTACHMENTS, nameOf(attachment));
+    const path = pathOf(session, attachment);
     try {
       return await readFile(path).catch(async (error) => {
         if (errorCode(error) !== "ENOENT") throw error;
@@ -102,6 +109,10 @@ export function createAttachments({ accounts, requests, send, log }: AttachmentO
       });
       return null;
     }
+  }
+
+  function pathOf(session: SessionRef, attachment: MessageAttachment): string {
+    return join(sessionFolder(accounts, session), ATTACHMENTS, nameOf(attachment));
   }
 
   async function fetchFile(userId: string, fileId: string): Promise<Uint8Array> {
