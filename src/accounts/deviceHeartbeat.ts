@@ -8,6 +8,8 @@ import { greetOtherWindows, leaveOtherWindows } from "./devices/otherWindows.ts"
 import { DeviceApi } from "./deviceApi.ts";
 import { useDeviceStore } from "./deviceStore.ts";
 
+export { isLastWindow } from "./devices/otherWindows.ts";
+
 declare global {
   interface Window {
     /** For a host that closes the window without letting the page know. */

@@ -2,13 +2,16 @@ import { EXIT_LIMIT_MS } from "./constants.ts";
 import { settleUnsavedWork } from "./dirtyExitConfirm.ts";
 import { listUnsavedResources } from "./unsavedResources.ts";
 
+let isDiscarded = false;
+
+/** Whoever else holds back a closing window waits for their turn. */
+export const isHeldByUnsavedWork = () => !isDiscarded && listUnsavedResources().length > 0;
+
 /**
  * Holds back a window that closes over unsaved work. The browser asks first, in its own words; whoever stays then sees
  * what is unsaved, and can save it and go.
  */
 export function guardExit(): () => void {
-  let isDiscarded = false;
-
   const settle = async () => {
     const choice = await settleUnsavedWork({ resources: listUnsavedResources(), reason: "window-close" });
     if (choice === "cancel") return;
@@ -18,7 +21,7 @@ export function guardExit(): () => void {
     setTimeout(() => (isDiscarded = false), EXIT_LIMIT_MS);
   };
   const hold = (event: BeforeUnloadEvent) => {
-    if (isDiscarded || listUnsavedResources().length === 0) return;
+    if (!isHeldByUnsavedWork()) return;
     event.preventDefault();
     // runs once the browser's question is answered, and only in a window that stays
     setTimeout(() => void settle());

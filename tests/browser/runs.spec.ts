@@ -102,3 +102,33 @@ test("another device reads along, says where the agent works, and stops it by ar
   await other.close();
   await elsewhere.close();
 });
+
+test("whoever stays when the last window would close sees which tasks it stops", async ({
+  demo,
+  page: tab,
+}) => {
+  demo.models.play([[{ text: "Once upon a time" }, "hang"]]);
+  // a page may close only what a page has opened
+  await tab.goto(demo.norvane.address());
+  await hasStarted(tab);
+  const opened = tab.waitForEvent("popup");
+  await tab.evaluate(() => void open(location.href));
+  const page = await opened;
+  await tab.close();
+  const asked = new Array<string>();
+  page.on("dialog", (dialog) => {
+    asked.push(dialog.type());
+    void dialog.dismiss();
+  });
+  await hasStarted(page);
+  await begin(page, "Tell a story");
+  await expect(page.getByText("Once upon a time")).toBeVisible();
+  await expect(list(page).getByText("A scripted task")).toBeVisible();
+  await page.close({ runBeforeUnload: true });
+  const question = page.frameLocator('iframe[src="/overlay.html"]').getByRole("dialog");
+  await expect(question).toContainText("Closing the last window stops these tasks: “A scripted task”.");
+  expect(asked).toEqual(["beforeunload"]);
+  const closed = page.waitForEvent("close");
+  await question.getByRole("button", { name: "Stop and close" }).click();
+  await closed;
+});

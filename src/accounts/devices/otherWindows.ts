@@ -25,10 +25,12 @@ export function greetOtherWindows(): void {
   say("here");
 }
 
+export const isLastWindow = (): boolean => others.size === 0;
+
 /** Says goodbye; true when nobody else is left. */
 export function leaveOtherWindows(): boolean {
   say("gone");
-  return others.size === 0;
+  return isLastWindow();
 }
 
 const lockOf = (id: string) => `norvane:device-window:${id}`;

@@ -6,8 +6,8 @@ import { getGateway } from "#src/realtime/gateway.ts";
 import { setOpenSession } from "#src/realtime/presence.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
+import { guardAgentsAtWork } from "./closingGuard.ts";
 import { followGateway } from "./gatewayFollower.ts";
-import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 import { getSessionController } from "./sessionController.ts";
 import { hearRun } from "./sessionStreams.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
@@ -27,7 +27,7 @@ export function start(): void {
     const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
     if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });
   });
-  askBeforeClosing();
+  guardAgentsAtWork();
   setLocalAgentRuns({ listBusySessionIds, abort: stopRun });
   onAttention(() => {
     void recoverStaleCurrentSession();
@@ -40,13 +40,6 @@ export function start(): void {
       useChatStore.subscribe((state, before) => {
         if (state.currentSessionId !== before.currentSessionId) listener();
       }),
-  });
-}
-
-/** With the last window Norvane ends, and its agents with it. */
-function askBeforeClosing(): void {
-  window.addEventListener("beforeunload", (event) => {
-    if (getStreamingSessionIds().some((id) => projectionOf(id)?.runtimeBusy)) event.preventDefault();
   });
 }
 
