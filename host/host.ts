@@ -39,7 +39,7 @@ const REFUSAL = "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 
 /** Starts the host on this machine alone and resolves once it answers. */
 export async function startHost(options: HostOptions) {
   const { environment, pagesDir, secret } = options;
-  const pagesHost = readPagesHost(options.dataDir);
+  const pagesHost = readPagesHost(options.localBackend?.dataDir ?? options.dataDir);
   const log = createLog(join(options.dataDir, "host"));
   const pages = createConnectedPages();
   const services = createServices(options, pages, log);

@@ -13,7 +13,11 @@ import { readPagesHost } from "./server/pagesHost.ts";
 
 surviveLostOutput();
 const root = join(import.meta.dirname, "..");
-const { NORVANE_DATA_DIR: dataDir, NORVANE_PORT: port = SETTINGS.NORVANE_PORT } = process.env;
+const {
+  NORVANE_DATA_DIR: dataDir,
+  NORVANE_PORT: port = SETTINGS.NORVANE_PORT,
+  NORVANE_BACKEND_OF: sharedBackend,
+} = process.env;
 if (!dataDir) {
   console.error("NORVANE_DATA_DIR must name the data folder; `npm start` sets it.");
   process.exit(1);
@@ -39,7 +43,10 @@ const host = await startHost({
   pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
   documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : homedir())),
   environment,
-  localBackend: process.env.NORVANE_API_BASE_URL ? undefined : new URL(environment.BUILD_API_BASE_URL).origin,
+  localBackend:
+    process.env.NORVANE_API_BASE_URL && !sharedBackend
+      ? undefined
+      : { origin: new URL(environment.BUILD_API_BASE_URL).origin, dataDir: sharedBackend || dataDir },
   isDevelopment: process.env.NODE_ENV === "development",
   windows:
     launcher && process.env.NORVANE_HAS_WINDOWS
@@ -63,7 +70,9 @@ for (const event of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
 
 function printAddress() {
   const { port } = host;
-  console.log(`Norvane is open at ${launchAddress({ pagesHost: readPagesHost(dataDir!), port, secret })}`);
+  console.log(
+    `Norvane is open at ${launchAddress({ pagesHost: readPagesHost(sharedBackend || dataDir!), port, secret })}`,
+  );
 }
 
 /** The launcher's first word. */

@@ -32,9 +32,15 @@ export interface ServiceOptions {
   /** Where the folders of agents are made, in "Norvane". */
   documentsDir: string;
   environment: PageEnvironment;
-  /** Origin of the backend on this machine, unless the pages use another one. */
-  localBackend?: string;
+  /** On this machine, unless the pages use another one. */
+  localBackend?: LocalBackend;
   windows?: DesktopWindows;
+}
+
+export interface LocalBackend {
+  origin: string;
+  /** Its data folder, with the key and the name by which it knows the hosts that it serves. */
+  dataDir: string;
 }
 
 /** Whoever opened the pages' windows; missing when they are open in some browser. */
@@ -56,9 +62,9 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const hostId = randomUUID();
   const headersFor = localBackend
     ? createProof({
-        dataDir,
+        dataDir: localBackend.dataDir,
         hostId,
-        origins: [localBackend, new URL(environment.BUILD_API_BASE_URL).origin],
+        origins: [localBackend.origin, new URL(environment.BUILD_API_BASE_URL).origin],
       })
     : () => ({});
   const ownHeaders = () => ({
@@ -108,7 +114,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       pages.emit("notification:onNotice", notice);
       if (notice.invitation) windows?.show();
     };
-    endings.push(followNotices({ send: http.send, backend: localBackend, dataDir, hostId, onNotice, log }));
+    endings.push(followNotices({ send: http.send, backend: localBackend, hostId, onNotice, log }));
   }
 
   return {

@@ -28,6 +28,11 @@ export interface OptionalSettings {
   NORVANE_BROWSER?: string;
   /** Folder of pages that are built already; without it `npm start` builds them when they changed. */
   NORVANE_PAGES_DIR?: string;
+  /**
+   * The data folder of another Norvane that runs on this machine. Its backend serves this installation, too, so that
+   * their people can work together.
+   */
+  NORVANE_BACKEND_OF?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;

@@ -32,6 +32,19 @@ test("a second start joins the first, and ending the first leaves nothing behind
   expect([await isListening(port), await isListening(backendPort)]).toEqual([false, false]);
 }, 60_000);
 
+test("a second installation shares the backend of the first by one setting", async () => {
+  const [one, other] = [await newInstallation(), await newInstallation()];
+  const shared = { ...other.settings, NORVANE_BACKEND_OF: one.dataDir };
+  expect(await said(start(shared), /(No Norvane with a backend .*)/)).toContain(one.dataDir);
+
+  const address = /Norvane is open at (\S+)/;
+  const first = new URL(await said(start(one.settings), address));
+  const second = new URL(await said(start(shared), address));
+  // the backend answers pages of this name alone
+  expect([second.hostname, second.port]).toEqual([first.hostname, String(other.port)]);
+  expect(await isListening(other.backendPort)).toBe(false);
+}, 60_000);
+
 test("of two starts at once one runs, and the other finds it", async () => {
   const { settings } = await newInstallation();
   const answers = [start(settings), start(settings)].map((each) => said(each, /(is open|already runs)/));

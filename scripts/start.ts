@@ -2,7 +2,7 @@
 // the window is closed or Ctrl+C is pressed, and ends whatever it started.
 //
 //   --no-window   only prints the address, for tests and other browsers
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { messageOf } from "../host/core/failure.ts";
@@ -11,7 +11,12 @@ import { dataFolder, makeDataFolder } from "../host/launcher/dataFolder.ts";
 import { findBrowser } from "../host/launcher/findBrowser.ts";
 import { locked } from "../host/launcher/lock.ts";
 import { type HostRequest, type Programs, requirePorts, startPrograms } from "../host/launcher/programs.ts";
-import { announceInstance, type Shown, showRunningInstance } from "../host/launcher/runningInstance.ts";
+import {
+  announceInstance,
+  findBackend,
+  type Shown,
+  showRunningInstance,
+} from "../host/launcher/runningInstance.ts";
 import { openWindows, type Windows } from "../host/launcher/windows.ts";
 import { launchAddress } from "../host/server/guard.ts";
 
@@ -51,6 +56,10 @@ async function startUnlessAnotherDoes(): Promise<Shown | null> {
 }
 
 async function start() {
+  if (settings.NORVANE_BACKEND_OF) {
+    settings.NORVANE_BACKEND_OF = resolve(settings.NORVANE_BACKEND_OF);
+    settings.NORVANE_API_BASE_URL = await findBackend(settings.NORVANE_BACKEND_OF);
+  }
   const options = {
     dataDir,
     port: Number(settings.NORVANE_PORT || SETTINGS.NORVANE_PORT),

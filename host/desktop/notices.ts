@@ -5,11 +5,11 @@ import { HOST_HEADER, HOST_KEY_FILE, LOCAL_NOTICES, type LocalNotice } from "#pr
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
 import type { SendRequest } from "../requests/client.ts";
+import type { LocalBackend } from "../services.ts";
 
 export interface NoticeOptions {
   send: SendRequest;
-  backend: string;
-  dataDir: string;
+  backend: LocalBackend;
   hostId: string;
   onNotice: (notice: LocalNotice) => void;
   log: Log;
@@ -20,7 +20,7 @@ const RETRY_MS = 1_000;
 const QUIET_ATTEMPTS = 10;
 
 /** Follows what the local backend would send by SMS or mail. It starts after us, and may start again. */
-export function followNotices({ send, backend, dataDir, hostId, onNotice, log }: NoticeOptions): () => void {
+export function followNotices({ send, backend, hostId, onNotice, log }: NoticeOptions): () => void {
   const end = new AbortController();
   let failures = 0;
   void follow();
@@ -37,9 +37,9 @@ export function followNotices({ send, backend, dataDir, hostId, onNotice, log }:
 
   async function readStream() {
     // the backend makes it with its first start
-    const key = await readFile(join(dataDir, HOST_KEY_FILE), "utf8");
+    const key = await readFile(join(backend.dataDir, HOST_KEY_FILE), "utf8");
     const { status, body } = await send({
-      url: backend + LOCAL_NOTICES,
+      url: backend.origin + LOCAL_NOTICES,
       method: "GET",
       headers: { authorization: `Bearer ${key}`, [HOST_HEADER]: hostId, accept: "text/event-stream" },
       signal: end.signal,

@@ -12,7 +12,7 @@ import { supervise } from "./supervisor.ts";
 export interface ProgramsOptions {
   dataDir: string;
   port: number;
-  /** Nothing when the pages use a backend that runs elsewhere. */
+  /** Nothing when the pages use a backend that runs already. */
   backendPort: number | null;
   /** Further settings for both programs. */
   environment: NodeJS.ProcessEnv;
@@ -46,7 +46,7 @@ export async function requirePorts({ port, backendPort }: Pick<ProgramsOptions, 
 export async function startPrograms(options: ProgramsOptions) {
   const { dataDir, port, backendPort, environment, hasWindows, onRequest } = options;
   // made here, because both programs read it
-  const pagesHost = readPagesHost(dataDir);
+  const pagesHost = readPagesHost(environment.NORVANE_BACKEND_OF || dataDir);
   const secret = newSecret();
   const settings = { ...environment, NORVANE_DATA_DIR: dataDir, NORVANE_PORT: String(port) };
   const errors = createLogFile(join(dataDir, "host", ERRORS_FILE));
@@ -97,7 +97,7 @@ export async function startPrograms(options: ProgramsOptions) {
     await stop();
     throw error;
   }
-  return { pagesHost, port, secret, failed, stop };
+  return { pagesHost, port, backendPort, secret, failed, stop };
 }
 
 export type Programs = Awaited<ReturnType<typeof startPrograms>>;
@@ -133,7 +133,8 @@ async function backendAnswers(port: number) {
   }
 }
 
-function isAnswering(port: number): Promise<boolean> {
+/** Whether a backend does. */
+export function isAnswering(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     request({ host: "127.0.0.1", port, path: `/api${SYSTEM.HEALTH}`, agent: false })
       .on("response", (response) => resolve(response.resume().statusCode === 200))

@@ -4,9 +4,12 @@ import { join } from "node:path";
 import { HOST_PATHS } from "#protocol/host/messages.ts";
 import { readJson, writePrivately } from "../core/files.ts";
 import { showKey } from "../server/guard.ts";
+import { isAnswering } from "./programs.ts";
 
 interface RunningInstance {
   port: number;
+  /** Nothing when it uses the backend of another one. */
+  backendPort: number | null;
   /** Shows the window. What opens the pages is kept from files: every program of this user can read those. */
   key: string;
   /** False when somebody opens the pages in a browser of their own. */
@@ -21,9 +24,10 @@ export type Shown = "shown" | "printed";
 /** Lets a second start find this one. Answers the function that withdraws it. */
 export async function announceInstance(
   dataDir: string,
-  { port, secret, hasWindow }: { port: number; secret: string; hasWindow: boolean },
+  { port, backendPort, secret, hasWindow }: Omit<RunningInstance, "key"> & { secret: string },
 ) {
-  await writePrivately(fileIn(dataDir), { port, key: showKey(secret), hasWindow } satisfies RunningInstance);
+  const instance: RunningInstance = { port, backendPort, key: showKey(secret), hasWindow };
+  await writePrivately(fileIn(dataDir), instance);
   return () => rm(fileIn(dataDir), { force: true });
 }
 
@@ -35,6 +39,13 @@ export async function showRunningInstance(dataDir: string): Promise<Shown | null
   const running = await readJson<RunningInstance>(fileIn(dataDir));
   if (!running || !(await askToShow(running))) return null;
   return running.hasWindow ? "shown" : "printed";
+}
+
+/** The API of the backend that serves this data, for a second installation. Fails in words when none runs. */
+export async function findBackend(dataDir: string): Promise<string> {
+  const port = (await readJson<RunningInstance>(fileIn(dataDir)))?.backendPort;
+  if (port && (await isAnswering(port))) return `http://127.0.0.1:${port}/api`;
+  throw new Error(`No Norvane with a backend of its own runs on the data in ${dataDir}. Start it first.`);
 }
 
 /** False when nobody is there who knows the key. A stranger may listen there by now: the pages' name isn't said. */

@@ -2,7 +2,7 @@ import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
-import type { NoticeTone } from "./connectionNotice.ts";
+import { type NoticeTone, summaryOf } from "./connectionNotice.ts";
 import { DetailsPanel } from "./connectionStatus/detailsPanel.tsx";
 import { StatusDot } from "./connectionStatus/statusDot.tsx";
 import { useConnectionNotice } from "./connectionStatus/useConnectionNotice.ts";
@@ -11,9 +11,9 @@ import { useConnectionNotice } from "./connectionStatus/useConnectionNotice.ts";
 export function ConnectionStatusIndicator() {
   const { t } = useTranslation("common");
   const notice = useConnectionNotice();
-  const isConnected = notice.kind === "connected";
-  const message = isConnected ? "" : notice.message;
-  const summary = message || t("ws.connectedSummary", "连接正常");
+  const isQuiet = notice.kind === "connected" || notice.kind === "connecting";
+  const message = isQuiet ? "" : notice.message;
+  const summary = summaryOf(notice, t);
   return (
     <div className="flex min-w-0 items-center gap-1.5">
       <Popover>
@@ -24,13 +24,14 @@ export function ConnectionStatusIndicator() {
             title={summary}
             className={cx(
               "flex h-7 items-center justify-center gap-2 rounded-control text-sm transition-colors",
-              isConnected
-                ? "w-7 hover:bg-hover"
-                : cx("max-w-[min(40rem,50vw)] min-w-0 px-2", LOOKS[notice.tone]),
+              isQuiet ? "w-7 hover:bg-hover" : cx("max-w-[min(40rem,50vw)] min-w-0 px-2", LOOKS[notice.tone]),
             )}
           >
-            {isConnected ? (
-              <StatusDot tone="success" className="size-1.5 opacity-70" />
+            {isQuiet ? (
+              <StatusDot
+                tone={notice.kind === "connected" ? "success" : "muted"}
+                className="size-1.5 opacity-70"
+              />
             ) : (
               <StatusDot tone={notice.tone} pulse={notice.pulse} />
             )}

@@ -77,6 +77,12 @@ const CASES: [
   ],
   ["a document synchronises", collab("warning", "同步中…"), "协作文档正在连接或同步"],
   ["a document is cut off", collab("destructive", "离线"), "部分协作文档连接异常，编辑将在重连后同步"],
+  ["a document refused edits", collab("destructive", "仅可查看，你的修改未保存"), "仅可查看，你的修改未保存"],
+  [
+    "a document was closed",
+    collab("destructive", "连接已断开"),
+    "有协作文档已被关闭，重新打开后才能继续编辑",
+  ],
   ["a document is well", collab("success", "已同步"), undefined],
 ];
 

@@ -4,9 +4,10 @@ import type { ConnectionPhase } from "#src/realtime/connectionState.ts";
 import type { IMConnectionStatus } from "#src/realtime/imStatus.ts";
 import { VAIN_RENEWALS_LIMIT } from "./connectionStatus/constants.ts";
 
-/** What the connection indicator says. "connected" says nothing: all is well. */
+/** What the connection indicator says: nothing while all is well, or while a new window has heard from nobody yet. */
 export type ConnectionNotice =
   | { kind: "connected" }
+  | { kind: "connecting" }
   | { kind: "informational"; tone: NoticeTone; pulse: boolean; message: string }
   | {
       kind: "actionable";
@@ -57,6 +58,12 @@ export function selectConnectionNotice(
   );
 }
 
+/** In words, also where the indicator needs none. */
+export function summaryOf(notice: ConnectionNotice, t: TFunction): string {
+  if (notice.kind === "connected") return t("common:ws.connectedSummary", "连接正常");
+  return notice.kind === "connecting" ? t("common:ws.connectingSummary", "正在连接…") : notice.message;
+}
+
 /** What the open collaborative documents have to say, if it concerns the user. */
 export function toCollabNotice(
   { tone, detail }: CollabServiceSummary,
@@ -73,9 +80,12 @@ export function toCollabNotice(
     return { tone, message: known.includes(detail) ? detail : general };
   }
   if (tone === "destructive") {
+    if (detail === t("common:collab.statusForceClosed", "连接已断开"))
+      return { tone, message: t("common:ws.collabClosed", "有协作文档已被关闭，重新打开后才能继续编辑") };
     const known = [
       t("common:ws.serviceCollabStuckConnecting", "连接异常，持续重试中（建议重启应用）"),
       t("common:ws.serviceCollabPermissionDenied", "无权限访问表格协作"),
+      t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
     ];
     const general = t("common:ws.collabDisconnected", "部分协作文档连接异常，编辑将在重连后同步");
     return { tone, message: known.includes(detail) ? detail : general };

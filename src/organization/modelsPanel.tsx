@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
@@ -16,10 +17,15 @@ import { ProviderList } from "./models/providerList.tsx";
 export default function OrganizationModelsPanel() {
   const { t } = useTranslation("organization");
   const organization = useOrganizationStore((state) => state.selectedOrganization);
+  const isForOneself = IS_BACKEND_HERE && organization?.type === "personal";
   return (
     <Page
       title={t("settings:sections.models", "模型")}
-      subtitle={t("llm.subtitle", "你的 Agent 用它们思考。密钥只保存在组织中。")}
+      subtitle={
+        isForOneself
+          ? t("llm.subtitlePersonal", "你的 Agent 用它们思考。密钥只保存在这台电脑上。")
+          : t("llm.subtitle", "你的 Agent 用它们思考。密钥只保存在组织中。")
+      }
     >
       {organization && <Models key={organization.id} organization={organization} />}
     </Page>

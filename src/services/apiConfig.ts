@@ -1,6 +1,11 @@
 import { ENDPOINTS } from "#protocol/api/endpoints.ts";
 import { buildEnvironment } from "./buildEnvironment.ts";
-import { buildInviteUrl, getRuntimeConfig, withoutTrailingSlashes } from "./runtimeEndpointConfig.ts";
+import {
+  buildInviteUrl,
+  getRuntimeConfig,
+  isLoopbackHost,
+  withoutTrailingSlashes,
+} from "./runtimeEndpointConfig.ts";
 
 export { joinApiUrl } from "./runtimeEndpointConfig.ts";
 
@@ -45,6 +50,9 @@ export const COLLAB_WS_URLS = {
 } as const;
 
 export const PUBLIC_WEB_BASE_URL = config.publicWebBaseUrl ?? pageOrigin();
+
+/** Accounts live on this computer, and people elsewhere can't join. */
+export const IS_BACKEND_HERE = isLoopbackHost(parseUrl(PUBLIC_WEB_BASE_URL ?? "")?.hostname ?? "");
 
 const WEBSITE_BASE_URL = withoutTrailingSlashes(
   buildEnvironment.BUILD_WEBSITE_BASE_URL.trim() || "https://norvane.example",

@@ -148,9 +148,13 @@ function checkPublicBase(given: string): string {
   throw new Error("Public invite links must use HTTPS web URLs outside localhost or a private LAN");
 }
 
+/** Whose addresses lead nowhere from another computer. */
+export const isLoopbackHost = (host: string): boolean =>
+  ["localhost", "127.0.0.1", "::1", "[::1]"].includes(host) || host.endsWith(".localhost");
+
 function isLocalOrPrivateHost(hostname: string): boolean {
   const host = hostname.toLowerCase().replace(/^\[/, "").replace(/\]$/, "").replace(/%.*$/, "");
-  if (["localhost", "127.0.0.1", "::1"].includes(host) || host.endsWith(".localhost")) return true;
+  if (isLoopbackHost(host)) return true;
 
   const parts = host.split(".");
   if (parts.length === 4 && parts.every(isByte)) return isPrivateIpv4(parts.map(Number));

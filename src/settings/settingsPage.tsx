@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
 import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
-import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import type { SettingsSection } from "#src/shell/settingsSections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
@@ -42,6 +42,8 @@ function Navigation({ current }: { current: SettingsSection }) {
   const { t } = useTranslation("settings");
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
   const organization = useOrganizationStore((state) => state.selectedOrganization);
+  const nameOf = ({ type, name }: Organization) =>
+    type === "team" ? name : t("subgroups.personal", "此账号");
   useShortcut({ id: "settings.close", keys: "Escape", run: closeSettings });
   return (
     <nav
@@ -56,7 +58,7 @@ function Navigation({ current }: { current: SettingsSection }) {
       {SETTINGS_GROUPS.map(({ group, titleKey }) => (
         <div key={group} className="flex flex-col">
           <SidebarHeading>
-            {group === "team" && organization?.type === "team" ? organization.name : t(titleKey)}
+            {group === "team" && organization ? nameOf(organization) : t(titleKey)}
           </SidebarHeading>
           {sectionsOf(group).map((section) => (
             <Entry key={section.section} section={section} isCurrent={section === current} />

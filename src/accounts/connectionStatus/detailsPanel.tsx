@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { useVersionInfo } from "#src/realtime/versionInfo.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import type { ConnectionNotice } from "../connectionNotice.ts";
+import { type ConnectionNotice, summaryOf } from "../connectionNotice.ts";
 import { type ServiceStatus, useServices } from "./services.ts";
 import { StatusDot } from "./statusDot.tsx";
 
@@ -13,9 +13,7 @@ export function DetailsPanel({ notice }: { notice: ConnectionNotice }) {
     <div className="flex flex-col gap-3">
       <header>
         <h2 className="font-semibold">{t("ws.indicatorTitle", "连接状态")}</h2>
-        <p className="text-muted">
-          {notice.kind === "connected" ? t("ws.connectedSummary", "连接正常") : notice.message}
-        </p>
+        <p className="text-muted">{summaryOf(notice, t)}</p>
       </header>
       <Section title={t("ws.serviceBreakdownTitle", "连接明细")}>
         {services.map((service) => (

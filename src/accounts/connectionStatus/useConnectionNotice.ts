@@ -10,6 +10,7 @@ import { IM_GRACE_MS, SETTLE_MS, START_GRACE_MS, VAIN_RENEWALS_LIMIT } from "./c
 import { useLasting } from "./useLasting.ts";
 
 const CONNECTED: ConnectionNotice = { kind: "connected" };
+const CONNECTING: ConnectionNotice = { kind: "connecting" };
 
 /** What there is to say about the window's connections now. */
 export function useConnectionNotice(): ConnectionNotice {
@@ -43,7 +44,8 @@ export function useConnectionNotice(): ConnectionNotice {
     t,
   );
   const isWorthAWord = useLasting(notice !== null && notice.kind !== "connected", SETTLE_MS);
-  return isWorthAWord && notice ? notice : CONNECTED;
+  if (isWorthAWord && notice) return notice;
+  return wasReady ? CONNECTED : CONNECTING;
 }
 
 function useActions() {

@@ -1,4 +1,5 @@
 import { useTranslation } from "react-i18next";
+import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { Button } from "#src/ui/button.tsx";
 import { useAuthStore } from "../authStore.ts";
@@ -31,6 +32,7 @@ export function RegisterForm({ onSwitchToLogin, onRegisterSuccess }: RegisterFor
         {...fieldOf(form, "phone")}
         autoComplete="username"
         label={t("loginForm.labels.emailOrPhone", "邮箱或手机号")}
+        hint={IS_BACKEND_HERE && t("registerForm.staysHere", "你的账号只保存在这台电脑上")}
       />
       <NewPasswordFields
         password={{ ...fieldOf(form, "password"), label: t("loginForm.labels.password", "密码") }}

@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { OrganizationRole } from "#protocol/api/organization.ts";
-import { Dialog, DialogContent, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
+import { IS_BACKEND_HERE } from "#src/services/apiConfig.ts";
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 import { InviteByLink } from "./inviteByLink.tsx";
 import { InvitePerson, PERSONAL_WAYS, type PersonalWay } from "./invitePerson.tsx";
@@ -36,6 +37,9 @@ export function InviteDialog({ organizationId, roles, onInvited, onClose }: Invi
       >
         <DialogHeader>
           <DialogTitle>{t("invite.title")}</DialogTitle>
+          {IS_BACKEND_HERE && (
+            <DialogDescription>{t("invite.onThisComputer", "面向使用这台电脑的人")}</DialogDescription>
+          )}
         </DialogHeader>
         <Tabs look="segmented" value={way} onValueChange={setWay} className="gap-4">
           <TabList

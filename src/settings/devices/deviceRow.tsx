@@ -59,7 +59,7 @@ function useWorkspaceNames(deviceId: string, language: string): string {
   const names = workspacesOf(spaces, organizationId)
     .filter((space) => space.device_id === deviceId)
     .map((space) => space.name);
-  return new Intl.ListFormat(language, { type: "unit" }).format(names);
+  return new Intl.ListFormat(language, { type: "conjunction" }).format(names);
 }
 
 /** The dialog belongs to the spaces, and comes with the first press. */

@@ -73,7 +73,7 @@ const deDE: Record<KitTextKey, string> = {
   "moduleError.reload": "Neu laden",
 
   "organizationDialog.title": "Organisation erstellen",
-  "organizationDialog.subtitle": "Arbeitsbereiche, Dokumente und Agenten mit dem Team teilen",
+  "organizationDialog.subtitle": "Laden Sie andere ein und nutzen Sie dieselben Modelle und Freigaberegeln",
   "organizationDialog.nameLabel": "Name",
   "organizationDialog.namePlaceholder": "Zum Beispiel: Produktteam",
   "organizationDialog.descriptionLabel": "Beschreibung",

@@ -73,7 +73,7 @@ const enUS: Record<KitTextKey, string> = {
   "moduleError.reload": "Reload",
 
   "organizationDialog.title": "Create an organization",
-  "organizationDialog.subtitle": "Share Workspaces, documents, and agents with your team",
+  "organizationDialog.subtitle": "Invite others, and share models and approval rules",
   "organizationDialog.nameLabel": "Name",
   "organizationDialog.namePlaceholder": "For example, Product team",
   "organizationDialog.descriptionLabel": "Description",

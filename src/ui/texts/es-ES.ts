@@ -73,7 +73,7 @@ const esES: Record<KitTextKey, string> = {
   "moduleError.reload": "Volver a cargar",
 
   "organizationDialog.title": "Crear una organización",
-  "organizationDialog.subtitle": "Comparte espacios de trabajo, documentos y agentes con tu equipo",
+  "organizationDialog.subtitle": "Invita a otras personas y comparte modelos y reglas de aprobación",
   "organizationDialog.nameLabel": "Nombre",
   "organizationDialog.namePlaceholder": "Por ejemplo: Equipo de producto",
   "organizationDialog.descriptionLabel": "Descripción",

@@ -73,7 +73,7 @@ const frFR: Record<KitTextKey, string> = {
   "moduleError.reload": "Actualiser",
 
   "organizationDialog.title": "Créer une organisation",
-  "organizationDialog.subtitle": "Partagez espaces de travail, documents et agents avec votre équipe",
+  "organizationDialog.subtitle": "Invitez d’autres personnes et partagez modèles et règles d’approbation",
   "organizationDialog.nameLabel": "Nom",
   "organizationDialog.namePlaceholder": "Par exemple : Équipe produit",
   "organizationDialog.descriptionLabel": "Description",

@@ -73,7 +73,7 @@ const koKR: Record<KitTextKey, string> = {
   "moduleError.reload": "다시 불러오기",
 
   "organizationDialog.title": "조직 만들기",
-  "organizationDialog.subtitle": "팀과 워크스페이스, 문서, 에이전트를 공유하세요",
+  "organizationDialog.subtitle": "다른 사람을 초대해 모델과 승인 규칙을 함께 사용하세요",
   "organizationDialog.nameLabel": "조직 이름",
   "organizationDialog.namePlaceholder": "예: 제품 팀",
   "organizationDialog.descriptionLabel": "설명",

@@ -72,7 +72,7 @@ const zhCN = {
   "moduleError.reload": "重新加载",
 
   "organizationDialog.title": "创建组织",
-  "organizationDialog.subtitle": "与团队共享工作空间、文档和 Agent",
+  "organizationDialog.subtitle": "邀请他人加入，共用模型和审批规则",
   "organizationDialog.nameLabel": "组织名称",
   "organizationDialog.namePlaceholder": "例如：产品研发部",
   "organizationDialog.descriptionLabel": "组织简介",

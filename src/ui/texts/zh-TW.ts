@@ -73,7 +73,7 @@ const zhTW: Record<KitTextKey, string> = {
   "moduleError.reload": "重新載入",
 
   "organizationDialog.title": "建立組織",
-  "organizationDialog.subtitle": "和團隊共用工作空間、文件和 Agent",
+  "organizationDialog.subtitle": "邀請他人加入，共用模型和核准規則",
   "organizationDialog.nameLabel": "組織名稱",
   "organizationDialog.namePlaceholder": "例如：產品開發部",
   "organizationDialog.descriptionLabel": "組織簡介",
