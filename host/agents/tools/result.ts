@@ -17,11 +17,16 @@ export function finish(call: ToolCall, result: ToolResult, room = Infinity): Fin
   return { call, result, block: isShort ? { ...block, model_text } : block };
 }
 
+/** The end says as much as the beginning: how a command ended, or how much more there is. */
 function fitted(words: string, room: number): string {
   const bytes = Buffer.from(words);
   if (bytes.length <= room) return words;
-  const start = bytes.subarray(0, room).toString();
-  return `${start.slice(0, start.lastIndexOf("\n") + 1 || undefined)}(This is only the beginning: ask for less at once.)`;
+  const part = Math.floor(room / 2);
+  // no letter is cut in two
+  const [start, end] = [bytes.subarray(0, part), bytes.subarray(-part)].map((each) =>
+    each.toString().replaceAll("\uFFFD", ""),
+  );
+  return `${start}\n[… This was too long: ask for less at once …]\n${end}`;
 }
 
 /** What a stored answer says to a model: always the same words for the same answer. */
@@ -45,7 +50,8 @@ export function wordsForModel(
 type Data = Record<string, unknown>;
 
 const WORDS: Record<string, (data: Data) => string> = {
-  read_file: ({ content, start_line, num_lines, total_lines, encoding }) => {
+  read_file: ({ content, start_line, num_lines, total_lines, encoding, picture }) => {
+    if (isPicture(picture)) return "It is a picture.";
     const first = Number(start_line);
     const lines = String(content).split("\n");
     const numbered = lines.map((line, index) => `${first + index}\t${line}`).join("\n");
