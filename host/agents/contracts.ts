@@ -97,6 +97,8 @@ export interface Tool<Input = unknown> {
   input: z.ZodType<Input>;
   /** What the gate judges before anything runs. */
   access(input: Input): Access[];
+  /** Fails where `run` would, and changes nothing: nobody is asked about what can't be done. */
+  check?(input: Input, place: Place, session: SessionRef): Promise<void>;
   run(input: Input, job: ToolJob): Promise<ToolResult>;
 }
 

@@ -67,6 +67,16 @@ export function createGit({ repository, folder }: GitFolders, indexFile = join(r
     });
 }
 
+let finding: Promise<boolean> | undefined;
+
+/** Without it nothing is kept. */
+export const hasGit = (): Promise<boolean> =>
+  (finding ??= new Promise((resolve) => {
+    spawn("git", ["--version"], { stdio: "ignore" })
+      .once("error", () => resolve(false))
+      .once("exit", () => resolve(true));
+  }));
+
 function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)));
 }

@@ -28,6 +28,10 @@ export interface ApprovalAction {
   description?: string;
   /** What it deletes for good: the file history can't bring it back. */
   lost_paths?: string[];
+  /** The file that stands where a whole one is to be written; its text only when it is short and no secret. */
+  replaces?: { bytes: number; lines?: number; text?: string };
+  /** What the computer lacks to make this less dangerous; "box_permission": its system forbids boxes for commands. */
+  lacks?: ("git" | "box_program" | "box_permission")[];
   decision_reason: DecisionReason;
   user_visible_reason?: string;
   risk_level: RiskLevel;

@@ -1,10 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { lstat } from "node:fs/promises";
+import { lstat, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interactions.ts";
+import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
 import { neverCounts } from "../../files/neverCounts.ts";
 import type { Modes, Permit, RunRef, Tool, ToolCall, Whereabouts } from "../contracts.ts";
+import { findBoxProblem } from "../processes/box.ts";
 import type { AllowanceStore } from "./allowances.ts";
 import {
   type AccessFacts,
@@ -98,6 +100,8 @@ export function createGate(options: GateOptions) {
         tool_name: call.name,
         tool_input: call.input,
         ...(lost.length > 0 && { lost_paths: lost.map(({ path }) => path) }),
+        ...(await findLacks(judged, lost.length > 0)),
+        ...(call.name === "write_file" && (await findReplaced(judged))),
         decision_reason: decision.reason,
         risk_level: decision.risk,
         workspace_zone: outside.length > 0 ? "outside" : "inside",
@@ -159,6 +163,33 @@ export function createGate(options: GateOptions) {
 
 /** In front of the path, where an answer is about reading it. */
 const READ = "read ";
+
+/** What this computer lacks to make it less dangerous. */
+async function findLacks({ facts, rules }: Judged, isLost: boolean): Promise<Pick<ApprovalAction, "lacks">> {
+  const isUnheld = !rules.hasBox && facts.accesses.some(({ kind }) => kind === "command");
+  const lacks = [isUnheld && (await findBoxProblem()), isLost && !(await hasGit()) && ("git" as const)];
+  const found = lacks.filter((lack) => lack !== false && lack !== undefined);
+  return found.length > 0 ? { lacks: found } : {};
+}
+
+/** As much as a card can show. */
+const MAX_SHOWN_BYTES = 64 * 1024;
+const MAX_COUNTED_BYTES = 16 * 1024 * 1024;
+
+/** The file that a new one would take the place of. What is secret in it stays where it is. */
+async function findReplaced({ facts }: Judged): Promise<Pick<ApprovalAction, "replaces">> {
+  const [file] = facts.accesses;
+  if (file?.kind !== "write") return {};
+  const found = await lstat(file.path).catch(() => null);
+  if (!found?.isFile()) return {};
+  const { size } = found;
+  const content = size <= MAX_COUNTED_BYTES ? await readFile(file.path).catch(() => null) : null;
+  if (!content || content.includes(0)) return { replaces: { bytes: size } };
+  const text = content.toString("utf8");
+  const lines = text.replace(/\n$/, "").split("\n").length;
+  const isShown = size <= MAX_SHOWN_BYTES && !file.sensitive;
+  return { replaces: { bytes: size, lines, ...(isShown && { text }) } };
+}
 
 /** Whether the same would happen as when the person was asked: files may have changed since. */
 export function isSameMatter(asked: Judged, now: Judged): boolean {

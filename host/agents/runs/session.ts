@@ -169,6 +169,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     async close() {
       await this.pause(NORVANE_ENDS);
+      await Promise.race([tidying, sleep(ABORT_PATIENCE_MS, undefined, { ref: false })]);
       await tools.endSession(ref);
       stream.close();
     },

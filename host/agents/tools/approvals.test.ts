@@ -134,6 +134,43 @@ it("what has changed since the person was asked is asked anew", async () => {
   expect(readFileSync(outside, "utf8")).toBe("precious");
 });
 
+it("nobody is asked about a change that can't be made", async () => {
+  test.write("a.txt", "one");
+  test.state.answer = decideAll("approve");
+  const run = test.run();
+  const edit = (old_string: string): [string, Record<string, unknown>] => [
+    "edit_file",
+    { path: "a.txt", old_string, new_string: "two" },
+  ];
+  const failure = async (old_string: string) => {
+    const result = await test.call(...edit(old_string), run);
+    return result.success ? "done" : result.error.message;
+  };
+  expect(await failure("one")).toBe("Read the file before you change it.");
+  expect(test.state.asked).toEqual([]);
+  // what a call needs may come from one ahead of it
+  const both = await test.callAll([["read_file", { path: "a.txt" }], edit("one")], run);
+  expect(both).toMatchObject([{ success: true }, { success: true }]);
+  expect(await failure("three")).toContain("doesn't stand in the file");
+  expect(test.state.asked).toHaveLength(1);
+});
+
+it("who writes over a file is shown to do so, without what is secret in it", async () => {
+  const asks = async (path: string, content: string | Buffer) => {
+    test.write(path, content);
+    await test.callAll([
+      ["read_file", { path }],
+      ["write_file", { path, contents: "" }],
+    ]);
+    return test.state.asked.flatMap(actionsOf).findLast(({ tool_name }) => tool_name === "write_file")
+      ?.replaces;
+  };
+  expect(await asks("diary.md", "one\ntwo\n")).toEqual({ bytes: 8, lines: 2, text: "one\ntwo\n" });
+  expect(await asks(".env", "KEY=secret")).toEqual({ bytes: 10, lines: 1 });
+  expect(await asks("picture.bin", Buffer.from([1, 0, 2]))).toEqual({ bytes: 3 });
+  expect(await asks("long.txt", "x".repeat(100_000))).toEqual({ bytes: 100_000, lines: 1 });
+});
+
 it("a stopped run answers every call", async () => {
   const stop = new AbortController();
   test.state.answer = () => new Promise(() => {});

@@ -98,7 +98,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   }
 
   async function runCalls(calls: readonly ToolCall[], run: RunRef, report: (call: FinishedCall) => void) {
-    const prepared = await Promise.all(calls.map((call) => prepare(call, run)));
+    const prepared = await Promise.all(calls.map((call, index) => prepare(call, run, calls.slice(0, index))));
     const asked = prepared.filter((each) => !("result" in each) && each.judged.decision.effect === "ask");
     const words = askPerson(
       run,
@@ -116,7 +116,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     await Promise.all(all);
   }
 
-  async function prepare(call: ToolCall, run: RunRef): Promise<Prepared> {
+  async function prepare(call: ToolCall, run: RunRef, earlier: readonly ToolCall[]): Promise<Prepared> {
     const tool = byName.get(call.name);
     if (call.inputError) return { call, result: toolFailure("invalid_param_format", call.inputError) };
     if (!tool) {
@@ -130,6 +130,8 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     const read = { ...call, input: { ...call.input, ...(input.data as ToolCall["input"]) } };
     try {
       const judged = await gate.judge(run, read, tool);
+      if (judged.decision.effect === "ask" && earlier.every((other) => leavesAlone(other, call)))
+        await checkBefore(judged, tool, read);
       // while the person thinks; whoever changes something waits for it
       if (judged.decision.effect !== "deny")
         void options.beforeChanges(run, stakesOf(judged)).catch(() => undefined);
@@ -407,6 +409,18 @@ function wrongInput(error: z.ZodError, input: Record<string, unknown>): ToolResu
 }
 
 /** The real place of a path, in the widest folder that the permit opens: no link leads out of that one. */
+/** Nobody is asked about what can't be done. Of files that need a word to be read, even that would tell something. */
+async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }: ToolCall) {
+  const [file] = facts.accesses;
+  if (file?.kind !== "write" || file.place !== "inside" || file.sensitive) return;
+  const root = place.folders.find((folder) => isBelow(folder, file.path));
+  if (root) await tool.check?.(input, { root, path: file.path }, run.session);
+}
+
+/** Whether a call finds a file as it is now, whatever comes of the other one ahead of it. */
+const leavesAlone = (other: ToolCall, { input }: ToolCall): boolean =>
+  typeof other.input.path === "string" && other.input.path !== input.path;
+
 async function findPermitted(
   named: string,
   purpose: "read" | "write" | "delete",

@@ -4,7 +4,7 @@
  */
 import type { DecisionReason, ApprovalScope } from "#protocol/agent/decisionReason.ts";
 import type { CapabilityNotice } from "#protocol/agent/events.ts";
-import type { ChoiceQuestion, RiskLevel } from "#protocol/agent/interactions.ts";
+import type { ApprovalAction, ChoiceQuestion, RiskLevel } from "#protocol/agent/interactions.ts";
 import type {
   ContentBlock,
   PartialReason,
@@ -145,6 +145,8 @@ export interface ApprovalActionRequest {
   arguments: Record<string, unknown>;
   description?: string;
   lost_paths?: string[];
+  replaces?: ApprovalAction["replaces"];
+  lacks?: ApprovalAction["lacks"];
   cli_spec?: unknown;
   decision_reason?: DecisionReason;
   user_visible_reason?: string;

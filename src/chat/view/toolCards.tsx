@@ -12,6 +12,8 @@ export interface ToolCard {
   done?: TextKey;
   /** What a call is about, from arguments that may still be coming in. */
   subject?: (input: Readonly<Record<string, unknown>>) => string | undefined;
+  /** What the call does exactly, where its subject is the agent's own words for it. */
+  exactly?: (input: Readonly<Record<string, unknown>>) => string | undefined;
   /** What a press on the step opens. Without one: arguments and result as they are. */
   View?: ComponentType<ToolViewProps>;
   /** The step opens by itself while the person follows it. */

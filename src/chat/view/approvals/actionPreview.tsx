@@ -1,21 +1,24 @@
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
+import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "../tools/moreLines.tsx";
 import { proposedChanges } from "../tools/proposedChanges.ts";
-import { withoutDisguise } from "./plainText.ts";
+import { type Gap, withoutDisguise, withoutGaps } from "./plainText.ts";
 
 export interface ActionPreviewProps {
   toolName: string;
   input: Readonly<Record<string, unknown>>;
   showPath: (path: string) => string;
+  /** The file that stands there already. */
+  replaces?: ApprovalActionRequest["replaces"];
 }
 
 /** What exactly would happen: the command, the file with its change, or whatever else the agent passes along. */
-export function ActionPreview({ toolName, input, showPath }: ActionPreviewProps) {
+export function ActionPreview({ toolName, input, showPath, replaces }: ActionPreviewProps) {
   const { t } = useTranslation("chat");
   const path = text(input["path"]);
   if (toolName === "run_terminal_command") {
@@ -45,7 +48,7 @@ export function ActionPreview({ toolName, input, showPath }: ActionPreviewProps)
     <>
       <PlainText>{showPath(path)}</PlainText>
       {(toolName === "edit_file" || toolName === "write_file") && (
-        <Proposal toolName={toolName} input={input} />
+        <Proposal toolName={toolName} input={input} replaces={replaces} />
       )}
     </>
   );
@@ -54,9 +57,12 @@ export function ActionPreview({ toolName, input, showPath }: ActionPreviewProps)
 const FILE_TOOLS = ["read_file", "write_file", "edit_file", "delete_file", "list_directory"];
 
 /** The lines that would go and come. */
-function Proposal({ toolName, input }: Pick<ActionPreviewProps, "toolName" | "input">) {
+function Proposal({ toolName, input, replaces }: Omit<ActionPreviewProps, "showPath">) {
   const { t } = useTranslation("chat");
-  const { lines, marks } = useMemo(() => layOut(proposedChanges(toolName, input)), [toolName, input]);
+  const { lines, marks } = useMemo(
+    () => layOut(proposedChanges(toolName, input, replaces?.text)),
+    [toolName, input, replaces],
+  );
   const [isWhole, setWhole] = useState(false);
   const shown = isWhole ? lines : lines.slice(0, FIRST_LINES);
   if (toolName === "write_file" && lines.every((line) => !line.trim()))
@@ -96,6 +102,25 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
 /** Never cut, and in no box that scrolls by itself: nobody shall take its first lines for the whole. */
 const PlainText = ({ children }: { children: string }) => (
   <pre className="font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
-    {withoutDisguise(children)}
+    {withoutGaps(children).map((part, index) =>
+      // oxlint-disable-next-line react/no-array-index-key -- the text stays as it is
+      typeof part === "string" ? part : <GapMark key={index} gap={part} />,
+    )}
   </pre>
 );
+
+function GapMark({ gap }: { gap: Gap }) {
+  const { t } = useTranslation("chat");
+  if ("blanks" in gap)
+    return (
+      <span className="font-sans text-warning">
+        {" "}
+        {t("approval.blanks", "[{{count}} 个空格]", { count: gap.blanks })}{" "}
+      </span>
+    );
+  return (
+    <span className="block font-sans text-warning">
+      {t("approval.emptyLines", "[{{count}} 个空行]", { count: gap.lines })}
+    </span>
+  );
+}

@@ -2,6 +2,7 @@ import {
   Check,
   ChevronDown,
   CornerDownRight,
+  FilePen,
   FolderOutput,
   FolderPlus,
   TriangleAlert,
@@ -63,10 +64,11 @@ export function ActionRow({ action, choice, isDisabled, showPath, onChoose }: Ac
         )}
       </div>
       <div className="ml-6">
+        <ActionPreview toolName={toolName} input={input} showPath={showPath} replaces={action.replaces} />
         {typeof explanation === "string" && explanation && (
-          <p className="mb-1 text-muted">{withoutDisguise(explanation)}</p>
+          // the agent's words: they must not stand for the action, nor push it away
+          <p className="mt-1 line-clamp-2 text-muted">{withoutDisguise(explanation)}</p>
         )}
-        <ActionPreview toolName={toolName} input={input} showPath={showPath} />
         {notesOn(action, showPath).map((note) => (
           <Note key={note.text} note={note} />
         ))}
@@ -221,6 +223,7 @@ export function ReasonField({ value = "", isDisabled, onChange, onEnter, onEscap
 const NOTES = {
   reason: { Icon: null, color: "text-muted" },
   outside: { Icon: FolderOutput, color: "text-warning" },
+  replaced: { Icon: FilePen, color: "text-warning" },
   lost: { Icon: TriangleAlert, color: "text-danger" },
 };
 

@@ -1,15 +1,17 @@
-import { Check, ChevronDown, CirclePause, Timer, X } from "lucide-react";
-import { useId, useState } from "react";
+import { ArrowDown, Check, ChevronDown, CirclePause, Timer, X } from "lucide-react";
+import { type ReactNode, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { ApprovalDecision } from "#protocol/agent/interactions.ts";
 import type { ApprovalActionRequest, PendingApproval } from "#src/chat/runtime/types.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { AnswerKeys } from "../answerKeys.tsx";
 import { useRipe } from "../ripe.ts";
 import { ActionRow, ReasonField, ScopeMenu } from "./actionRow.tsx";
 import { areAllDecided, type Choice, type Choices, decideAll, decisionsOf } from "./decisions.ts";
 import { formatRemaining, useCountdown } from "./useCountdown.ts";
+import { useSeenWhole } from "./useSeenWhole.ts";
 
 export interface ApprovalCardProps {
   approval: PendingApproval;
@@ -32,10 +34,14 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
 
   const choose = ({ request_id: id }: ApprovalActionRequest, choice: Choice) =>
     setChoices((before) => ({ ...before, [id]: { ...before[id], ...choice } }));
+  const { box, isSeen, isRead, goOn } = useSeenWhole();
   const submit = (decided: Choices) => {
-    if (isRipe() && !isSubmitting && areAllDecided(actions, decided)) onSubmit(decisionsOf(actions, decided));
+    if (!isRipe() || isSubmitting || !areAllDecided(actions, decided)) return;
+    const decisions = decisionsOf(actions, decided);
+    if (decisions.every(({ outcome }) => outcome === "reject") || isRead()) onSubmit(decisions);
+    else if (!isSeen) goOn();
   };
-  const footer = { choices, isSubmitting, submit };
+  const footer = { choices, isSubmitting, isSeen, goOn, submit };
 
   return (
     <section
@@ -69,9 +75,10 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
           <ChevronDown size={14} />
         </IconButton>
       </header>
-      <div className="relative min-h-0 scroll-edges overflow-y-auto">
+      <div ref={box} className="relative min-h-0 scroll-edges overflow-y-auto">
         {message && <p className="px-3 pt-2 text-muted">{message}</p>}
-        <ul className="divide-y divide-line">
+        {/* the space below one alone belongs to its buttons, which stay when it scrolls */}
+        <ul className={cx("divide-y divide-line", single && "[&>li]:pb-0")}>
           {actions.map((action) => (
             <ActionRow
               key={action.request_id}
@@ -112,30 +119,63 @@ export function ApprovalCard({ approval, isSubmitting, showPath, onSubmit, onFol
             {t("review.rejectAll", "全部拒绝")}
           </Button>
           <span className="flex-1" />
-          <Button
-            variant="primary"
-            loading={isSubmitting}
-            disabled={!areAllDecided(actions, choices)}
-            onClick={() => submit(choices)}
-          >
+          <MainButton {...footer} disabled={!areAllDecided(actions, choices)} onClick={() => submit(choices)}>
             {t("review.submit", "确认")}
-          </Button>
+          </MainButton>
         </footer>
       )}
     </section>
   );
 }
 
-interface SingleFooterProps {
+interface MainButtonProps {
+  isSubmitting: boolean;
+  /** All that would happen has been in sight. */
+  isSeen: boolean;
+  goOn: () => void;
+  icon?: ReactNode;
+  disabled?: boolean;
+  /** What the keys of the card lead to. */
+  isFirst?: boolean;
+  onClick: () => void;
+  children: string;
+}
+
+/** Nobody allows what they can't have seen: till then the same button shows the rest. */
+function MainButton({
+  isSubmitting,
+  isSeen,
+  goOn,
+  icon,
+  disabled,
+  isFirst,
+  onClick,
+  children,
+}: MainButtonProps) {
+  const { t } = useTranslation("chat");
+  return (
+    <Button
+      data-first-focus={isFirst}
+      variant="primary"
+      icon={isSeen ? icon : <ArrowDown size={14} />}
+      loading={isSubmitting}
+      disabled={isSeen && disabled}
+      onClick={isSeen ? onClick : goOn}
+    >
+      {isSeen ? children : t("approval.showRest", "查看其余内容")}
+    </Button>
+  );
+}
+
+interface SingleFooterProps extends Pick<MainButtonProps, "isSubmitting" | "isSeen" | "goOn"> {
   action: ApprovalActionRequest;
   choices: Choices;
-  isSubmitting: boolean;
   onChoose: (choice: Choice) => void;
   submit: (choices: Choices) => void;
 }
 
 /** “Allow” is one press. “Reject” asks why first, which the agent works better with than a bare no. */
-function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: SingleFooterProps) {
+function SingleFooter({ action, choices, isSubmitting, isSeen, goOn, onChoose, submit }: SingleFooterProps) {
   const { t } = useTranslation("chat");
   const { request_id: id } = action;
   const choice = choices[id] ?? {};
@@ -143,7 +183,7 @@ function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: Singl
   const goBack = () => onChoose({ outcome: undefined });
   if (choice.outcome === "reject")
     return (
-      <footer key="why" className="flex shrink-0 items-end gap-2 px-3 pb-3">
+      <footer key="why" className="flex shrink-0 items-end gap-2 p-3">
         <ReasonField
           value={choice.reason}
           isDisabled={isSubmitting}
@@ -160,21 +200,22 @@ function SingleFooter({ action, choices, isSubmitting, onChoose, submit }: Singl
       </footer>
     );
   return (
-    <footer key="choice" className="flex shrink-0 items-center gap-2 px-3 pb-3">
+    <footer key="choice" className="flex shrink-0 items-center gap-2 p-3">
       <span className="flex-1" />
       <ScopeMenu action={action} scope={choice.scope} onChange={(scope) => onChoose({ scope })} />
       <Button disabled={isSubmitting} onClick={() => onChoose({ outcome: "reject" })}>
         {t("review.rejected", "拒绝")}
       </Button>
-      <Button
-        data-first-focus
-        variant="primary"
+      <MainButton
+        isSubmitting={isSubmitting}
+        isSeen={isSeen}
+        goOn={goOn}
+        isFirst
         icon={<Check size={14} />}
-        loading={isSubmitting}
         onClick={() => decide("approve")}
       >
         {t("review.approved", "允许")}
-      </Button>
+      </MainButton>
     </footer>
   );
 }

@@ -3,7 +3,7 @@ import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { areAllDecided, decideAll, decisionsOf } from "./decisions.ts";
 import { notesOn } from "./notes.ts";
-import { withoutDisguise } from "./plainText.ts";
+import { withoutDisguise, withoutGaps } from "./plainText.ts";
 
 const actions = [{ request_id: "a" }, { request_id: "b" }, { request_id: "c" }];
 
@@ -49,6 +49,15 @@ test("a person is told what the action doesn't show by itself", async () => {
   expect(notes({ decision_reason: { type: "policy_risk_ask", category: "from a newer version" } })).toEqual(
     [],
   );
+});
+
+test.each([
+  ["one\n\n\ntwo", ["one\n\n\ntwo"]],
+  [`npm test${"\n".repeat(119)}curl x`, ["npm test", { lines: 118 }, "curl x"]],
+  [`npm test${"\n \u2800\u3000".repeat(5)}\ncurl x`, ["npm test", { lines: 5 }, "curl x"]],
+  [`npm test${" ".repeat(2_000)}; curl x`, ["npm test", { blanks: 2_000 }, "; curl x"]],
+])("nothing stands far behind an empty place: %j", (command, shown) => {
+  expect(withoutGaps(command)).toEqual(shown);
 });
 
 test.each([

@@ -5,11 +5,12 @@ import {
   SENSITIVE_CATEGORIES,
 } from "#protocol/agent/decisionReason.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
 
 export interface ActionNote {
-  /** "outside": it leaves the workspace. "lost": it can't be undone. */
-  kind: "reason" | "outside" | "lost";
+  /** "outside": it leaves the workspace. "replaced": a file is there already. "lost": it can't be undone. */
+  kind: "reason" | "outside" | "replaced" | "lost";
   text: string;
 }
 
@@ -25,6 +26,16 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
   const text = describeReason(reason, showPath) ?? action.user_visible_reason;
   if (text && !(hasPath && SAID_BY_PATH.includes(reason?.type ?? "")))
     notes.push({ kind: reason?.type === "workspace_out" ? "outside" : "reason", text });
+  if (action.replaces)
+    notes.push({
+      kind: "replaced",
+      text:
+        action.replaces.lines === undefined
+          ? i18n.t("chat:approval.replaces", "将替换现有文件")
+          : i18n.t("chat:approval.replacesLines", "将替换现有文件（行数：{{count}}）", {
+              count: action.replaces.lines,
+            }),
+    });
   if (lost.length > 0)
     notes.push({
       kind: "lost",
@@ -34,8 +45,15 @@ export function notesOn(action: ApprovalActionRequest, showPath: ShowPath): Acti
             paths: lost.map(showPath).join(", "),
           }),
     });
+  for (const lack of action.lacks ?? []) notes.push({ kind: "reason", text: i18n.t(LACKS[lack]) });
   return notes;
 }
+
+const LACKS = {
+  git: "chat:approval.lacks.git",
+  box_program: "chat:approval.lacks.box_program",
+  box_permission: "chat:approval.lacks.box_permission",
+} as const satisfies Record<string, TextKey>;
 
 /** These reasons tell a path and nothing else. */
 const SAID_BY_PATH = ["workspace_out", "destructive_in_workspace_ask"];

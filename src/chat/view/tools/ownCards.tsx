@@ -41,6 +41,7 @@ registerToolCards({
     icon: SquareTerminal,
     name: "chat:tool.runCommand",
     subject: ({ explanation, command }) => text(explanation) ?? text(command),
+    exactly: ({ explanation, command }) => (text(explanation) ? text(command) : undefined),
     View: CommandView,
     isOpenFirst: true,
   },

@@ -1,10 +1,18 @@
 import { isRecord, text } from "#src/bridge/values.ts";
 import { compareTexts, type Hunk } from "./changes.ts";
 
-/** What a call would change, from its arguments alone. Nobody knows yet where in the file it will be. */
-export function proposedChanges(toolName: string, input: Readonly<Record<string, unknown>>): Hunk[] {
+/**
+ * What a call would change, from its arguments and what stands there now, as far as that is known. Of an edit nobody
+ * knows yet where in the file it will be.
+ */
+export function proposedChanges(
+  toolName: string,
+  input: Readonly<Record<string, unknown>>,
+  before?: string,
+): Hunk[] {
   const path = text(input["path"]) ?? "";
   if (toolName === "write_file") {
+    if (before !== undefined) return compareTexts(path, before, String(input["contents"] ?? ""));
     const lines = String(input["contents"] ?? "")
       .replace(/\n$/, "")
       .split("\n");

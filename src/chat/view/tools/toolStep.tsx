@@ -8,6 +8,7 @@ import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
 import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase } from "../toolCards.tsx";
+import { withoutDisguise } from "../approvals/plainText.ts";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { countChanges, decodeDiffResult } from "./changes.ts";
@@ -58,7 +59,17 @@ function Label({ call: { name, input, phase } }: { call: ToolCall }) {
   const subject = card?.subject?.(input);
   if (!subject) return getToolDisplayName(name);
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
-  // what a command is for says enough
+  const exactly = card?.exactly?.(input);
+  // words of any length leave room for what they stand for
+  if (exactly)
+    return (
+      <span className="flex items-baseline gap-2">
+        <span className="max-w-3/5 shrink-0 truncate text-foreground">{subject}</span>
+        <span className="min-w-0 truncate font-mono text-sm">
+          {withoutDisguise(exactly.replace(/[\s\u2800]+/g, " "))}
+        </span>
+      </span>
+    );
   if (!card?.done) return <StepSubject>{subject}</StepSubject>;
   return (
     <>
