@@ -6,6 +6,7 @@ import {
   type ModelCapabilities,
   type ModelRecord,
   type ModelRoute,
+  PERFORMANCE_PROFILES,
   type UpdateModelRequest,
 } from "#protocol/api/llm.ts";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
@@ -162,16 +163,19 @@ export function catalogModelOf({ model, provider }: KnownModel, defaultId: strin
     billing_type: "own_key",
     is_default: model.id === defaultId,
     runtime_controls: [],
-    runtime_profile: capabilities.supports_reasoning
-      ? {
-          thinking: {
-            supported: true,
-            effort_levels: REASONING_EFFORTS,
-            off_supported: false,
-            default_effort: DEFAULT_EFFORT,
-          },
-        }
-      : {},
+    runtime_profile: {
+      ...(capabilities.supports_reasoning && {
+        thinking: {
+          supported: true,
+          effort_levels: REASONING_EFFORTS,
+          off_supported: false,
+          default_effort: DEFAULT_EFFORT,
+        },
+      }),
+      ...(serviceOf(provider).answer_styles?.test(model.model_name) && {
+        performance_profiles: PERFORMANCE_PROFILES,
+      }),
+    },
     ...capabilities,
   };
 }

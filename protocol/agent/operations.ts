@@ -143,12 +143,16 @@ export interface InteractionAnswer extends Outcome {
   status: InteractionOutcome;
 }
 
-export interface ModelParamOverrides {
+export interface ModelChoices {
   reasoning_effort?: string;
   thinking_mode?: string;
+  /** One of `PERFORMANCE_PROFILES`. */
   performance_profile?: string;
+}
+
+export interface ModelParamOverrides extends ModelChoices {
   /** What the person last chose for each model of the session. */
-  by_model?: Readonly<Record<string, Omit<ModelParamOverrides, "by_model">>>;
+  by_model?: Readonly<Record<string, ModelChoices>>;
 }
 
 /** What an agent may touch in a workspace, as this computer knows it. */

@@ -146,8 +146,17 @@ export interface CatalogModel extends ModelCapabilities {
   billing_type: "own_key";
   is_default: boolean;
   runtime_controls: never[];
-  runtime_profile: { thinking?: ThinkingProfile };
+  runtime_profile: {
+    thinking?: ThinkingProfile;
+    /** How long and careful its answers can be told to be; missing where they can't. */
+    performance_profiles?: readonly PerformanceProfile[];
+  };
 }
+
+export const PERFORMANCE_PROFILES = ["concise", "balanced", "thorough"] as const;
+export type PerformanceProfile = (typeof PERFORMANCE_PROFILES)[number];
+/** Until somebody chooses. */
+export const DEFAULT_PROFILE: PerformanceProfile = "balanced";
 
 /** How hard a model thinks until somebody chooses. */
 export const DEFAULT_EFFORT = "medium";

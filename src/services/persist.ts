@@ -23,6 +23,7 @@ export const PERSIST_KEYS = {
   chatDrafts: "norvane-chat-drafts",
   agents: "norvane-agent-store",
   approvalModes: "norvane-approval-modes",
+  modelHabits: "norvane-model-habits",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -31,6 +32,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.chatPlaces,
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.approvalModes,
+  PERSIST_KEYS.modelHabits,
 ];
 
 export function dropAccountRecords(): void {
@@ -56,6 +58,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.deviceFingerprint,
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.approvalModes,
+  PERSIST_KEYS.modelHabits,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

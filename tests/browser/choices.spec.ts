@@ -83,6 +83,10 @@ test("model, effort and permissions hold in both windows, and a model that is go
   await expect(modelChoice(page)).toHaveText("scripted");
   await choose(page, modelChoice(page), "Thinker");
   await expect(other.getByRole("button", { name: "Effort: High" })).toBeVisible();
+  await press(other, "New task");
+  await expect(other.getByRole("heading", { name: "New task" })).toBeVisible();
+  await choose(other, modelChoice(other), "Thinker");
+  await expect(other.getByRole("button", { name: "Effort: High" })).toBeVisible();
 
   await ask(demo, "DELETE", removal);
   await composer(page).fill("Still there?");

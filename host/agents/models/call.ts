@@ -14,6 +14,8 @@ export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"
   takesTools: boolean;
   maxOutputTokens: number | null;
   reasoning?: LanguageModelV4CallOptions["reasoning"];
+  /** For models of OpenAI: how much they write. */
+  verbosity?: "low" | "high";
   patience: Patience;
 }
 
@@ -54,7 +56,9 @@ export async function* callModel(
             inputSchema: parameters,
           })),
         }),
-      ...SERVICE_OPTIONS,
+      providerOptions: {
+        openai: { ...OPENAI_OPTIONS, ...(settings.verbosity && { textVerbosity: settings.verbosity }) },
+      },
     });
     const blocks = readBlocks(patiently(stream), callIdsOf(prompt.messages));
     yield* readWrittenCalls(blocks, settings.takesTools ? prompt.tools.map(({ name }) => name) : []);
@@ -78,9 +82,7 @@ export async function* callModel(
  * Nothing of a conversation stays with the service; hidden thoughts come back sealed instead. Summaries of them are for
  * accounts that have proved who they are, and refused to others.
  */
-const SERVICE_OPTIONS = {
-  providerOptions: { openai: { store: false, reasoningSummary: null } },
-};
+const OPENAI_OPTIONS = { store: false, reasoningSummary: null };
 
 /** Aborts with the run, or when the service has been silent for too long. */
 function createPatience({ silence, pause, wordless }: Patience, signal: AbortSignal) {

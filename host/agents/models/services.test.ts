@@ -172,6 +172,7 @@ const settings = {
   seesPictures: true,
   takesTools: true,
   maxOutputTokens: null,
+  verbosity: "low" as const,
   patience: { silence: 1_000, pause: 1_000, wordless: 1_000 },
   picturesOf: async () => new Map(),
   resultForModel: (_name: string, content: string) => ({ text: content }),
@@ -232,6 +233,8 @@ it.each(Object.keys(ANSWERS) as ModelProtocol[])(
     if (kind === "anthropic")
       expect(wordsBeforeMarks(bodies[1]!)).toEqual(["Be brief.", "Read a", "Nothing"]);
     if (kind !== "openai_compatible") expect(bodies[1]).toContain("SEALED");
+    // the others refuse what they don't know
+    expect(bodies[1]!.includes('"verbosity":"low"')).toBe(kind === "openai");
   },
 );
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { ChatSession, SessionModel } from "#protocol/api/chat.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import { applySessionModelEvent, chooseThinking, switchModel } from "./sessionModel.ts";
+import { applySessionModelEvent, chooseHowToAnswer, switchModel } from "./sessionModel.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 const REFUSED = ["gone"];
@@ -44,7 +44,7 @@ afterEach(async () => {
 });
 
 test("a model holds at once, and brings along how it thought here before", async () => {
-  await chooseThinking("s", "a", effort("high"));
+  await chooseHowToAnswer("s", "a", effort("high"));
   const switched = switchModel("s", "b");
   expect(session().current_model_id).toBe("b");
   await switched;
@@ -54,7 +54,7 @@ test("a model holds at once, and brings along how it thought here before", async
 });
 
 test("a refused model leaves the conversation and the host as they were, unless somebody has chosen since", async () => {
-  await chooseThinking("s", "a", effort("low"));
+  await chooseHowToAnswer("s", "a", effort("low"));
   await expect(switchModel("s", "gone")).rejects.toThrow();
   expect([session().current_model_id, host?.reasoning_effort]).toEqual(["a", "low"]);
 

@@ -5,8 +5,9 @@ import { keyedQueue } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { clearCapabilityBanners } from "./capabilityBanners.ts";
-import { overridesFor, type ThinkingControl, withThinking } from "./thinking.ts";
+import { type ModelChoice, overridesFor, withChoice } from "./thinking.ts";
 import { useChatStore } from "./useChatStore.ts";
+import { habitOf } from "./useModelHabitsStore.ts";
 
 /**
  * With which model a conversation goes on, and how that one thinks. A choice holds at once and is taken back when the
@@ -28,18 +29,15 @@ const pending = new Map<string, Pending>();
 export function switchModel(sessionId: string, modelId: string): Promise<void> {
   const { current_model_id, model_param_overrides } = modelOf(sessionId);
   if (current_model_id === modelId) return Promise.resolve();
-  const overrides = overridesFor(model_param_overrides, modelId);
+  const agentId = useChatStore.getState().getSessionById(sessionId)?.agent_id;
+  const overrides = overridesFor(model_param_overrides, modelId, habitOf(agentId, modelId));
   const chosen = { current_model_id: modelId, context_tier_id: null, model_param_overrides: overrides };
   const body = { model_id: modelId, model_param_overrides: overrides };
   return choose(sessionId, chosen, () => apiService.call(CHAT.MODEL(sessionId), { method: "PUT", body }));
 }
 
-export function chooseThinking(
-  sessionId: string,
-  modelId: string,
-  choice: { key: ThinkingControl["key"]; value: string },
-): Promise<void> {
-  const model_param_overrides = withThinking(modelOf(sessionId).model_param_overrides, modelId, choice);
+export function chooseHowToAnswer(sessionId: string, modelId: string, choice: ModelChoice): Promise<void> {
+  const model_param_overrides = withChoice(modelOf(sessionId).model_param_overrides, modelId, choice);
   const body = { model_param_overrides };
   return choose(sessionId, body, () =>
     apiService.call(CHAT.MODEL_PARAMS(sessionId), { method: "PUT", body }),

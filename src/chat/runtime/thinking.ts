@@ -1,4 +1,4 @@
-import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
+import type { ModelChoices, ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
 
 /** How long a model thinks, as far as people can choose it. */
@@ -41,21 +41,33 @@ export function thinkingValue(control: ThinkingControl, overrides: ModelParamOve
   return chosen && control.values.includes(chosen) ? chosen : control.defaultValue;
 }
 
-/** The choice also waits for the session's return to this model. */
-export function withThinking(
-  overrides: ModelParamOverrides | null | undefined,
-  modelId: string,
-  { key, value }: { key: ThinkingControl["key"]; value: string },
-): ModelParamOverrides {
-  const { reasoning_effort: _effort, thinking_mode: _mode, ...others } = overrides ?? {};
-  return { ...others, [key]: value, by_model: { ...others.by_model, [modelId]: { [key]: value } } };
+/** One thing that a person can choose about how a model answers. */
+export interface ModelChoice {
+  key: keyof ModelChoices;
+  value: string;
 }
 
-/** What a session takes along to another model: what was chosen there before, and nothing of the last one. */
+/** The choice also waits for the session's return to this model. Effort and ways to think take each other's place. */
+export function withChoice(
+  overrides: ModelParamOverrides | null | undefined,
+  modelId: string,
+  { key, value }: ModelChoice,
+): ModelParamOverrides {
+  const { by_model, ...before } = overrides ?? {};
+  const { reasoning_effort: _effort, thinking_mode: _mode, ...others } = before;
+  const chosen = { ...(key === "performance_profile" ? before : others), [key]: value };
+  return { ...chosen, by_model: { ...by_model, [modelId]: chosen } };
+}
+
+/**
+ * What a session takes along to another model: what was chosen there before, else what is usual there, and nothing of
+ * the last one.
+ */
 export function overridesFor(
   overrides: ModelParamOverrides | null | undefined,
   modelId: string,
+  usual?: ModelChoices,
 ): ModelParamOverrides | null {
-  const by_model = overrides?.by_model;
-  return by_model ? { ...by_model[modelId], by_model } : null;
+  const by_model = { ...(usual && { [modelId]: usual }), ...overrides?.by_model };
+  return Object.keys(by_model).length > 0 ? { ...by_model[modelId], by_model } : null;
 }

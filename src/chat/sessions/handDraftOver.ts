@@ -1,5 +1,7 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { handApprovalModeOver } from "#src/chat/runtime/useApprovalModeStore.ts";
+import { overridesFor } from "#src/chat/runtime/thinking.ts";
+import { habitOf } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { useDraftMessageStore } from "./useDraftMessageStore.ts";
@@ -11,7 +13,10 @@ import { useDraftMessageStore } from "./useDraftMessageStore.ts";
 export async function handDraftOver(scopeKey: string, session: ChatSession): Promise<void> {
   const draft = useDraftMessageStore.getState().draftMessages[scopeKey];
   if (!draft) return;
-  const { agentId, mode, contextTierId, modelParamOverrides } = draft;
+  const { agentId, mode, contextTierId } = draft;
+  const { agent_id, current_model_id: modelId } = session;
+  const habit = modelId ? overridesFor(null, modelId, habitOf(agentId ?? agent_id, modelId)) : null;
+  const modelParamOverrides = draft.modelParamOverrides ?? habit;
   const { updateSessionInCaches } = useChatStore.getState();
 
   const changes = {

@@ -1,16 +1,25 @@
 import { ChevronDown, Plus, RotateCw } from "lucide-react";
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
+import { DEFAULT_PROFILE } from "#protocol/api/llm.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
-import { thinkingControlOf, thinkingValue } from "#src/chat/runtime/thinking.ts";
+import { type ModelChoice, thinkingControlOf, thinkingValue } from "#src/chat/runtime/thinking.ts";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
-import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
+import {
+  Menu,
+  MenuContent,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuTrigger,
+} from "#src/ui/menu.tsx";
 import { PopoverClose } from "#src/ui/popover.tsx";
 import { useModelSettings } from "./connectModel.tsx";
 import { contextSize, EFFORT_NAMES, groupByProvider } from "./models.ts";
-import { chooseEffort, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
+import { chooseAnswers, chooseModel, useTurnModel, type WritingPlace } from "./turnModel.ts";
 
 /** Below the composer: with which model the conversation goes on, and how long that one thinks. */
 export function ModelBar(place: WritingPlace) {
@@ -18,7 +27,7 @@ export function ModelBar(place: WritingPlace) {
   return (
     <>
       <ModelChoice place={place} disabled={isBusy} />
-      <EffortChoice place={place} disabled={isBusy} />
+      <AnswerChoice place={place} disabled={isBusy} />
     </>
   );
 }
@@ -94,35 +103,55 @@ function MissingModels() {
   );
 }
 
-function EffortChoice({ place, disabled }: ChoiceProps) {
+/** How hard the model thinks, and how it answers, as far as one can choose. */
+function AnswerChoice({ place, disabled }: ChoiceProps) {
   const { t } = useTranslation("chat");
   const { model, overrides } = useTurnModel(place);
-  const control = useMemo(() => thinkingControlOf(model), [model]);
-  if (!control) return null;
-  const nameOf = (value: string) => {
+  const thinking = useMemo(() => thinkingControlOf(model), [model]);
+  const profiles = model?.runtime_profile.performance_profiles ?? [];
+  if (!thinking && profiles.length === 0) return null;
+  const nameOfEffort = (value: string) => {
     const key = EFFORT_NAMES[value];
     return key ? t(key) : value;
   };
-  const value = thinkingValue(control, overrides);
+  const effort = thinking && thinkingValue(thinking, overrides);
+  const profile = profiles.find((known) => known === overrides?.performance_profile) ?? DEFAULT_PROFILE;
+  const choose = (key: ModelChoice["key"]) => (value: string) => void chooseAnswers(place, { key, value });
   return (
     <Menu>
       <MenuTrigger>
         <Button variant="quiet" size="small" disabled={disabled}>
-          {t("model.effort.current", "思考强度：{{level}}", { level: nameOf(value) })}
+          {effort
+            ? t("model.effort.current", "思考强度：{{level}}", { level: nameOfEffort(effort) })
+            : t(`model.performanceProfile.${profile}`)}
           <ChevronDown size={12} aria-hidden className="text-faint" />
         </Button>
       </MenuTrigger>
       <MenuContent side="top">
-        <MenuRadioGroup
-          value={value}
-          onValueChange={(next) => void chooseEffort(place, { key: control.key, value: next })}
-        >
-          {control.values.map((level) => (
-            <MenuRadioItem key={level} value={level}>
-              {nameOf(level)}
-            </MenuRadioItem>
-          ))}
-        </MenuRadioGroup>
+        {thinking && (
+          <MenuRadioGroup value={effort!} onValueChange={choose(thinking.key)}>
+            {thinking.values.map((level) => (
+              <MenuRadioItem key={level} value={level}>
+                {nameOfEffort(level)}
+              </MenuRadioItem>
+            ))}
+          </MenuRadioGroup>
+        )}
+        {thinking && profiles.length > 0 && <MenuSeparator />}
+        {profiles.length > 0 && (
+          <>
+            <MenuLabel title={t("model.performanceProfile.tooltip", "影响整体响应偏好；与思考深度相互独立")}>
+              {t("model.performanceProfile.section", "响应策略")}
+            </MenuLabel>
+            <MenuRadioGroup value={profile} onValueChange={choose("performance_profile")}>
+              {profiles.map((known) => (
+                <MenuRadioItem key={known} value={known}>
+                  {t(`model.performanceProfile.${known}`)}
+                </MenuRadioItem>
+              ))}
+            </MenuRadioGroup>
+          </>
+        )}
       </MenuContent>
     </Menu>
   );

@@ -1,8 +1,9 @@
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import type { CatalogModel } from "#protocol/api/llm.ts";
-import { chooseThinking, switchModel } from "#src/chat/runtime/sessionModel.ts";
-import { overridesFor, type ThinkingControl, withThinking } from "#src/chat/runtime/thinking.ts";
+import { chooseHowToAnswer, switchModel } from "#src/chat/runtime/sessionModel.ts";
+import { type ModelChoice, overridesFor, withChoice } from "#src/chat/runtime/thinking.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { habitOf, keepHabit, useHabit } from "#src/chat/runtime/useModelHabitsStore.ts";
 import { modelFor, useModelFor } from "#src/chat/runtime/useModelStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -28,12 +29,13 @@ const log = createLogger("ModelChoice");
 export function useTurnModel({ scopeKey, sessionId }: WritingPlace): TurnModel {
   const session = useChatStore((state) => (sessionId ? state.getSessionById(sessionId) : undefined));
   const draft = useDraftMessageStore((state) => (sessionId ? undefined : state.draftMessages[scopeKey]));
+  const selectedAgentId = useAgentStore((state) => state.selectedAgent?.id);
+  const agentId = session ? session.agent_id : draft?.agentId;
+  const model = useModelFor(session ? session.current_model_id : draft?.modelId, agentId);
+  const habit = useHabit(agentId ?? selectedAgentId, model?.id);
   return {
-    model: useModelFor(
-      session ? session.current_model_id : draft?.modelId,
-      session ? session.agent_id : draft?.agentId,
-    ),
-    overrides: (session ? session.model_param_overrides : draft?.modelParamOverrides) ?? null,
+    model,
+    overrides: (session ? session.model_param_overrides : (draft?.modelParamOverrides ?? habit)) ?? null,
   };
 }
 
@@ -45,23 +47,23 @@ export async function chooseModel(place: WritingPlace, modelId: string): Promise
   } else
     useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
       modelId,
-      modelParamOverrides: overridesFor(overrides, modelId) ?? {},
+      modelParamOverrides: overridesFor(overrides, modelId, habitOf(agentId, modelId)) ?? {},
     });
   if (agentId) useAgentStore.getState().setPreferredModel(agentId, modelId);
 }
 
-export async function chooseEffort(
-  place: WritingPlace,
-  choice: { key: ThinkingControl["key"]; value: string },
-): Promise<void> {
+/** The next new task with this agent and model begins with it, too. */
+export async function chooseAnswers(place: WritingPlace, choice: ModelChoice): Promise<void> {
   const { chosenId, agentId, overrides } = chosenAt(place);
   const model = modelFor(chosenId, agentId);
   if (!model) return;
-  if (place.sessionId) await isDone(chooseThinking(place.sessionId, model.id, choice));
-  else
-    useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, {
-      modelParamOverrides: withThinking(overrides, model.id, choice),
-    });
+  const isNew = place.sessionId === null;
+  const usual = isNew ? overridesFor(null, model.id, habitOf(agentId, model.id)) : null;
+  const chosen = withChoice(overrides ?? usual, model.id, choice);
+  if (place.sessionId) {
+    if (!(await isDone(chooseHowToAnswer(place.sessionId, model.id, choice)))) return;
+  } else useDraftMessageStore.getState().changeDraftMessage(place.scopeKey, { modelParamOverrides: chosen });
+  if (agentId) keepHabit(agentId, model.id, chosen.by_model![model.id]!);
 }
 
 function chosenAt({ scopeKey, sessionId }: WritingPlace) {
