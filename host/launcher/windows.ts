@@ -3,6 +3,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "../core/failure.ts";
 import { isFolder, readJson, writePrivately } from "../core/files.ts";
 import { cookieName, type Doorway } from "../server/guard.ts";
 import { createDevtools, type Devtools } from "./devtools.ts";
@@ -57,6 +58,10 @@ export async function openWindows({ browser, doorway: coming, profile, onAllClos
   const doorway = await coming;
   const origin = `http://${doorway.pagesHost}:${doorway.port}`;
   await handOverCookie(devtools, origin, doorway);
+  // the person started this program: the browser needn't ask whether it may tell them something
+  await devtools
+    .ask("Browser.setPermission", { permission: { name: "notifications" }, setting: "granted", origin })
+    .catch((error) => console.error("[windows]", messageOf(error)));
   await fillEmptyPage(devtools, `${origin}/`, filled);
 
   async function open(path: string) {

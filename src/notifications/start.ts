@@ -8,10 +8,12 @@ import { showFullStorageNotice } from "./fullStorage.ts";
 import { followInvitationNotices } from "./invitationNotices.ts";
 import { notificationEmitter } from "./notificationEmitter.ts";
 import { showStorageQuotaNotice } from "./storageQuota.ts";
+import { followWithSystemNotices } from "./systemNotices.ts";
 
 /** Once a window. */
 export function start(): void {
   followInvitationNotices();
+  followWithSystemNotices();
   setMembershipNoticeKeeper(notificationEmitter.membership);
   setStorageQuotaNotice(showStorageQuotaNotice);
   setFullStorageNotice(showFullStorageNotice);

@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./button.tsx";
 import { cx } from "./className.ts";
 import type { MessageItem, MessageOptions, MessageType } from "./message/messageController.ts";
-import { showSystemNotice } from "./message/systemNotice.ts";
+import { showSystemNotice } from "./systemNotice.ts";
 import { createLocalMessageTransport, type MessageHandle } from "./message/transport.ts";
 
 export {

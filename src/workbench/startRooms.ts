@@ -17,6 +17,7 @@ import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealTabScope } from "./tasks/viewMode.ts";
+import { followWaitingInTitle } from "./waitingTitle.ts";
 
 /** In the order of the rooms: each registers with those before it. */
 const ROOMS = {
@@ -50,6 +51,7 @@ export function startRoomsOnceSignedIn(): void {
 function startRooms(): void {
   fillWorkbenchPort({ revealTabScope });
   followPlaces();
+  followWaitingInTitle();
   for (const [name, start] of Object.entries(ROOMS)) {
     try {
       start();

@@ -40,7 +40,7 @@ test("a conversation gets a name, goes into the archive, and comes back from the
     // one click no longer brings it back
     await expect(page.getByRole("button", { name: "Restore conversation" })).toBeHidden();
     await page.reload();
-    await press(page, "Profile");
+    await press(page, "Profile and settings");
     await press(page, "Archived chats");
     await expect(page.getByRole("button", { name: /^Discount/ })).toBeVisible();
     await page.getByRole("button", { name: /^Discount/ }).click();

@@ -139,7 +139,7 @@ function Row({ session, onRestore, onDelete }: RowProps) {
       <button
         type="button"
         onClick={() => void enterChatSession(session.space_id, session.id)}
-        className="min-w-0 flex-1 rounded-control text-left outline-none hover:underline focus-visible:outline-2 focus-visible:outline-ring"
+        className="min-w-0 flex-1 rounded-control text-left hover:underline focus-visible:outline-2 focus-visible:outline-ring"
       >
         <span className="block truncate">{session.title || t("panel.newChat", "新任务")}</span>
         <span className="block truncate text-sm text-muted">

@@ -2,38 +2,64 @@ import { CircleAlert, PencilLine } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { isCutOffUnseen } from "#src/chat/runtime/sessionRecord.ts";
+import type { RunProjection } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
 import { cx } from "#src/ui/className.ts";
 import { Spinner } from "#src/ui/progress.tsx";
-import { type SessionStatus, statusOf } from "./status/statusOf.ts";
+import { type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./status/statusOf.ts";
 
 /** What the session's agent is doing, in one sign of 16 px; nothing while there is nothing to say. */
 export function SessionStatusIcon({ session }: { session: ChatSession }) {
-  const status = useSessionStatus(session);
-  if (status === "none") return null;
-  if (status === "draft") return <PencilLine size={16} aria-hidden className="text-faint" />;
-  // of thousands of rows that pass by while somebody scrolls, few have a sign with words to look up
-  return <StatusSign status={status} />;
-}
-
-export function useSessionStatus({ id, ...session }: ChatSession): SessionStatus {
+  const { id } = session;
   const run = useChatRuntimeStore((state) => state.runProjectionBySessionId[id]);
   const isWaiting = useChatStore(
     (state) => Boolean(state.pendingApprovalBySessionId[id]) || Boolean(state.pendingAskUserBySessionId[id]),
   );
   const hasMessages = useChatStore((state) => Boolean(state.messagesBySessionId[id]?.length));
   const isSuspended = useConnectionStateStore((state) => state.suspendedSessionIds.includes(id));
-  return statusOf({
+  return <StatusIcon status={statusWith(session, { run, isWaiting, hasMessages, isSuspended })} />;
+}
+
+/** The strongest sign among a workspace's sessions, while their rows are folded away. */
+export function FoldedStatusIcon({ spaceId }: { spaceId: string }) {
+  const sessions = useChatStore((state) => state.sessionsBySpaceId[spaceId]);
+  const approvals = useChatStore((state) => state.pendingApprovalBySessionId);
+  const questions = useChatStore((state) => state.pendingAskUserBySessionId);
+  const runs = useChatRuntimeStore((state) => state.runProjectionBySessionId);
+  const suspendedIds = useConnectionStateStore((state) => state.suspendedSessionIds);
+  const statuses = (sessions ?? []).map((session) =>
+    statusWith(session, {
+      run: runs[session.id],
+      isWaiting: Boolean(approvals[session.id] ?? questions[session.id]),
+      // a draft has nothing to say here
+      hasMessages: true,
+      isSuspended: suspendedIds.includes(session.id),
+    }),
+  );
+  return <StatusIcon status={strongestOf(statuses)} />;
+}
+
+interface Known extends Pick<SessionSignals, "isWaiting" | "hasMessages" | "isSuspended"> {
+  run: RunProjection | undefined;
+}
+
+const statusWith = (session: ChatSession, { run, hasMessages, ...known }: Known): SessionStatus =>
+  statusOf({
+    ...known,
     runStatus: run?.localStatus ?? (run?.authoritativeRunState ?? session.run_state)?.status,
     isBusy: run?.busy === true,
-    isSuspended,
-    isWaiting,
     isUnread: session.has_unread_reply === true,
     isCutOff: isCutOffUnseen(session),
     hasMessages: hasMessages || Boolean(session.message_count),
   });
+
+function StatusIcon({ status }: { status: SessionStatus }) {
+  if (status === "none") return null;
+  if (status === "draft") return <PencilLine size={16} aria-hidden className="text-faint" />;
+  // of thousands of rows that pass by while somebody scrolls, few have a sign with words to look up
+  return <StatusSign status={status} />;
 }
 
 function StatusSign({ status }: { status: Exclude<SessionStatus, "none" | "draft"> }) {

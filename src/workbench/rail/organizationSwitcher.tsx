@@ -44,7 +44,7 @@ export function OrganizationSwitcher() {
             title={name}
             aria-busy={isSelecting}
             data-onboarding-target="new-user-organization-team-switcher"
-            className="flex size-10 items-center justify-center rounded-card outline-none hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring data-[state=open]:bg-hover"
+            className="flex size-10 items-center justify-center rounded-card hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring data-[state=open]:bg-hover"
           >
             <span className="sr-only">
               {t("teamSwitcher.label", "切换组织")} {name}

@@ -1,9 +1,11 @@
 import { CircleCheckBig, type LucideIcon } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
+import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Badge } from "#src/ui/badge.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { NotificationBell } from "./notificationBell.tsx";
@@ -22,6 +24,7 @@ export function ActivityRail() {
           icon={CircleCheckBig}
           label={t("rail.domains.tasks", "任务")}
           isCurrent={isInTasks}
+          waiting={useWaitingSessions().length}
           onClick={closeSettings}
         />
       </nav>
@@ -36,22 +39,37 @@ interface DomainProps {
   icon: LucideIcon;
   label: string;
   isCurrent: boolean;
+  /** How many agents there can't go on without the person. */
+  waiting: number;
   onClick: () => void;
 }
 
-function Domain({ icon: Icon, label, isCurrent, onClick }: DomainProps) {
+function Domain({ icon: Icon, label, isCurrent, waiting, onClick }: DomainProps) {
+  const { t } = useTranslation("sidebar");
   return (
     <button
       type="button"
       aria-current={isCurrent ? "page" : undefined}
       onClick={onClick}
       className={cx(
-        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs outline-none focus-visible:outline-2 focus-visible:outline-ring",
+        "flex h-12 w-14 flex-col items-center justify-center gap-0.5 rounded-card text-2xs focus-visible:outline-2 focus-visible:outline-ring",
         isCurrent ? "bg-surface font-semibold shadow-raised" : "text-muted hover:bg-hover",
       )}
     >
-      <Icon size={20} strokeWidth={1.6} aria-hidden />
+      <span className="relative">
+        <Icon size={20} strokeWidth={1.6} aria-hidden />
+        {waiting > 0 && (
+          <span className="absolute -top-1.5 left-3 flex">
+            <Badge tone="count">
+              <span aria-hidden>{waiting}</span>
+            </Badge>
+          </span>
+        )}
+      </span>
       {label}
+      {waiting > 0 && (
+        <span className="sr-only">{t("rail.waiting", "等你处理：{{count}}", { count: waiting })}</span>
+      )}
     </button>
   );
 }
@@ -71,7 +89,7 @@ function ProfileButton() {
         aria-pressed={isOpen}
         data-onboarding-target="new-user-organization-me-entry"
         onClick={() => setCurrentTab(isOpen ? "agent" : "me")}
-        className="flex size-10 items-center justify-center rounded-card outline-none hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring aria-pressed:bg-surface aria-pressed:shadow-raised"
+        className="flex size-10 items-center justify-center rounded-card hover:bg-hover focus-visible:outline-2 focus-visible:outline-ring aria-pressed:bg-surface aria-pressed:shadow-raised"
       >
         <UserAvatar
           name={user?.nickname || user?.username || ""}

@@ -9,6 +9,7 @@ import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { openDraftConversation } from "../newTask.ts";
 import { loadOlderSessions } from "../sessionLists.ts";
+import { FoldedStatusIcon } from "../sessionStatusIcon.tsx";
 import type { SessionListItem } from "./listItems.ts";
 import { LIST_ROW } from "./rowKeys.ts";
 
@@ -43,7 +44,15 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
       label={space.name}
       title={folder ? `${space.name}\n${folder}` : space.name}
       leading={isCollapsed ? <ChevronRight className="size-3.5!" /> : <ChevronDown className="size-3.5!" />}
-      trailing={isCollapsed && count > 0 ? `${count}${hasMore ? "+" : ""}` : undefined}
+      trailing={
+        isCollapsed &&
+        count > 0 && (
+          <span className="flex items-center gap-1.5">
+            <FoldedStatusIcon spaceId={space.id} />
+            {`${count}${hasMore ? "+" : ""}`}
+          </span>
+        )
+      }
       active={isCurrent}
       aria-expanded={!isCollapsed}
       onClick={toggle}

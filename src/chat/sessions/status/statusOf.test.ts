@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type SessionSignals, type SessionStatus, statusOf } from "./statusOf.ts";
+import { type SessionSignals, type SessionStatus, statusOf, strongestOf } from "./statusOf.ts";
 
 const QUIET: SessionSignals = {
   isBusy: false,
@@ -28,4 +28,10 @@ test.each<[SessionStatus, Partial<SessionSignals>]>([
   ["draft", { hasMessages: false }],
 ])("%s: %o", (status, signals) => {
   expect(statusOf({ ...QUIET, ...signals })).toBe(status);
+});
+
+test("of several sessions the one that needs its person most gives the sign", () => {
+  expect(strongestOf(["working", "unread", "waiting", "failed"])).toBe("waiting");
+  expect(strongestOf(["none", "working", "unread"])).toBe("unread");
+  expect(strongestOf(["none", "draft"])).toBe("none");
 });

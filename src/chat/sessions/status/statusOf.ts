@@ -11,6 +11,20 @@ export type SessionStatus =
   | "draft"
   | "none";
 
+/** What the person can do something about comes first. */
+const STRONGEST_FIRST: readonly SessionStatus[] = [
+  "waiting",
+  "failed",
+  "paused",
+  "unread",
+  "suspended",
+  "working",
+];
+
+/** For a place that has room for one sign of several sessions. */
+export const strongestOf = (statuses: readonly SessionStatus[]): SessionStatus =>
+  STRONGEST_FIRST.find((status) => statuses.includes(status)) ?? "none";
+
 export interface SessionSignals {
   /** Of the latest run, as this computer or the server knows it. */
   runStatus?: RunStatus | null | undefined;
