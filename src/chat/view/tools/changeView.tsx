@@ -6,7 +6,7 @@ import { useKeptOpen } from "../kept.ts";
 import type { ToolViewProps } from "../toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
-import { decodeDiffResult, type Hunk, layOut, writeUnifiedDiff } from "./changes.ts";
+import { decodeDiffResult, type Hunk, isCutShort, layOut, writeUnifiedDiff } from "./changes.ts";
 import { FileTitle, languageOf, OpenFileButton } from "./fileTitle.tsx";
 import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
 import { proposedChanges } from "./proposedChanges.ts";
@@ -33,6 +33,7 @@ export function ChangeView(props: ToolViewProps) {
       // the newest line is at the end while it is being written
       isGrowing={phase === "calling"}
       hasNumbers={phase === "done"}
+      isCut={phase === "done" && isCutShort(answerOf(data))}
       tabScopeKey={tabScopeKey}
     />
   );
@@ -44,10 +45,12 @@ interface ChangeProps {
   hunks: readonly Hunk[];
   isGrowing: boolean;
   hasNumbers: boolean;
+  /** The change goes on where its lines end. */
+  isCut: boolean;
   tabScopeKey: string | null;
 }
 
-function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeProps) {
+function Change({ id, path, hunks, isGrowing, hasNumbers, isCut, tabScopeKey }: ChangeProps) {
   const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
   const { lines, numbers, marks } = useMemo(() => layOut(hunks), [hunks]);
   const total = lines.length;
@@ -61,7 +64,7 @@ function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeP
   const file = {
     path,
     tabScopeKey,
-    ...(hasNumbers && first && { lines: [first, changed.at(-1) ?? first] as const }),
+    ...(hasNumbers && first && { lines: [first, isCut ? first : (changed.at(-1) ?? first)] as const }),
   };
   return (
     <CodeBlock
@@ -74,7 +77,7 @@ function Change({ id, path, hunks, isGrowing, hasNumbers, tabScopeKey }: ChangeP
       marks={marks.slice(...shown)}
       footer={
         isLong &&
-        !isGrowing && <MoreLines total={total} isWhole={isWhole} onToggle={() => setWhole(!isWhole)} />
+        !isGrowing && <MoreLines {...{ total, isWhole, isCut }} onToggle={() => setWhole(!isWhole)} />
       }
     />
   );

@@ -74,6 +74,22 @@ export function countChanges(hunks: readonly Hunk[]): { added: number; removed: 
   };
 }
 
+/** Of a long change only the beginning comes along, and the numbers of all its lines with it. */
+export const isCutShort = (answer: unknown): boolean =>
+  filesOf(answer).some((file) => file["is_cut"] === true);
+
+/** What an edit has changed in all. */
+export function countAnswer(answer: unknown): { added: number; removed: number } {
+  if (!isCutShort(answer)) return countChanges(decodeDiffResult(answer) ?? []);
+  const total = (name: string) => filesOf(answer).reduce((sum, file) => sum + (numberOf(file[name]) ?? 0), 0);
+  return { added: total("added_lines"), removed: total("removed_lines") };
+}
+
+function filesOf(answer: unknown) {
+  const changes = isRecord(answer) ? unwrapToolResult(answer)["changes"] : undefined;
+  return isRecord(changes) ? Object.values(changes).filter(isRecord) : [];
+}
+
 /** Line by line as `Code` takes them; a gap between two places of a file is a line of its own. */
 export function layOut(hunks: readonly Hunk[]) {
   const rows = hunks.flatMap((hunk, place) => [

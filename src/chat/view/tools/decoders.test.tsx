@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { type ToolCall, toolCardOf } from "../toolCards.tsx";
-import { decodeDiffResult, layOut } from "./changes.ts";
+import { countAnswer, decodeDiffResult, layOut } from "./changes.ts";
 import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 import { failureOf } from "./failures.ts";
 import { decodeCodeSearchResult } from "./foundFiles.ts";
@@ -76,6 +76,18 @@ test.each([
   ],
 ])("an edit's answer %j", (answer, shown) => {
   expect(rows(answer)).toEqual(shown);
+});
+
+test("of a long edit all lines count, also those that don't come along", () => {
+  const change = {
+    unified_diff: "@@ -0,0 +1,9000 @@\n+a\n+b",
+    is_cut: true,
+    added_lines: 9_000,
+    removed_lines: 3,
+  };
+  const answer = { success: true, data: { path: "a", changes: { a: change } } };
+  expect(countAnswer(answer)).toEqual({ added: 9_000, removed: 3 });
+  expect(rows(answer)).toHaveLength(2);
 });
 
 test.each([

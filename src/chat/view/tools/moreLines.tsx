@@ -6,11 +6,13 @@ export const FIRST_LINES = 14;
 export interface MoreLinesProps {
   total: number;
   isWhole: boolean;
+  /** There are further ones that only the file has. */
+  isCut?: boolean;
   onToggle: () => void;
 }
 
 /** Says below the first lines that there are others. */
-export function MoreLines({ total, isWhole, onToggle }: MoreLinesProps) {
+export function MoreLines({ total, isWhole, isCut, onToggle }: MoreLinesProps) {
   const { t } = useTranslation("chat");
   return (
     <button
@@ -21,7 +23,9 @@ export function MoreLines({ total, isWhole, onToggle }: MoreLinesProps) {
     >
       {isWhole
         ? t("card.collapse_diff", "收起")
-        : t("card.expand_diff", "展开全部 ({{total}} 行)", { total })}
+        : isCut
+          ? t("card.expand_first", "展开前 {{total}} 行，其余请打开文件查看", { total })
+          : t("card.expand_diff", "展开全部 ({{total}} 行)", { total })}
     </button>
   );
 }

@@ -11,7 +11,7 @@ import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase
 import { withoutDisguise } from "../approvals/plainText.ts";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
-import { countChanges, decodeDiffResult } from "./changes.ts";
+import { countAnswer } from "./changes.ts";
 import { commandOf, failureOf } from "./failures.ts";
 import "./furtherCards.tsx";
 import "./ownCards.tsx";
@@ -120,7 +120,7 @@ function State({ call }: { call: ToolCall }) {
 
 function Counts({ data }: Pick<ToolCall, "data">) {
   const { t } = useTranslation("chat");
-  const { added, removed } = useMemo(() => countChanges(decodeDiffResult(answerOf(data)) ?? []), [data]);
+  const { added, removed } = useMemo(() => countAnswer(answerOf(data)), [data]);
   if (!added && !removed) return null;
   return (
     <span
