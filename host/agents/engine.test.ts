@@ -473,6 +473,16 @@ describe("after a crash", () => {
   });
 });
 
+it("a crash before the first word leaves a message with an explanation", async () => {
+  const page = await open([["hang"]]);
+  await page.ask.startRun(test.request("First"));
+  await expect.poll(() => test.models.requests.length).toBe(1);
+  test.restart();
+  await expect
+    .poll(test.storedMessages)
+    .toMatchObject([{ content: "First" }, { error_info_json: { partial_reason: "stream_interrupted" } }]);
+});
+
 describe("when the account ends", () => {
   it("runs end, what waits stays where it is, and nothing is left once its folder is removed", async () => {
     const page = await open([["hang"]]);

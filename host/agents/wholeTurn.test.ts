@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
 import { huntBug, SHOP } from "../../tests/models/bugHunt.ts";
@@ -101,4 +101,30 @@ it("a stopped run takes its command along, with all that it has started", async 
   expect(page.terminals()).toEqual(["aborted"]);
   await new Promise((resolve) => setTimeout(resolve, 2_500));
   expect(existsSync(join(workingDir, "late.txt"))).toBe(false);
+});
+
+it("what a crash cuts off says so: an answer without a word, a command in the background, a file half written", async () => {
+  const script: Script = [
+    [{ call: "run_terminal_command", input: { command: "sleep 300", run_in_background: true } }],
+    [{ text: "It runs." }],
+    [{ call: "write_file", input: { path: "big.txt", content: "Much" } }],
+    ["hang"],
+  ];
+  const { page, workingDir } = await open(script, { "notes.txt": "" });
+  await page.ask.startRun(test.request("Serve it", { workingDir }));
+  await page.ended();
+  const half = join(workingDir, ".norvane-1.tmp");
+  writeFileSync(half, "Mu");
+  utimesSync(half, 1, 1);
+  await page.ask.startRun(test.request("Write it down", { workingDir }));
+  await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(1);
+
+  test.restart();
+  await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "interrupted" } });
+  expect(existsSync(half)).toBe(false);
+  const [, command, , , cutOff] = await test.storedMessages();
+  const ended = JSON.stringify(command!.content_blocks_json);
+  expect(ended).toContain("app_exit");
+  expect(ended).not.toContain("Still running");
+  expect(cutOff).toMatchObject({ error_info_json: { partial_reason: "stream_interrupted" } });
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { globSync, rmSync } from "node:fs";
+import { globSync, rmSync, statSync } from "node:fs";
 import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { errorCode } from "./failure.ts";
@@ -49,9 +49,10 @@ export async function writeAtomically(path: string, content: string | Uint8Array
   }
 }
 
-/** Removes what a crash left half written, which may hold tokens; for a folder in which nobody writes yet. */
-export function removeDrafts(folder: string) {
-  for (const draft of globSync(draftName("*"), { cwd: folder })) rmSync(join(folder, draft));
+/** Removes what a crash left half written, which may hold tokens. Where somebody writes already, only what is older. */
+export function removeDrafts(folder: string, { before = Infinity } = {}) {
+  for (const draft of globSync(draftName("*"), { cwd: folder }).map((name) => join(folder, name)))
+    if (statSync(draft).mtimeMs < before) rmSync(draft);
 }
 
 /** Nothing for a file that does not exist yet: the system has its own rule for those. */

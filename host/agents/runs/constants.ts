@@ -12,3 +12,4 @@ export const ABORT_PATIENCE_MS = 5_000;
 export const SYNC_PATIENCE_MS = 5_000;
 /** What an answer has brought so far is kept so often: a crash costs no more than this. */
 export const KEEP_PARTIAL_MS = 1_000;
+export const FIRST_PARTIAL_MS = 200;

@@ -1,7 +1,7 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { KEEP_PARTIAL_MS } from "./constants.ts";
+import { FIRST_PARTIAL_MS, KEEP_PARTIAL_MS } from "./constants.ts";
 import type { Draft } from "./draft.ts";
 
 const fileIn = (folder: string) => join(folder, "partial.json");
@@ -23,11 +23,14 @@ export function createPartialKeeper(folder: string) {
       timer = undefined;
       if (!draft) return void inTurn(() => rm(fileIn(folder), { force: true }));
       let last = 0;
+      let keptAt = -Infinity;
       timer = setInterval(() => {
-        if (draft.changes() === last) return;
+        // the first words are kept as soon as somebody can have read them
+        if (draft.changes() === last || performance.now() - keptAt < KEEP_PARTIAL_MS) return;
         last = draft.changes();
+        keptAt = performance.now();
         void inTurn(() => writeFile(fileIn(folder), JSON.stringify(draft.stored()), { mode: 0o600 }));
-      }, KEEP_PARTIAL_MS);
+      }, FIRST_PARTIAL_MS);
     },
   };
 }

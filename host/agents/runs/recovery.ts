@@ -1,33 +1,68 @@
-import { type ContentBlock, isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { randomUUID } from "node:crypto";
+import { dirname, resolve } from "node:path";
+import {
+  type ContentBlock,
+  isBlock,
+  type StoredMessage,
+  type ToolUseBlock,
+} from "#protocol/agent/messages.ts";
 import { toolFailure } from "#protocol/agent/toolResults.ts";
-import type { SessionRef, Transcript, Transcripts } from "../contracts.ts";
+import { isInside, removeDrafts } from "../../core/files.ts";
+import type { RunRef, SessionRef, ToolRunner, Transcript, Transcripts } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
+import { commandsLeft, endedWithHost } from "./commandsLeft.ts";
 import { expired } from "./interactions.ts";
 import type { Journal, RunRecord } from "./journal.ts";
+import { replaceResult } from "./news.ts";
 import { takePartial } from "./partial.ts";
+import { questionOf } from "./question.ts";
+import { CHANGING } from "./results.ts";
+import { runRefOf } from "./runRef.ts";
+
+interface Surroundings {
+  journal: Journal;
+  transcripts: Transcripts;
+  tools: Pick<ToolRunner, "whereabouts">;
+}
 
 /** Puts in order what the host's last start left in the middle: nothing begins anew by itself. */
 export async function recoverRuns(
   accounts: string,
   session: SessionRef,
-  { journal, transcripts }: { journal: Journal; transcripts: Transcripts },
+  { journal, transcripts, tools }: Surroundings,
 ): Promise<void> {
   const interrupted = journal.runs().filter(({ state }) => state === "running");
-  if (interrupted.length === 0) return;
+  const commands = commandsLeft((await transcripts.readLocal(session)) ?? []);
+  if (interrupted.length === 0 && commands.length === 0) return;
   const transcript = await transcripts.open(session);
   const partial = await takePartial(sessionFolder(accounts, session));
-  const stored = await transcript.read();
-  if (partial && !stored.some(({ id }) => id === partial.id))
-    await transcript.put(withAllResults(partial) ?? endedEarly(partial));
-  for (const run of interrupted) await interrupt(run, stored, transcript);
-  for (const { runId } of interrupted) await journal.change({ runId, state: "interrupted" });
+  const isStored = (await transcript.read()).some(({ id }) => id === partial?.id);
+  if (partial && !isStored) await transcript.put(withAllResults(partial) ?? endedEarly(partial));
+  for (const record of interrupted) {
+    const run = runRefOf(session, record, journal.agentMode());
+    await interrupt(run, record, transcript, tools);
+    await journal.change({ runId: record.runId, state: "interrupted" });
+  }
+  for (const block of commands) await replaceResult(transcript, block.tool_use_id, endedWithHost(block));
 }
 
-async function interrupt({ runId }: RunRecord, stored: readonly StoredMessage[], transcript: Transcript) {
-  const messages = stored.filter((message) => message.agent_run_id === runId);
+async function interrupt(
+  run: RunRef,
+  record: RunRecord,
+  transcript: Transcript,
+  tools: Surroundings["tools"],
+): Promise<void> {
+  const { runId } = run;
+  const messages = (await transcript.read()).filter((message) => message.agent_run_id === runId);
+  // the window has shown it as sent
+  if (!messages.some(({ role }) => role === "user"))
+    await transcript.put(questionOf(run, record.message, ""));
   const asked = messages.flatMap(callsAskedAbout);
-  const last = messages.findLast(({ message_kind: kind }) => kind === "llm");
+  const last = messages.findLast(({ role, message_kind: kind }) => role === "assistant" && kind === "llm");
+  if (!last) await transcript.put(endedEarly(emptyAnswer(run)));
   for (const message of messages) {
+    const open = openCalls(message);
+    await removeHalfWritten(open, run, tools).catch(() => undefined);
     const mended =
       expired(message) ??
       withAllResults(message, asked) ??
@@ -41,6 +76,32 @@ async function interrupt({ runId }: RunRecord, stored: readonly StoredMessage[],
     queue_depth: 0,
     ended_at: new Date().toISOString(),
   });
+}
+
+/** Says in the place of an answer that there is none. */
+const emptyAnswer = ({ runId, options }: RunRef): StoredMessage => ({
+  id: randomUUID(),
+  role: "assistant",
+  created_at: new Date().toISOString(),
+  content: "",
+  message_kind: "llm",
+  agent_run_id: runId,
+  ...(options.agentId && { agent_id: options.agentId }),
+});
+
+const HOST_START = Date.now() - performance.now();
+
+/** A file that was being replaced is whole; the new one lies half written beside it, in the person's folder. */
+async function removeHalfWritten(
+  calls: readonly ToolUseBlock[],
+  run: RunRef,
+  tools: Surroundings["tools"],
+): Promise<void> {
+  const paths = calls.filter(({ name }) => CHANGING.includes(name)).map(({ input }) => String(input.path));
+  if (paths.length === 0) return;
+  const { folder } = await tools.whereabouts(run);
+  for (const path of paths.map((each) => resolve(folder, each)))
+    if (isInside(folder, path)) removeDrafts(dirname(path), { before: HOST_START });
 }
 
 const UNKNOWN = toolFailure(
@@ -61,11 +122,15 @@ function callsAskedAbout({ metadata }: StoredMessage): unknown[] {
   return Array.isArray(actions) ? actions.map((action) => action.tool_call_id) : [payload["tool_call_id"]];
 }
 
+function openCalls({ content_blocks_json: blocks = [] }: StoredMessage): ToolUseBlock[] {
+  const answered = new Set(blocks.map((block) => isBlock(block, "tool_result") && block.tool_use_id));
+  return blocks.filter((block) => isBlock(block, "tool_use")).filter(({ id }) => !answered.has(id));
+}
+
 /** Nothing to mend gives nothing. */
 function withAllResults(message: StoredMessage, asked: readonly unknown[] = []): StoredMessage | null {
   const blocks = message.content_blocks_json ?? [];
-  const answered = new Set(blocks.map((block) => isBlock(block, "tool_result") && block.tool_use_id));
-  const missing = blocks.filter((block) => isBlock(block, "tool_use")).filter(({ id }) => !answered.has(id));
+  const missing = openCalls(message);
   if (missing.length === 0) return null;
   const results = missing.map(({ id }): ContentBlock => ({
     type: "tool_result",

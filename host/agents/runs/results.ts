@@ -4,7 +4,8 @@ import { isInside } from "../../core/files.ts";
 import type { FinishedCall } from "../contracts.ts";
 
 const MAX_RESULTS = 3;
-const CHANGING = ["write_file", "edit_file"];
+/** The tools that write files. */
+export const CHANGING = ["write_file", "edit_file"];
 
 /** The files that a run leaves behind: they stand below its last words, and among the conversation's tabs. */
 export function createResults() {

@@ -11,6 +11,7 @@ import type { FinishedCall, RunRef, SessionRef, Transcript } from "../contracts.
 import { sessionFolder } from "../sessionFolder.ts";
 import { nextNumber } from "./clock.ts";
 import { ABORT_PATIENCE_MS } from "./constants.ts";
+import { commandsLeft } from "./commandsLeft.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
@@ -18,6 +19,7 @@ import { modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
 import { recoverRuns } from "./recovery.ts";
 import { NORVANE_ENDS, type RunEnd } from "./run.ts";
+import { runRefOf } from "./runRef.ts";
 import { createStream, type SessionTeller } from "./stream.ts";
 import { createTurn, type RunServices, type Turn } from "./turn.ts";
 
@@ -33,7 +35,7 @@ export type Session = Awaited<ReturnType<typeof openSession>>;
 export async function openSession(ref: SessionRef, around: SessionSurroundings) {
   const { accounts, log, tools, transcripts } = around;
   const journal = await openJournal(accounts, ref);
-  await recoverRuns(accounts, ref, { journal, transcripts });
+  await recoverRuns(accounts, ref, { journal, transcripts, tools });
   const stream = createStream(ref.sessionId, around.pages, retell);
   const partial = createPartialKeeper(sessionFolder(accounts, ref));
   const line = createInteractionLine({
@@ -133,7 +135,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         const part = await replaceResult(await openTranscript(), call.id, block);
         if (part) stream.part(run.traceId, part);
       }
-      if (!message) return;
+      if (!message) return settleWhenIdle();
       news.push({ text: message, options: run.options });
       await tellNews();
     },
@@ -151,15 +153,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
         return toolFailure("host_unsupported", "The agent is at work. Wait until it has finished.");
       const last = journal.runs().at(-1);
       if (!last) return toolFailure("resource_not_found", "No agent has worked here on this computer.");
-      const run: RunRef = {
-        session: ref,
-        runId: randomUUID(),
-        messageId: last.options.clientMessageId,
-        traceId: randomUUID(),
-        options: last.options,
-        agentMode: journal.agentMode(),
-        signal: new AbortController().signal,
-      };
+      const run = runRefOf(ref, { ...last, runId: randomUUID() }, journal.agentMode());
       const call = { id: randomUUID(), name, input };
       let result: ToolResult = toolFailure("internal_error", "The tool gave no answer.");
       for await (const finished of tools.runAll([call], run)) result = finished.result;
@@ -311,7 +305,13 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   async function settleWhenIdle() {
-    if (!active && waiting.length === 0) await noting("the journal can't be closed", journal.settled());
+    if (!active && waiting.length === 0) await noting("the journal can't be closed", settle());
+  }
+
+  /** A command in the background is unfinished, too: should a crash take it along, the next start says so. */
+  async function settle() {
+    const messages = await transcripts.readLocal(ref);
+    if (commandsLeft(messages ?? []).length === 0 && !active) await journal.settled();
   }
 
   async function noting(what: string, task: Promise<unknown>) {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type {
   CapabilityNotice,
@@ -27,6 +26,7 @@ import type { Draft } from "./draft.ts";
 import type { Journal, RunRecord } from "./journal.ts";
 import type { PartialKeeper } from "./partial.ts";
 import { questionOf } from "./question.ts";
+import { runRefOf } from "./runRef.ts";
 import { endOf, performRun, resultOf, type RunEnd } from "./run.ts";
 import type { SessionTeller, WatchedStream } from "./stream.ts";
 
@@ -77,15 +77,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   const { runId, options } = record;
   const startedAt = Date.now();
   const stop = new AbortController();
-  const run: RunRef = {
-    session: around.session,
-    runId,
-    messageId: options.clientMessageId,
-    traceId: randomUUID(),
-    options,
-    agentMode: around.agentMode,
-    signal: stop.signal,
-  };
+  const run = runRefOf(around.session, record, around.agentMode, stop.signal);
   /** What was told of the calls under way. */
   const calls = new Map<string, (ToolNotice | ToolProgressNotice)[]>();
   /** What the model can't do; known with its first prompt. */
