@@ -102,7 +102,10 @@ export const SERVICES: Record<string, Service> = {
     ...more(),
     display_name: "Qwen",
     default_base_url: "https://dashscope.aliyuncs.com/compatible-mode/v1",
-    international_base_url: "https://dashscope-intl.aliyuncs.com/compatible-mode/v1",
+    international: {
+      base_url: "https://dashscope-intl.aliyuncs.com/compatible-mode/v1",
+      key_url: "https://modelstudio.console.alibabacloud.com",
+    },
     other_hosts: ["dashscope-us.aliyuncs.com", ".maas.aliyuncs.com"],
     context_window_tokens: 32_768,
     key_url: "https://bailian.console.aliyun.com",
@@ -111,7 +114,10 @@ export const SERVICES: Record<string, Service> = {
     ...more(),
     display_name: "Kimi",
     default_base_url: "https://api.moonshot.cn/v1",
-    international_base_url: "https://api.moonshot.ai/v1",
+    international: {
+      base_url: "https://api.moonshot.ai/v1",
+      key_url: "https://platform.moonshot.ai/console/api-keys",
+    },
     context_window_tokens: 128_000,
     key_url: "https://platform.moonshot.cn/console/api-keys",
   },
@@ -119,7 +125,10 @@ export const SERVICES: Record<string, Service> = {
     ...more(),
     display_name: "GLM",
     default_base_url: "https://open.bigmodel.cn/api/paas/v4",
-    international_base_url: "https://api.z.ai/api/paas/v4",
+    international: {
+      base_url: "https://api.z.ai/api/paas/v4",
+      key_url: "https://z.ai/manage-apikey/apikey-list",
+    },
     context_window_tokens: 128_000,
     key_url: "https://open.bigmodel.cn/usercenter/apikeys",
     // else it writes a whole file in silence
@@ -129,7 +138,7 @@ export const SERVICES: Record<string, Service> = {
     ...more(),
     display_name: "MiniMax",
     default_base_url: "https://api.minimaxi.com/v1",
-    international_base_url: "https://api.minimax.io/v1",
+    international: { base_url: "https://api.minimax.io/v1", key_url: "https://platform.minimax.io" },
     context_window_tokens: 128_000,
     key_url: "https://platform.minimaxi.com",
   },
@@ -144,7 +153,10 @@ export const SERVICES: Record<string, Service> = {
     ...more(),
     display_name: "SiliconFlow",
     default_base_url: "https://api.siliconflow.cn/v1",
-    international_base_url: "https://api.siliconflow.com/v1",
+    international: {
+      base_url: "https://api.siliconflow.com/v1",
+      key_url: "https://cloud.siliconflow.com/account/ak",
+    },
     context_window_tokens: 32_768,
     key_url: "https://cloud.siliconflow.cn/account/ak",
   },
@@ -204,16 +216,16 @@ export function serviceOf({ provider_name, base_url }: { provider_name: string; 
 
 /** The same service in another part of the world: a key works only where it was made. */
 export function otherAddressOf(baseUrl: string): string | undefined {
-  const { default_base_url, international_base_url } = officialAt(baseUrl) ?? {};
-  if (baseUrl === default_base_url) return international_base_url;
-  return baseUrl === international_base_url ? default_base_url : undefined;
+  const { default_base_url, international } = officialAt(baseUrl) ?? {};
+  if (baseUrl === default_base_url) return international?.base_url;
+  return baseUrl === international?.base_url ? default_base_url : undefined;
 }
 
 function officialAt(baseUrl: string): Service | undefined {
   const host = hostOf(baseUrl);
   if (!host) return undefined;
-  return Object.values(SERVICES).find(({ default_base_url, international_base_url = "", other_hosts = [] }) =>
-    [hostOf(default_base_url), hostOf(international_base_url), ...other_hosts].some((one) =>
+  return Object.values(SERVICES).find(({ default_base_url, international, other_hosts = [] }) =>
+    [hostOf(default_base_url), hostOf(international?.base_url ?? ""), ...other_hosts].some((one) =>
       one.startsWith(".") ? host.endsWith(one) : one === host,
     ),
   );

@@ -175,8 +175,8 @@ export interface ServiceDescription {
   display_name: string;
   /** Empty where people type their own. */
   default_base_url: string;
-  /** Where people outside of China have their keys from, if there is a difference. */
-  international_base_url?: string;
+  /** For people outside of China, where that is a difference: a key works only where it was made. */
+  international?: { base_url: string; key_url: string };
   api_key_required: boolean;
   supports_openai_compat: boolean;
   group: "recommended" | "more" | "other";

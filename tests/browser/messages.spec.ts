@@ -35,6 +35,14 @@ test("a failed answer says why, and goes on when the person wants it", async ({ 
   await expect(page.getByText("Please go on.")).toBeHidden();
 });
 
+test("a busy service is asked again by itself, and the window counts down to it", async ({ demo, page }) => {
+  demo.models.play([{ status: 429, error: "Slow down", retryAfter: 4 }, [{ text: "Here I am." }]]);
+  await ask(page, demo, "Hello");
+  await expect(page.getByText(/^The service is busy\. Trying again in \d s$/)).toBeVisible();
+  await expect(page.getByText("Here I am.")).toBeVisible();
+  await expect(page.getByText("The service is busy")).toBeHidden();
+});
+
 test("an answer can neither run code nor load anything by itself", async ({ demo, page }) => {
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));

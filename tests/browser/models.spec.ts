@@ -54,7 +54,9 @@ test("a newcomer connects the model server on their computer by its address; the
   await press(page, "Connect");
   await expect(page.getByText("“This computer” is connected")).toBeVisible();
   await expect(other.getByText("Connect a model first")).toBeHidden();
-  await page.getByRole("status").getByRole("button", { name: "Back to tasks" }).click();
+  const back = page.getByRole("status").getByRole("button", { name: "Back to tasks" });
+  await expect(back).toBeFocused();
+  await back.click();
   await expect(page.getByRole("combobox", { name: "Model: scripted" })).toBeVisible();
   await again.close();
 });
@@ -79,6 +81,8 @@ test("an administrator shares a service whose key was wrong at first; members us
   await page.getByLabel("Name").fill("Workshop");
   await page.getByLabel("Address").fill(service.url);
   await page.getByLabel("API key").fill("sk-wrong-0123456789");
+  await press(page, "Connect");
+  await expect(page.getByText("Choose who can use it")).toBeVisible();
   await page.getByText(/^Everyone in/).click();
   await press(page, "Connect");
   await expect(page.getByText("The service doesn’t accept this API key")).toBeVisible();

@@ -1,5 +1,5 @@
 import { CHAT } from "#protocol/api/chat.ts";
-import { apiService } from "#src/services/api.ts";
+import { type ApiError, apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 
@@ -7,9 +7,13 @@ import { registerResetAction } from "#src/services/resets.ts";
 const ONE_TITLE_MS = 60_000;
 
 const log = createLogger("TitleGen");
-const asked = new Map<string, ReturnType<typeof setTimeout>>();
+const asked = new Map<string, { userMessage: string; timer: ReturnType<typeof setTimeout> }>();
 registerResetAction("titles", "reset", () => {
   for (const sessionId of asked.keys()) forget(sessionId);
+});
+// a server that was away has forgotten what it was asked
+registerResetAction("titles", "reconnected", () => {
+  for (const [sessionId, { userMessage }] of asked) request(sessionId, userMessage, false);
 });
 
 /**
@@ -27,24 +31,28 @@ export function triggerTitleGeneration({
 }): boolean {
   const user_message = userMessage.trim();
   if (!user_message || (!force && asked.has(sessionId))) return false;
-  if (!force)
-    asked.set(
-      sessionId,
-      setTimeout(() => forget(sessionId), ONE_TITLE_MS),
-    );
+  if (!force) {
+    const timer = setTimeout(() => forget(sessionId), ONE_TITLE_MS);
+    asked.set(sessionId, { userMessage: user_message, timer });
+  }
+  request(sessionId, user_message, force);
+  return true;
+}
+
+function request(sessionId: string, user_message: string, force: boolean): void {
   apiService
     .call(CHAT.GENERATE_TITLE(sessionId), { body: { user_message, force } })
     .then(({ accepted }) => {
       if (!accepted && !force) forget(sessionId);
     })
-    .catch((error) => {
+    .catch((error: ApiError) => {
       log.warn("a session could not be named", sessionId.slice(0, 8), error);
-      if (!force) forget(sessionId);
+      // without an answer it is asked again as soon as the server is back
+      if (!force && error.status !== 0) forget(sessionId);
     });
-  return true;
 }
 
 function forget(sessionId: string): void {
-  clearTimeout(asked.get(sessionId));
+  clearTimeout(asked.get(sessionId)?.timer);
   asked.delete(sessionId);
 }

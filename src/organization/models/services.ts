@@ -31,11 +31,15 @@ export function serviceEntries(
       id: type,
       providerName: type,
       name: service.display_name,
-      // a key works only where it was made
-      baseUrl: (language !== "zh-CN" && service.international_base_url) || service.default_base_url,
+      baseUrl: service.default_base_url,
       key: service.api_key_required ? "required" : "optional",
       keyUrl: service.key_url,
       isRare: service.group !== "recommended",
+      ...(language !== "zh-CN" &&
+        service.international && {
+          baseUrl: service.international.base_url,
+          keyUrl: service.international.key_url,
+        }),
     }));
   const own = { providerName: ANY_SERVICE, baseUrl: "" };
   return [
