@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it } from "vitest";
 import type { ApprovalAction, ChoiceRequest } from "#protocol/agent/interactions.ts";
 import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
-import type { Script } from "../../tests/models/scriptedServer.ts";
+import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
 import { startTestEngine, type TestEngine } from "../../tests/startEngine.ts";
 import type { RunRef, ToolCall, ToolRunner, ToolSurroundings } from "./contracts.ts";
 import { noTools } from "../../tests/models/noTools.ts";
@@ -266,7 +266,13 @@ describe("a command that ended by itself", () => {
     expect(page.text()).toBe("It runs.It passed.");
     const stored = await test.storedMessages();
     expect(JSON.stringify(stored[1])).toContain("_terminal_update");
-    expect(stored[3]).toMatchObject({ role: "user", metadata: { triggered_by: "push-notification" } });
+    expect(stored[3]).toMatchObject({
+      role: "user",
+      content: "<task-notification>The tests are through.</task-notification>",
+      metadata: { triggered_by: "push-notification" },
+    });
+    const told = textOf(test.models.requests[2]!.body.messages.at(-1)!.content);
+    expect(told).toContain('<context type="task-notification">\nNorvane tells you this, not the person');
 
     await page.ask.startRun(test.request("Once more"));
     await expect.poll(() => test.models.requests).toHaveLength(4);

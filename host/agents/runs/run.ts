@@ -92,10 +92,7 @@ export async function performRun(run: RunRef, around: RunSurroundings): Promise<
         await answer(calls, draft);
         // whoever reads the message later sees that it was stopped here
         run.signal.throwIfAborted();
-      } else {
-        const { folder } = await tools.whereabouts(run);
-        for (const block of results.blocks(folder)) draft.add(block);
-      }
+      } else for (const block of results.blocks()) draft.add(block);
       await close(draft);
       draft = undefined;
       if (calls.length === 0 || around.isSuperseded()) break;

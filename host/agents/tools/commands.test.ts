@@ -273,6 +273,11 @@ describe("a command", () => {
     await test.runner.endSession(test.session);
     expect(isRunning(mark)).toBe(false);
     expect(test.state.ended.map(({ message }) => message)).toEqual(["", ""]);
+    // the agent knows of the first, and must not take the second for running later
+    expect(test.state.ended.map(({ block }) => block.model_text)).toEqual([
+      undefined,
+      expect.stringContaining("Ended: the conversation was closed."),
+    ]);
     expect(await test.call("read_terminal", { session_id: second.session_id })).toMatchObject({
       error_kind: "resource_not_found",
     });
