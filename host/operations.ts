@@ -80,6 +80,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       list: async () => host.grants.list(await host.auth.accountId()),
       forget: async ({ folder, organizationId }) =>
         host.grants.forget({ accountId: await host.auth.accountId(), organizationId }, folder),
+      history: host.describeHistory,
     },
     git: {
       async isGitRepo(folder) {

@@ -11,6 +11,7 @@ import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
+import { describeHistory } from "./checkpoints/history.ts";
 import { tidyWeekly } from "./checkpoints/tidy.ts";
 import { removeDrafts } from "./core/files.ts";
 import type { Log } from "./core/log.ts";
@@ -141,6 +142,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     tellSelectedOrganization: (organizationId: string, cause: Page) =>
       pages.emit("organization:onSelected", organizationId, cause),
     checkpoints,
+    describeHistory: () => describeHistory(states),
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
     uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),

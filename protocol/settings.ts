@@ -33,6 +33,8 @@ export interface OptionalSettings {
    * their people can work together.
    */
   NORVANE_BACKEND_OF?: string;
+  /** Key of a text that stands in the composer of a window's first new task: a demonstration says what to ask. */
+  NORVANE_FIRST_TASK?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;

@@ -14,18 +14,24 @@ import { prepareDemo } from "../tests/startDemo.ts";
 /** As fast as one reads along. */
 const PACE = { pieceLength: 6, pieceDelayMs: 25 };
 
-const models = await startScriptedServer({ script: huntBug, ...PACE });
+const models = await startScriptedServer({
+  script: huntBug,
+  models: [{ id: "demo", max_model_len: 128_000 }],
+  title: "The failing test",
+  ...PACE,
+});
 const dataDir = mkdtempSync(join(tmpdir(), "norvane-demo-data-"));
 const backend = await startTestBackend();
 const { folder } = await prepareDemo(backend, models.url, dataDir);
 cpSync(backend.dataDir, dataDir, { recursive: true });
 await backend.close();
 
-console.log(`Ask the agent: “Make the failing test pass.” It works in ${folder}`);
+console.log(`What to ask stands in the window already: send it. The agent works in ${folder}`);
 const norvane = spawn(process.execPath, [join(import.meta.dirname, "start.ts"), ...process.argv.slice(2)], {
   stdio: "inherit",
   env: {
     ...process.env,
+    NORVANE_FIRST_TASK: "chat:input.starterSuggestions.test.prompt",
     NORVANE_DATA_DIR: dataDir,
     NORVANE_DOCUMENTS_DIR: dirname(folder),
     NORVANE_PORT: String(await freePort()),

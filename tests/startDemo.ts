@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { type AccountUser, AUTH } from "#protocol/api/auth.ts";
 import { DEVICE } from "#protocol/api/device.ts";
 import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION, type OrganizationRecord } from "#protocol/api/organization.ts";
@@ -48,18 +49,19 @@ export async function prepareDemo(backend: TestBackend, modelsUrl: string, dataD
     if (!answer.success) throw new Error(`The demonstration can't be prepared: ${answer.message}`);
     return answer.data as Data;
   };
+  const user = await ask<AccountUser>("PATCH", AUTH.UPDATE_PROFILE, { nickname: "Ada" });
   const { id: organizationId } = await ask<OrganizationRecord>("GET", ORGANIZATION.DEFAULT);
   await ask("POST", LLM_ORGANIZATION.CREATE_PROVIDER(organizationId), {
     provider_name: "openai_compatible",
     provider_key: "scripted",
-    display_name: "Scripted",
+    display_name: "Demo",
     base_url: modelsUrl,
     discover_models: true,
   });
 
   const folder = makeShop();
   const host = join(dataDir, "host");
-  const { access_token: accessToken, refresh_token: refreshToken, user } = person;
+  const { access_token: accessToken, refresh_token: refreshToken } = person;
   await writePrivately(join(host, "credentials.json"), { accessToken, refreshToken, user });
   const grants = createGrants({ file: join(host, "folders.json"), agentFolders: host, ownData: dataDir });
   await grants.allowFolder({ accountId: person.id, organizationId }, folder);

@@ -215,7 +215,7 @@ test("pages read only where the user opened the way", async () => {
   await files.writeBinaryFile(at("project", "说明.txt"), Buffer.from("你好").toString("base64"));
   await files.writeBinaryFile(at("project", "run.desktop"), "YQ==");
 
-  expect(await files.pathExists(project)).toMatchObject({ success: true, exists: true, isDirectory: true });
+  expect(await files.pathExists(project)).toMatchObject({ exists: true, isDirectory: true, isEmpty: false });
   expect(await files.pathExists(at("project", "none"))).toMatchObject({ success: true, exists: false });
   const preview = (path: string, maxBytes?: number) =>
     files.readFilePreview(path, maxBytes === undefined ? {} : { maxBytes });

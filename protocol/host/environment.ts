@@ -13,6 +13,8 @@ export interface PageEnvironment {
   BUILD_CENTRIFUGO_WS_URL: string;
   BUILD_PUBLIC_WEB_BASE_URL: string;
   BUILD_WEBSITE_BASE_URL: string;
+  /** Key of the text with which a new task begins; mostly empty. */
+  BUILD_FIRST_TASK: string;
   BUILD_APP_VERSION: string;
   /** Twelve hexadecimal digits, or empty outside a checkout. */
   BUILD_GIT_COMMIT: string;

@@ -11,6 +11,14 @@ export interface FolderOperations {
   list(): Promise<KnownFolder[]>;
   /** Takes an answer back: the folder is unknown again. */
   forget(known: { folder: string; organizationId: string | null }): Promise<void>;
+  history(): Promise<FileHistory>;
+}
+
+/** Earlier states of folders in which agents worked, by which their files come back. */
+export interface FileHistory {
+  /** False where git is missing. */
+  isKept: boolean;
+  bytes: number;
 }
 
 export interface AllowedPathRequest {

@@ -90,7 +90,7 @@ export const OPERATIONS = {
     readFilePreview: "raw",
     readBinaryFile: "secret",
   },
-  folders: { list: "call", forget: "call" },
+  folders: { list: "call", forget: "call", history: "call" },
   git: { isGitRepo: "call" },
   import: { deleteArchivesForWorkspace: "call" },
   network: { recoverStack: "call" },

@@ -28,6 +28,8 @@ const DEFAULTS = {
   BUILD_COLLAB_WS_BASE: `ws://${local}`,
   BUILD_CENTRIFUGO_WS_URL: `ws://${local}/connection/websocket`,
 
+  /** Key of the text with which a new task begins, in a demonstration. */
+  BUILD_FIRST_TASK: "",
   BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "true",
   /** A language that this build always starts in; empty: the user's own. */
   BUILD_UI_LANGUAGE: "",

@@ -40,6 +40,8 @@ interface Settings {
   script?: Script;
   port?: number;
   models?: { id: string; max_model_len?: number }[];
+  /** What it calls every conversation. */
+  title?: string;
   /** Of each piece of text. */
   pieceLength?: number;
   /** Between two pieces. */
@@ -49,7 +51,7 @@ interface Settings {
 const DEFAULT_MODELS = [{ id: "scripted", max_model_len: 128_000 }];
 
 export async function startScriptedServer(settings: Settings = {}) {
-  const { models = DEFAULT_MODELS, pieceLength = 12, pieceDelayMs = 0 } = settings;
+  const { models = DEFAULT_MODELS, title = "A scripted task", pieceLength = 12, pieceDelayMs = 0 } = settings;
   let script = settings.script ?? answerByWords;
   const requests: { body: ModelRequest; headers: IncomingMessage["headers"]; closedEarly: boolean }[] = [];
 
@@ -61,7 +63,7 @@ export async function startScriptedServer(settings: Settings = {}) {
 
     const body = JSON.parse(await readText(incoming)) as ModelRequest;
     // comes beside the first answer, at any moment, and so takes no turn of the script
-    if (isForTitle(body)) return sendJson(response, 200, wholeAnswer(body, [{ text: "A scripted task" }]));
+    if (isForTitle(body)) return sendJson(response, 200, wholeAnswer(body, [{ text: title }]));
     const record = { body, headers: incoming.headers, closedEarly: false };
     response.on("close", () => (record.closedEarly = !response.writableEnded));
     const number = requests.push(record) - 1;

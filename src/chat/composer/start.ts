@@ -1,6 +1,11 @@
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
-import { settleArrived } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent, isBlank, settleArrived } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { buildEnvironment } from "#src/services/buildEnvironment.ts";
+import i18n, { loadTexts } from "#src/services/i18n.ts";
+import { draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { stopFromComposer } from "./stopFromComposer.ts";
 
@@ -8,12 +13,24 @@ import { stopFromComposer } from "./stopFromComposer.ts";
 export function start(): void {
   followArrivals();
   keepWindow();
+  if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
 }
 
 function focusComposer(sessionId: string | null): void {
   const selector = `[data-chat-input-textarea="true"][data-session-id="${CSS.escape(sessionId ?? "")}"]`;
   document.querySelector<HTMLTextAreaElement>(selector)?.focus();
+}
+
+/** In the workspace that the window enters first, unless something stands there. */
+function offerTask(textKey: TextKey): void {
+  const end = useSpaceStore.subscribe(async ({ selectedSpace }) => {
+    if (!selectedSpace) return;
+    end();
+    await loadTexts(["chat"]);
+    const scopeKey = draftScopeKey(selectedSpace.id);
+    if (isBlank(composerContent(scopeKey))) changeComposer(scopeKey, { text: i18n.t(textKey) });
+  });
 }
 
 /** A message whose answer was lost may have arrived: its conversation then shows it. */

@@ -1,11 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
-import { Folder, FolderX, ShieldAlert, ShieldCheck } from "lucide-react";
+import { Folder, FolderX, History, ShieldAlert, ShieldCheck } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { shownNameOf } from "#src/accounts/organizationName.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
 import { createLogger } from "#src/services/log.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
@@ -63,8 +64,38 @@ export default function FoldersPanel() {
           ))}
         </ListCard>
       )}
+      <HistoryCard />
       <CommandBoxCard />
     </Page>
+  );
+}
+
+/** Whether files come back that an agent has changed or deleted, and what that takes of this device. */
+function HistoryCard() {
+  const { t } = useTranslation("settings");
+  const { data: history } = useQuery({
+    queryKey: ["file-history"],
+    queryFn: async () => (await norvane()?.folders?.history?.()) ?? null,
+    staleTime: 0,
+  });
+  if (!history) return null;
+  return (
+    <ListCard title={t("folders.historyTitle", "文件历史")}>
+      <li className="flex gap-3 px-4 py-3">
+        <History size={16} className="mt-0.5 shrink-0 text-muted" aria-hidden />
+        <p className="min-w-0 flex-1">
+          {history.isKept
+            ? t("folders.historyKept", "Norvane 会保留文件夹的早期状态，以便恢复 Agent 修改或删除的文件。")
+            : t(
+                "folders.historyMissing",
+                "没有 Git，Agent 修改或删除的文件就无法恢复，因此删除前会先询问你。请安装 Git 并重新启动 Norvane。",
+              )}
+        </p>
+        {history.bytes > 0 && (
+          <span className="shrink-0 text-muted tabular-nums">{formatFileSize(history.bytes)}</span>
+        )}
+      </li>
+    </ListCard>
   );
 }
 
