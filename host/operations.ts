@@ -9,6 +9,7 @@ import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
 import { createFileOpener } from "./desktop/openFile.ts";
+import { awaitChoices } from "./files/awaitedChoices.ts";
 import { createFileDialog } from "./files/fileDialog.ts";
 import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
@@ -22,6 +23,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
   const owner = async (): Promise<Owner> => ({ accountId: await host.auth.accountId(), organizationId });
   const nameFolder = async (folder: string | null): Promise<FolderNamed> => {
     const isQuestion = folder !== null && (await host.grants.isQuestion(await owner(), folder));
+    if (isQuestion) await choices.ask(folder);
     return { success: true, ...(isQuestion && { unknownFolder: folder }) };
   };
 
@@ -32,6 +34,11 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     ownerOfPage: owner,
     ceilingOf: (at, workspaceId) =>
       host.agents.ceilings.ofWorkspace(at.accountId, at.organizationId ?? "", workspaceId),
+  });
+
+  const choices = awaitChoices({
+    ...createFileDialog(host.grants, owner, host.agentFolders),
+    allowForAgents: workspaceFolders.allow,
   });
 
   return {
@@ -71,10 +78,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     diagnostics: { saveBundle: host.saveBundle },
-    fileDialog: {
-      ...createFileDialog(host.grants, owner, host.agentFolders),
-      allowForAgents: workspaceFolders.allow,
-    },
+    fileDialog: choices.operations,
     fileSystem: createFileSystem(host.grants, owner),
     folders: {
       list: async () => host.grants.list(await host.auth.accountId()),
@@ -118,7 +122,11 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         workspaceFolders.nameRoot(spaceId, workingDir);
         return nameFolder(workingDir);
       },
-      appendSessionAllowedPath: workspaceFolders.request,
+      async appendSessionAllowedPath(request) {
+        const answer = await workspaceFolders.request(request);
+        if (answer.unknownFolder) await choices.ask(answer.unknownFolder);
+        return answer;
+      },
     },
   };
 }

@@ -1,6 +1,6 @@
 import type { MaybeNorvane, RawChannels } from "#protocol/host/bridge.ts";
 import type { PageStart } from "#protocol/host/environment.ts";
-import { OPERATIONS, type OperationClass } from "#protocol/host/operations.ts";
+import { OPERATIONS, type OperationClass, SCRIPT_OPERATIONS } from "#protocol/host/operations.ts";
 import { createCallLog } from "./callLog.ts";
 import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
@@ -58,8 +58,8 @@ export function createRawChannels(connection: HostConnection): RawChannels {
   const subscriptions = new WeakMap<object, Map<string, () => void>>();
   return {
     channel: {
-      invoke: (channel, ...args) => connection.call(channel, args),
-      send: (channel, ...args) => connection.post(channel, args),
+      invoke: async (channel, ...args) => connection.call(offered(channel), args),
+      send: (channel, ...args) => connection.post(offered(channel), args),
       on(channel, listener) {
         const end = connection.listen(channel, (payload) => listener({ channel }, payload));
         const ofListener = subscriptions.get(listener) ?? new Map<string, () => void>();
@@ -71,6 +71,13 @@ export function createRawChannels(connection: HostConnection): RawChannels {
     // browsers keep from pages where a file lies; callers read the file itself then
     files: { getPathForFile: () => "" },
   };
+}
+
+/** Some operations only this script asks for, after its person has chosen something. */
+function offered(channel: string): string {
+  const [owner = ""] = channel.split(":");
+  if (owner in SCRIPT_OPERATIONS) throw new Error(`"${channel}" isn't offered to pages.`);
+  return channel;
 }
 
 function operationsOfHost(connection: HostConnection, invoke: InvokeWithEnvelope) {
