@@ -3,8 +3,10 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { ModelRetry, RunResult } from "#protocol/agent/events.ts";
 import type { MessageErrorInfo, TokenUsage } from "#protocol/agent/messages.ts";
 import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
+import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
+import { estimatePrompt } from "../compaction/size.ts";
 import type {
   BlockEvent,
   FinishedCall,
@@ -22,8 +24,6 @@ import {
   waitBeforeRepeat,
 } from "../models/failures.ts";
 import type { OpenModel } from "../models/models.ts";
-import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
-import { estimatePrompt } from "../compaction/size.ts";
 import { createDraft, type Draft, type DraftModel } from "./draft.ts";
 import { asRunFailure, type RunFailure } from "./failure.ts";
 import { createLimits } from "./limits.ts";

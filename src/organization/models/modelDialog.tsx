@@ -17,6 +17,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { FormDialog } from "./formDialog.tsx";
 import { reloadModels } from "./organizationModels.ts";
+import { isNearby } from "./services.ts";
 
 interface ModelDialogProps {
   organizationId: string;
@@ -37,14 +38,14 @@ interface Draft {
   supports_reasoning: boolean;
 }
 
-/** What many small servers hold. */
-const DEFAULT_CONTEXT = 8_192;
+/** What small servers at home hold, and what every model does that somebody offers to the world. */
+const DEFAULT_CONTEXT = { nearby: 8_192, public: 32_768 };
 /** Each search asks the service itself. */
 const TYPING_PAUSE_MS = 300;
 
 export function ModelDialog({ organizationId, provider, model, onClose }: ModelDialogProps) {
   const { t, i18n } = useTranslation("organization");
-  const [draft, setDraft] = useState(() => draftOf(model));
+  const [draft, setDraft] = useState(() => draftOf(model, provider));
   const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
 
   const save = async () => {
@@ -88,7 +89,7 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
           organizationId={organizationId}
           providerId={provider.id}
           chosenName={draft.name}
-          onChoose={(found) => setDraft(draftOf(found))}
+          onChoose={(found) => setDraft(draftOf(found, provider))}
         />
       )}
       <Field label={t("llm.connect.modelName")}>
@@ -155,11 +156,12 @@ export function ModelDialog({ organizationId, provider, model, onClose }: ModelD
   );
 }
 
-function draftOf(model: ModelRecord | FoundModel | null): Draft {
+function draftOf(model: ModelRecord | FoundModel | null, { base_url }: ProviderRecord): Draft {
+  const usual = isNearby(base_url) ? DEFAULT_CONTEXT.nearby : DEFAULT_CONTEXT.public;
   return {
     name: model?.name ?? "",
     displayName: model?.display_name ?? "",
-    maxTokens: String(model?.max_tokens || DEFAULT_CONTEXT),
+    maxTokens: String(model?.max_tokens || usual),
     supports_vision: model?.supports_vision ?? false,
     supports_streaming: model?.supports_streaming ?? true,
     supports_function_calling: model?.supports_function_calling ?? true,
