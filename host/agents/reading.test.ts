@@ -1,4 +1,4 @@
-import { globSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, globSync, readFileSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import sharp from "sharp";
 import { afterEach, describe, expect, it } from "vitest";
@@ -127,12 +127,15 @@ describe("what people attach", () => {
 
 it("an agent knows where its files land, also in a workspace without a folder", async () => {
   const write = { call: "write_file", input: { path: "notes.md", contents: "Notes" } };
-  const { page, approve } = await open([[write], [{ text: "Done" }]]);
-  await page.ask.startRun(test.request("Take notes"));
-  await approve(1);
+  const { page, approve } = await open([[{ text: "Hello" }], [write], [{ text: "Done" }]]);
+  await page.ask.startRun(test.request("Hello"));
   await page.ended();
   const system = textOf(test.models.requests[0]!.body.messages[0]!.content);
   const [, folder = ""] = /You work in the folder (.+), on /.exec(system) ?? [];
+  expect(existsSync(folder)).toBe(false);
+  await page.ask.startRun(test.request("Take notes"));
+  await approve(1);
+  await page.ended(2);
   expect(readFileSync(join(folder, "notes.md"), "utf8")).toBe("Notes");
 });
 

@@ -194,14 +194,18 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       }));
     },
 
-    /** A folder of its own for a space, made when it is missing. */
-    async makeOwnFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
+    /** Where a space has a folder of its own, or will have it. */
+    async ownFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
       let name = "";
       await change(async ({ own, ...rest }) => {
         name = await nameOwnFolder(agentFolders, own, owner, safeName(organizationName));
         return { ...rest, own: { ...own, [name]: owner } };
       });
-      const path = join(agentFolders, name, safeName(spaceName));
+      return join(agentFolders, name, safeName(spaceName));
+    },
+
+    async makeOwnFolder(owner: Owner, organizationName: string, spaceName: string): Promise<string> {
+      const path = await grants.ownFolder(owner, organizationName, spaceName);
       await mkdir(path, { recursive: true });
       return path;
     },

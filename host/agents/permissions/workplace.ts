@@ -1,3 +1,4 @@
+import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { realPath } from "../../core/files.ts";
@@ -41,10 +42,11 @@ export async function findWorkplace(
   const { session, options } = run;
   const owner = { accountId: session.userId, organizationId: session.organizationId };
   const where = { session, workspaceId: options.spaceId ?? options.workspaceId };
-  const [{ folders, answers }, known, root, home, data] = await Promise.all([
+  const root = await findRoot(grants, run);
+  if (!options.workingDir) await mkdir(root, { recursive: true });
+  const [{ folders, answers }, known, home, data] = await Promise.all([
     allowances.of(where),
     grants.list(owner.accountId),
-    findRoot(grants, run),
     realPath(homedir()),
     realPath(ownData),
   ]);
@@ -70,10 +72,10 @@ export async function findWorkplace(
   };
 }
 
-/** Where relative paths start. A workspace without a folder works in one of its own. */
+/** Where relative paths start. A workspace without a folder has one of its own, which its first call makes. */
 export async function findRoot(grants: Grants, { session, options }: RunRef): Promise<string> {
   if (options.workingDir) return realPath(resolve(homedir(), options.workingDir.replace(/^~(?=\/|$)/, ".")));
   const owner = { accountId: session.userId, organizationId: session.organizationId };
   const organization = options.organizationName || "Norvane";
-  return realPath(await grants.makeOwnFolder(owner, organization, options.spaceName || "Agent"));
+  return realPath(await grants.ownFolder(owner, organization, options.spaceName || "Agent"));
 }
