@@ -15,6 +15,8 @@ test("half-written words come back with the caret behind them, and undo takes ba
   await page.keyboard.type("half a thought");
   await page.reload();
   await expect(composer(page)).toBeFocused();
+  // another name there would begin a new step of undo
+  await expect(composer(page)).toHaveAttribute("placeholder", "Give Norvane a task");
   await page.keyboard.type(" is whole now");
   await expect(composer(page)).toHaveValue("half a thought is whole now");
   await page.keyboard.press("Control+z");
@@ -127,4 +129,16 @@ test("“@” points the agent to an open file, by keyboard and by the button", 
   await page.getByRole("option", { name: "package.json" }).click();
   await expect(page.getByRole("button", { name: "Remove package.json" })).toBeVisible();
   await expect(composer(page)).toBeFocused();
+});
+
+test("a text that is too long to be sent isn't pasted", async ({ demo, page }) => {
+  await open(page, demo);
+  await page.keyboard.type("Read this: ");
+  await composer(page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "x".repeat(100_001));
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await expect(page.getByText("100,000")).toBeVisible();
+  await expect(composer(page)).toHaveValue("Read this: ");
 });

@@ -101,7 +101,10 @@ const confirmationInput = z.object({
   title: z.string(),
   rationale: z.string().describe("What you want to do, and why"),
   risk_level: z.enum(["safe", "review", "high"]).optional(),
-  details: z.union([z.string(), z.record(z.string(), z.unknown())]).optional(),
+  details: z
+    .union([z.string(), z.record(z.string(), z.unknown())])
+    .optional()
+    .describe('What the person should know for it, in lines of text such as "Customers: 41". No JSON'),
   submit_label: z.string().optional(),
   decline_label: z.string().optional(),
 });

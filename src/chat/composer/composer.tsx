@@ -129,7 +129,7 @@ function AttachButton({ scopeKey }: { scopeKey: string }) {
     <>
       <input ref={picker} type="file" multiple hidden onChange={take} />
       <IconButton label={t("input.attach", "添加文件")} onClick={() => picker.current?.click()}>
-        <Paperclip size={16} />
+        <Paperclip size={15} strokeWidth={1.75} />
       </IconButton>
     </>
   );

@@ -6,7 +6,7 @@ import { Choice } from "./choices/choice.tsx";
 import { CreateAgentDialog } from "./choices/createAgentDialog.tsx";
 import { type AgentPlace, useAgentIdentity } from "./choices/useAgentIdentity.ts";
 
-/** Who works on a conversation or a new task. Where there is nobody else and none can be made, it isn't there. */
+/** Who works on a conversation or a new task: a name alone where there is nobody else and none can be made. */
 export function AgentChoice(place: AgentPlace) {
   const { t } = useTranslation(["chat", "space"]);
   const isBusy = useSessionBusy(place.sessionId);
@@ -14,7 +14,14 @@ export function AgentChoice(place: AgentPlace) {
     useAgentIdentity(place);
   const [isCreating, setIsCreating] = useState(false);
   const hasChoice = canCreate || agents.some((agent) => agent !== currentAgent);
-  if (!organizationId || agents.length === 0 || !hasChoice) return null;
+  if (!organizationId || agents.length === 0) return null;
+  if (!hasChoice)
+    return (
+      <span className="flex h-6 min-w-0 items-center gap-1 px-2 text-sm text-muted">
+        <Bot size={14} aria-hidden className="shrink-0" />
+        <span className="max-w-50 truncate">{currentAgent?.name}</span>
+      </span>
+    );
   return (
     <>
       <Choice

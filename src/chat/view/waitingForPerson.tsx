@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { lazy, Suspense, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -7,7 +7,9 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 import { ANSWER_KEYS } from "./constants.ts";
 import { ApprovalDock } from "./approvals/approvalDock.tsx";
 import "./tools/ownCards.tsx";
-import { AgentQuestion } from "./questions/agentQuestion.tsx";
+
+/** With its calendar and other fields it comes when an agent asks. */
+const AgentQuestion = lazy(() => import("./questions/agentQuestion.tsx"));
 
 /**
  * What the agent can't go on without: actions to allow, questions to answer. It stands above the composer and never
@@ -36,7 +38,11 @@ export function WaitingForPerson({ sessionId }: { sessionId: string }) {
       </span>
       <div ref={box} className="empty:hidden">
         {approval && <ApprovalDock key={approval.batchId} approval={approval} />}
-        {!approval && question && <AgentQuestion key={question.interruptId} question={question} />}
+        {!approval && question && (
+          <Suspense>
+            <AgentQuestion key={question.interruptId} question={question} />
+          </Suspense>
+        )}
       </div>
     </>
   );

@@ -24,7 +24,7 @@ export function MentionButton({ scopeKey, sessionId, spaceId }: MentionButtonPro
   };
   return (
     <IconButton label={t("input.mention", "引用打开的内容")} onClick={begin}>
-      <AtSign size={16} />
+      <AtSign size={15} strokeWidth={1.75} />
     </IconButton>
   );
 }

@@ -10,11 +10,13 @@ import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { BareTextarea } from "#src/ui/input.tsx";
 import { Suggestions } from "#src/ui/suggestions.tsx";
+import { MAX_MESSAGE_LENGTH } from "../constants.ts";
 import { useAgentMode } from "../controls/agentMode.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { pastedFiles } from "./pastedFiles.ts";
 import { placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
+import { tellObstacle } from "../send/obstacle.ts";
 import { useMentions } from "./useMentions.tsx";
 
 export interface ComposerFieldProps {
@@ -37,9 +39,12 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
   };
   const handlePaste = (event: ClipboardEvent) => {
     const files = pastedFiles(event.clipboardData);
-    if (files.length === 0) return;
+    // millions of letters would hold up the window with each further one, and can't be sent
+    const isTooLong = event.clipboardData.getData("text/plain").length > MAX_MESSAGE_LENGTH;
+    if (files.length === 0 && !isTooLong) return;
     event.preventDefault();
-    addFiles(scopeKey, files);
+    if (files.length > 0) addFiles(scopeKey, files);
+    else tellObstacle("too-long");
   };
   const placeholder = usePlaceholder({ scopeKey, sessionId });
   return (

@@ -5,7 +5,7 @@ import { FormPanel } from "./formPanel.tsx";
 import { SomebodyElseDecides } from "./somebodyElse.tsx";
 
 /** What the agent asks. Whoever writes a message instead passes over it. */
-export function AgentQuestion({ question }: { question: PendingAskUser }) {
+export default function AgentQuestion({ question }: { question: PendingAskUser }) {
   if (question.canResolve === false || question.sharedSessionGrantee)
     return <SomebodyElseDecides execution={question.teamSpaceExecution} />;
   if (question.kind === "choice") return <ChoicePanel question={question} />;

@@ -34,7 +34,7 @@ export function ConfirmationPanel({ question }: { question: Extract<PendingAskUs
         </span>
         <AnswerKeys />
       </h2>
-      <div className="relative min-h-0 overflow-y-auto px-3">
+      <div className="relative min-h-0 scroll-edges overflow-y-auto px-3">
         {rationale && <ChatMarkdown text={rationale} tabScopeKey={null} isStreaming={false} />}
         {details !== undefined && (
           <pre className="mt-2 max-h-48 overflow-auto rounded-card border border-line bg-sunken px-3 py-2 font-mono text-sm whitespace-pre-wrap">
