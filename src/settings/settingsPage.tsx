@@ -10,6 +10,7 @@ import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { FIRST_SECTION, findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
@@ -29,13 +30,22 @@ export default function SettingsPage() {
         <div className="mx-auto max-w-200 p-8">
           <ErrorBoundary resetKeys={[Panel]}>
             <Suspense fallback={<Spinner className="text-muted" />}>
-              <Panel />
+              <div ref={takeLostFocus} tabIndex={-1} className="outline-none">
+                <Panel />
+              </div>
             </Suspense>
           </ErrorBoundary>
         </div>
       </div>
     </div>
   );
+}
+
+/** Whoever came by a button that is out of sight now goes on in the panel. */
+function takeLostFocus(panel: HTMLElement | null): void {
+  const { activeElement } = document;
+  const isLost = isFocusLost() || activeElement?.checkVisibility({ visibilityProperty: true }) === false;
+  if (panel && isLost) (tabStopsIn(panel)[0] ?? panel).focus();
 }
 
 function Navigation({ current }: { current: SettingsSection }) {

@@ -113,8 +113,10 @@ export function SessionList({ organizationId, className }: { organizationId: str
 
   const currentId = useChatStore((state) => state.currentSessionId);
   const entry = Math.max(
-    0,
     items.findIndex((item) => item.type === "session" && item.session.id === currentId),
+    // a new task has no row
+    currentId === null ? items.findIndex(({ type }) => type === "space_header") : 0,
+    0,
   );
   const show = useEffectEvent((sessionId: string | null) => {
     const at = items.findIndex((item) => item.type === "session" && item.session.id === sessionId);

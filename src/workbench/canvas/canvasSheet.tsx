@@ -5,6 +5,7 @@ import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { FileDropArea } from "./droppedFiles.tsx";
 import { Panes } from "./panes.tsx";
 import { canOpenFiles, openChosenFile } from "./tabCommands.ts";
 import { TabStrip } from "./tabStrip.tsx";
@@ -24,13 +25,13 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, children }: Canva
   // what an agent opened in the background is there to be looked at
   const activeKey = scope.activeKey ?? scope.order[0] ?? null;
   return (
-    <>
+    <FileDropArea scopeKey={tabScopeKey}>
       <TabStrip context={context} scope={scope} activeKey={activeKey}>
         {children}
       </TabStrip>
       {activeKey === null && <NoTabs context={context} />}
       <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />
-    </>
+    </FileDropArea>
   );
 }
 

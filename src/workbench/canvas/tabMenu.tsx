@@ -11,6 +11,7 @@ import {
 } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { keysOf } from "#src/ui/shortcuts.ts";
+import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
 import { addTabToChat, closeTabs, reopenTab } from "./tabCommands.ts";
 
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -39,6 +40,17 @@ export function useTabMenu(
     const { splitTab, setActiveKey } = tabs();
     if (activeKey && splitTab(scopeKey, activeKey, tabKey, side)) setActiveKey(scopeKey, tabKey);
   };
+  const others = order.filter((key) => key !== tabKey && !(ownSplit && splitTabKeys(ownSplit).includes(key)));
+  const splitWith = (key: string): MenuEntry => {
+    const other = scope.items[key];
+    return (
+      other && {
+        label: labelOf(currentItem(other, context)),
+        icon: iconOf(other),
+        onSelect: () => tabs().splitTab(scopeKey, tabKey, key, "right"),
+      }
+    );
+  };
   const canSplit = activeKey !== null && activeKey !== tabKey && !isBesideActive;
 
   const at = order.indexOf(tabKey);
@@ -61,6 +73,13 @@ export function useTabMenu(
       disabled: !hasRoom,
       onSelect: showBeside("bottom"),
     },
+    tabKey === activeKey &&
+      others.length > 0 && {
+        label: t("tab.menu.splitRight", "向右分屏"),
+        icon: <Columns2 />,
+        disabled: !hasRoom,
+        entries: others.map(splitWith),
+      },
     ownSplit && {
       label: t("tab.menu.leaveSplit", "移出分屏"),
       icon: <Columns2 />,

@@ -82,6 +82,9 @@ export function TabStrip({ context, scope, activeKey, children }: TabStripProps)
             >
               <IconButton
                 size="small"
+                // a list of tabs holds nothing else for screen readers; the tab's menu does the same
+                aria-hidden
+                tabIndex={-1}
                 label={t("tab.restoreGroup", "还原为独立标签")}
                 onClick={() =>
                   keys.forEach((key) =>
@@ -187,8 +190,10 @@ function TabButton({ item, context, isActive, isStop, isSegment, onMenu }: TabBu
       </button>
       <button
         type="button"
+        // at the keyboard and for screen readers there are Delete and the tab's menu
+        aria-hidden
         tabIndex={-1}
-        aria-label={t("tab.menu.close", "关闭标签")}
+        title={t("tab.menu.close", "关闭标签")}
         onClick={close}
         className={cx(
           "absolute right-1 z-1 flex size-5 items-center justify-center rounded-[4px] hover:bg-hover group-hover/tab:opacity-100",

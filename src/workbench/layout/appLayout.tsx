@@ -4,6 +4,7 @@ import { useInvitationLinkStore } from "#src/accounts/invitationLink.ts";
 import { preloadLater } from "#src/ui/preloadable.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { limitBrowserMenu } from "./browserMenu.ts";
 import { SignedInFrame } from "./frame.ts";
 import { followHostNotices } from "./hostNotices.ts";
 import { SignedOutFrame } from "./signedOutFrame.tsx";
@@ -17,6 +18,7 @@ export default function AppLayout() {
   const phase = useAuthStore((state) => state.authPhase);
   const hasInvitationLink = useInvitationLinkStore(({ token, isAsking }) => token !== null || isAsking);
   useEffect(followHostNotices, []);
+  useEffect(limitBrowserMenu, []);
   useEffect(() => {
     // signing in then shows the frame at once
     if (phase === "unauthenticated") preloadLater(SignedInFrame);

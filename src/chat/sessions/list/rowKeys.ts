@@ -1,5 +1,5 @@
 import type { FocusEvent, KeyboardEvent, RefObject } from "react";
-import { isFocusLost } from "#src/ui/focus.ts";
+import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import type { VirtualListHandle } from "#src/ui/virtualList.tsx";
 
 /** On the button of each row, which has `tabIndex={-1}`. */
@@ -19,6 +19,8 @@ interface RowKeysInput {
  * that the list itself is the stop and hands the focus on.
  */
 export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
+  const indexOf = (element: Element) =>
+    Number(element.closest<HTMLElement>("[data-index]")?.dataset["index"] ?? -1);
   const focusRow = (list: HTMLElement, index: number) => {
     listRef.current?.scrollTo(index);
     // a row that was out of sight is drawn with the next frame
@@ -33,20 +35,33 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
     tabIndex: 0,
     onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
       if (target.matches(ROWS)) target.tabIndex = 0;
-      else if (target === currentTarget && target.matches(":focus-visible")) focusRow(currentTarget, entry);
+      else if (target === currentTarget && target.matches(":focus-visible")) {
+        // the buttons of a heading come before the rows
+        const [first] = tabStopsIn(currentTarget);
+        if (first && indexOf(first) < entry) first.focus();
+        else focusRow(currentTarget, entry);
+      }
     },
     onBlur({ target }: FocusEvent<HTMLElement>) {
       if (target.matches(ROWS)) target.tabIndex = -1;
     },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       const list = event.currentTarget;
+      const isInRow = event.target instanceof HTMLElement && event.target.matches(ROWS);
       if (event.key === "Tab") {
+        const at = event.target as HTMLElement;
+        const stops = tabStopsIn(list);
+        const next = stops[stops.indexOf(at) + 1];
+        const isLastBeforeRow = !isInRow && indexOf(at) < entry && (!next || indexOf(next) > entry);
+        if (isLastBeforeRow && !event.shiftKey) {
+          event.preventDefault();
+          return focusRow(list, entry);
+        }
         // the way out leads past the list itself
         list.tabIndex = -1;
         setTimeout(() => (list.tabIndex = 0));
         return;
       }
-      const isInRow = event.target instanceof HTMLElement && event.target.matches(ROWS);
       if (!isInRow || event.ctrlKey || event.metaKey || event.altKey) return;
       const rows = [...list.querySelectorAll<HTMLElement>(ROWS)];
       const at = rows.indexOf(event.target as HTMLElement);
@@ -58,4 +73,11 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
       event.preventDefault();
     },
   };
+}
+
+/** Before a row goes, so that the keyboard stays in the list. */
+export function focusNeighbour(row: Element): void {
+  const rows = [...(row.closest("[role=group]")?.querySelectorAll<HTMLElement>(ROWS) ?? [])];
+  const at = rows.indexOf(row as HTMLElement);
+  (rows[at + 1] ?? rows[at - 1])?.focus();
 }

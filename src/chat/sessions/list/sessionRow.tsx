@@ -10,7 +10,7 @@ import { enterChatSession } from "../enterSession.ts";
 import { togglePinned } from "../pinWithNotice.ts";
 import { sessionAge } from "../sessionAge.ts";
 import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
-import { LIST_ROW } from "./rowKeys.ts";
+import { focusNeighbour, LIST_ROW } from "./rowKeys.ts";
 
 /** Ages are given in minutes at the finest. */
 const AGE_STEP_MS = 20_000;
@@ -29,10 +29,12 @@ export const SessionRow = memo(function SessionRow({ session, t, onRename, onMen
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
   const archive = () => void archiveSessionWithUndo(session);
-  const handleKey = (event: KeyboardEvent) => {
+  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === "F2") onRename(session);
-    else if (event.key === "Delete") archive();
-    else return;
+    else if (event.key === "Delete") {
+      focusNeighbour(event.currentTarget);
+      archive();
+    } else return;
     event.preventDefault();
   };
   return (

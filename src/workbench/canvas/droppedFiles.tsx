@@ -1,0 +1,43 @@
+import type { DragEvent, ReactNode } from "react";
+import { openStoredFile } from "#src/opening/storedFiles.ts";
+import { directUpload } from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+/** Files from other programs that are let go over it open as tabs. */
+export function FileDropArea({ scopeKey, children }: { scopeKey: string; children: ReactNode }) {
+  const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard there is "Open file…"
+    <div
+      className="contents"
+      onDragOver={(event) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = "copy";
+      }}
+      onDrop={(event) => {
+        if (!hasFiles(event)) return;
+        event.preventDefault();
+        for (const item of event.dataTransfer.items) {
+          const file = item.getAsFile();
+          // a folder looks like an empty file
+          if (file && !item.webkitGetAsEntry()?.isDirectory) void openDropped(file, scopeKey);
+        }
+      }}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Browsers don't tell where a file lies, so that the tab shows a copy of it. */
+async function openDropped(file: File, scopeKey: string): Promise<void> {
+  try {
+    const { fileId } = await directUpload(file, file.name, { folder: "opened", module: "files" });
+    openStoredFile({ fileId, name: file.name }, scopeKey);
+  } catch (error) {
+    toast.error(failureText(error, i18n.t("context:file.closed", "无法读取此文件")));
+  }
+}

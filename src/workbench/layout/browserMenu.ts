@@ -1,0 +1,18 @@
+/**
+ * The browser's own menu offers to reload, translate or inspect the page, which is no page to whoever works here. It
+ * stays where it helps: in fields, and on text that somebody has marked. Once a window.
+ */
+export function limitBrowserMenu(): () => void {
+  const limit = (event: MouseEvent) => {
+    if (!isOnText(event.target)) event.preventDefault();
+  };
+  document.addEventListener("contextmenu", limit);
+  return () => document.removeEventListener("contextmenu", limit);
+}
+
+function isOnText(target: EventTarget | null): boolean {
+  if (!(target instanceof Element)) return false;
+  if (target.closest("input, textarea, [contenteditable]:not([contenteditable=false])")) return true;
+  const selection = getSelection();
+  return selection !== null && !selection.isCollapsed && selection.containsNode(target, true);
+}
