@@ -40,7 +40,7 @@ test.each([
 ])("choice %i at a barrier tells the agent %j, once", async (place, payload) => {
   const { container } = render(<WaitingForPerson sessionId="s" />);
   meetBarrier({ kind: "login_wall", reason: "Members only" });
-  expect(screen.getAllByText("a.example：Members only")).toHaveLength(1);
+  expect(await screen.findAllByText("a.example：Members only")).toHaveLength(1);
   const choices = screen.getAllByRole("radio");
   expect(choices).toHaveLength(3);
   fireEvent.click(choices[place]!);
@@ -57,7 +57,8 @@ test("a barrier without a way past it can only be skipped", async () => {
   meetBarrier({ actions: [], domain: "unknown" });
   expect(question()!.message).toBe(question()!.title);
   expect(screen.queryAllByRole("radio")).toEqual([]);
-  await act(async () => fireEvent.click(screen.getAllByRole("button")[0]!));
+  const [skip] = await screen.findAllByRole("button");
+  await act(async () => fireEvent.click(skip!));
   expect(answerInteraction).toHaveBeenCalledWith(expect.objectContaining({ payload: { action: "skipped" } }));
 });
 
