@@ -101,6 +101,11 @@ test("signing out ends the session on the server with its own token, and leaves 
   await start();
   expect(state()).toMatchObject({ authPhase: "authenticated", user: { id: "ann" } });
 
+  // the other windows hear of it from the host first, and take the server's goodbye for nobody else's doing
+  auth.clear.mockImplementationOnce(async () => {
+    expect(sent.map(({ path }) => path)).not.toContain(AUTH.LOGOUT);
+    return { success: true };
+  });
   const signingOut = state().logout();
   await state().logout("token_expired");
   await signingOut;
