@@ -136,7 +136,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     apiRequest: createApiRequest({
       send: http.send,
       headersFor,
-      onCall: (notice) => pages.emit("http:call", notice),
+      onCall(notice) {
+        if (notice.status && notice.status < 500) transcripts.connectionIsBack();
+        pages.emit("http:call", notice);
+      },
     }),
     auth,
     tellSelectedOrganization: (organizationId: string, cause: Page) =>

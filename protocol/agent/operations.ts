@@ -120,6 +120,8 @@ export interface EngineState {
   sessionId?: string;
   busy: boolean;
   queuedRunIds?: string[];
+  /** Of one session: its latest run that has begun here, whether or not it goes on. */
+  lastRunId?: string;
   busySessions?: { sessionId: string; queuedRunIds: string[] }[];
 }
 

@@ -62,7 +62,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     line,
     watch: (page: Page) => stream.watch(page),
     unwatch: (page: Page) => stream.unwatch(page),
-    state: () => ({ busy: active !== undefined, queuedRunIds: queuedRunIds() }),
+    state() {
+      const last = journal.runs().findLast(({ state }) => state !== "queued");
+      return {
+        busy: active !== undefined,
+        queuedRunIds: queuedRunIds(),
+        ...(last && { lastRunId: last.runId }),
+      };
+    },
 
     /** The same message again gets the first answer. */
     start(request: Omit<StartRunRequest, "sessionId">): Promise<StartRunAnswer> {

@@ -30,8 +30,17 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   let failures = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
+  /** Nobody answers at all. */
+  let isCutOff = false;
 
   return {
+    /** Somebody else has had an answer of the backend: it is there again. */
+    connectionIsBack() {
+      if (!isCutOff) return;
+      isCutOff = false;
+      sendWaiting();
+    },
+
     /** Answers once everything has arrived, or something failed to. */
     send,
     drop(record: SessionRecord) {
@@ -60,6 +69,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
       // somebody may stay signed out, or away from the net, for days
       if (failures === 0)
         log.write("info", "transcripts", "the backend can't be told", { reason: messageOf(error) });
+      isCutOff = !(error instanceof BackendRefusal);
       retryLater();
     }
     // in the same breath as the last look: a change that comes now starts anew
@@ -119,9 +129,12 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
   function retryLater() {
     if (timer || isClosed) return;
     const delay = RETRY_DELAYS_MS[Math.min(failures++, RETRY_DELAYS_MS.length - 1)];
-    timer = setTimeout(() => {
-      timer = undefined;
-      for (const record of waiting) void send(record);
-    }, delay).unref();
+    timer = setTimeout(sendWaiting, delay).unref();
+  }
+
+  function sendWaiting() {
+    clearTimeout(timer);
+    timer = undefined;
+    for (const record of waiting) void send(record);
   }
 }

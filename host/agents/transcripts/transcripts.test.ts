@@ -113,6 +113,23 @@ describe("one computer", () => {
     expect(third.line.sent).toEqual([]);
   });
 
+  it("tells what the backend lacks as soon as anybody has reached it again", async () => {
+    const { open, connectionIsBack, line } = computer();
+    const transcript = await open(session);
+    // its own next try never comes
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    try {
+      line.isCut = true;
+      await transcript.put(message("a"));
+      await transcript.synced();
+      line.isCut = false;
+      connectionIsBack();
+      await expect.poll(atBackend).toEqual(["a"]);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it("repeats what it got no answer to, without doubling anything or reading it all anew", async () => {
     const { open, line } = computer();
     const transcript = await open(session);
@@ -163,8 +180,11 @@ it("a sign-out without a line to the backend costs no message", async () => {
 
   computer(accounts);
   await vi.waitFor(async () => expect(await atBackend()).toEqual(["a", "b"]));
-  await vi.waitFor(async () => expect(await removeAccount(folder)).toBeGreaterThan(0));
-  expect(existsSync(folder)).toBe(false);
+  // the host notes what has arrived, and until then keeps it
+  await vi.waitFor(async () => {
+    await removeAccount(folder);
+    expect(existsSync(folder)).toBe(false);
+  });
 });
 
 describe("two computers", () => {

@@ -80,6 +80,7 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
     ...transcripts,
     clean,
     repeatRuns,
+    connectionIsBack: outbox.connectionIsBack,
     async close() {
       clearInterval(repeating);
       clearTimeout(cleaning);

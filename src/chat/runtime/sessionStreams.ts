@@ -60,7 +60,10 @@ registerResetAction("session-streams", "reset", () => {
 export function attachMainStream(sessionId: string, { shareId }: { shareId?: string } = {}): Unsubscribe {
   const stream = open(sessionId, shareId);
   stream.panels++;
-  void watch(stream);
+  void watch(stream).then(() => {
+    queue.flush();
+    return doubtServer(stream);
+  });
   let isAttached = true;
   return () => {
     if (!isAttached) return;
@@ -80,6 +83,13 @@ export async function hearRun(sessionId: string): Promise<void> {
   await watch(stream);
   // what is open has been told by now
   queue.flush();
+  await doubtServer(stream);
+}
+
+/** The server may not know yet that a run of this computer has ended. */
+async function doubtServer(stream: SessionStream): Promise<void> {
+  const run = projectionOf(stream.sessionId);
+  if (run?.busy && !run.runtimeBusy) await requestRunStateReconcile(stream.sessionId, "told-by-server");
   releaseUnused(stream);
 }
 

@@ -1,7 +1,8 @@
-import { CHAT, type ChatSession, type SessionQuery } from "#protocol/api/chat.ts";
+import { CHAT, type ChatSession, isActiveRun, type SessionQuery } from "#protocol/api/chat.ts";
 import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import { inOneWrite } from "#src/chat/runtime/useChatRuntimeStore.ts";
@@ -151,6 +152,7 @@ function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {
   inOneWrite(() => {
     for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
   });
+  for (const { id, run_state } of page.sessions) if (run_state && isActiveRun(run_state)) void hearRun(id);
 }
 
 /** The last of a full page; what follows it is pinned. */

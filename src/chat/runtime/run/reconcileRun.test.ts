@@ -57,6 +57,12 @@ test("a run that the host is still looking for after its restart ends with the s
   expect(isSessionBusy("lost")).toBe(false);
 });
 
+test("a window that was just loaded believes the host, not a server that was away", async () => {
+  applySessionRunStateEvent("late", state("r", "running"));
+  await reconcile("late", { sessionId: "late", lastRunId: "r" }, state("r", "running"));
+  expect(isSessionBusy("late")).toBe(false);
+});
+
 test("a run on another device goes on when this one knows nothing of it", async () => {
   applySessionRunStateEvent("far", state("r", "running"));
   expect(await reconcile("far", { sessionId: "" }, state("r", "running"))).toBeUndefined();

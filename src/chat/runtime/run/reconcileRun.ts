@@ -59,7 +59,8 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   const now = projectionOf(sessionId);
   const isNext = now?.busy === true && now.localRunId !== current.localRunId;
   if (!isSameAccount() || isNext) return;
-  const isOwn = isHere && server?.run_id === current.localRunId;
+  // a window that has just been loaded knows of the run by the server alone
+  const isOwn = isHere && [current.localRunId, state.lastRunId].includes(server?.run_id);
   if (server && isActiveRun(server) && !isOwn) {
     // another device works in the session, or the host has yet to find out what became of the run
     if (!isHere) applyRunUpdate(sessionId, { kind: "forgotten", now: Date.now() });
@@ -67,7 +68,10 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
   }
 
   log.warn("the run has ended without a word", sessionId.slice(0, 8), reason, server?.status);
-  if (now?.busy) endSessionRun(sessionId, { status: endOf(server) });
+  if (now?.busy) {
+    overrideRun(sessionId, { runId: server?.run_id ?? now.localRunId, busy: false, queuedRunIds: [] });
+    endSessionRun(sessionId, { status: endOf(server) });
+  }
   await reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "run-ended-unseen" });
 }
 
