@@ -41,7 +41,7 @@ test("a conversation gets a name, goes into the archive, and comes back from the
     await expect(page.getByRole("button", { name: "Restore conversation" })).toBeHidden();
     await page.reload();
     await press(page, "Profile and settings");
-    await press(page, "Archived chats");
+    await press(page, "Archived Chats");
     await expect(page.getByRole("button", { name: /^Discount/ })).toBeVisible();
     await page.getByRole("button", { name: /^Discount/ }).click();
     await expect(page.getByText("Hello from the model.")).toBeVisible();

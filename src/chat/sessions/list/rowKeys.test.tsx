@@ -28,6 +28,7 @@ test("the keyboard enters by the heading's buttons, goes on to the open task, an
   render(<List />);
   const list = screen.getByRole("group");
   const elsewhere = screen.getByText("Elsewhere");
+  act(() => elsewhere.focus());
   act(() => list.focus());
   expect(document.activeElement).toBe(screen.getByText("Heading"));
   expect(fireEvent.keyDown(screen.getByText("Heading"), { key: "Tab" })).toBe(true);

@@ -33,12 +33,12 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
   };
   return {
     tabIndex: 0,
-    onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+    onFocus({ target, currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
       if (target.matches(ROWS)) target.tabIndex = 0;
       else if (target === currentTarget && target.matches(":focus-visible")) {
-        // the buttons of a heading come before the rows
+        // the buttons of a heading come before the rows, but not for whoever comes back from a row that has gone
         const [first] = tabStopsIn(currentTarget);
-        if (first && indexOf(first) < entry) first.focus();
+        if (relatedTarget && first && indexOf(first) < entry) first.focus();
         else focusRow(currentTarget, entry);
       }
     },
