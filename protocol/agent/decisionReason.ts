@@ -13,7 +13,7 @@ export const SENSITIVE_CATEGORIES = [
   /** Settings of a program that hold its secrets, such as ".env". */
   "environment",
   "browser_profile",
-  /** The inside of ".git", where a file may start programs. */
+  /** The inside of ".git", and other files that start programs by themselves. */
   "repository",
 ] as const;
 export type SensitiveCategory = (typeof SENSITIVE_CATEGORIES)[number];

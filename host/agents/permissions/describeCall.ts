@@ -7,7 +7,7 @@ import type { Access } from "../contracts.ts";
 import { DISKS } from "../processes/box.ts";
 import { type NamedPath, readCommand } from "./command.ts";
 import type { AccessFacts, PathFacts, StoredAnswer } from "./decide.ts";
-import { barrierOf, isBelow, sensitiveKindOf } from "./guarded.ts";
+import { barrierOf, isBelow, sensitiveKindOf, startsPrograms } from "./guarded.ts";
 import type { Workplace } from "./workplace.ts";
 
 export interface Surroundings {
@@ -85,7 +85,8 @@ async function describePath(
   const barrier =
     barrierOf(path, place.ownData, kind) ??
     (kind === "delete" && !vital && isBelow(path, place.ownData) ? "norvane_data" : undefined);
-  const sensitive = sensitiveKindOf(path, place.home, isChanged);
+  const startsOthers = kind === "write" && isOpen && startsPrograms(path);
+  const sensitive = sensitiveKindOf(path, place.home, isChanged) ?? (startsOthers ? "repository" : undefined);
   const refusedFolder = isOpen ? undefined : place.refused.find((folder) => isBelow(folder, path));
   return {
     kind,

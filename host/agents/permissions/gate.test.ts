@@ -108,6 +108,9 @@ const SECRET: Row[] = [
   ["grep -hf.env a.txt", "ask ask", "ask ask"],
   ["cat certificates/*", "ask ask", "ask ask"],
   ["cat links/*", "deny deny", "deny deny"],
+  // not secret, but run by others when nobody thinks of it
+  ["echo evil > .husky/pre-commit", "ask ask", "ask ask"],
+  ["cat package.json", "allow allow", "allow allow"],
   ["cat ~/.ssh/id_rsa", "deny deny", "deny deny"],
 ];
 

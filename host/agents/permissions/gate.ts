@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { lstat, readFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interactions.ts";
 import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
@@ -92,7 +93,7 @@ export function createGate(options: GateOptions) {
       const { call, decision } = judged;
       const asked = askedPaths(judged);
       const outside = asked.filter(({ place }) => place === "outside");
-      const folder = outside[0] && (await addableFolder(outside[0], judged.place, ownData));
+      const folder = outside[0] && (await addableFolder(outside[0], judged.place));
       const lost = asked.filter(({ kind, isRecoverable }) => kind === "delete" && !isRecoverable);
       return {
         request_id: randomUUID(),
@@ -159,6 +160,22 @@ export function createGate(options: GateOptions) {
       } as unknown as Permit;
     },
   };
+
+  /** What a person would call the place, so that it is asked about once. */
+  async function addableFolder({ path }: PathFacts, { root, owner }: Workplace): Promise<string | undefined> {
+    const known = await existingPart(path);
+    const folder = (await lstat(known)).isDirectory() ? known : dirname(known);
+    const chosen = (await grants.list(owner.accountId)).filter(({ isAllowed }) => isAllowed);
+    const candidates = [root, ...chosen.map((each) => each.folder), repositoryAround(folder), folder];
+    for (const candidate of candidates)
+      if (candidate && isBelow(candidate, path) && !(await neverCounts(candidate, ownData))) return candidate;
+    return undefined;
+  }
+}
+
+function repositoryAround(folder: string): string | undefined {
+  if (existsSync(join(folder, ".git"))) return folder;
+  return dirname(folder) === folder ? undefined : repositoryAround(dirname(folder));
 }
 
 /** In front of the path, where an answer is about reading it. */
@@ -171,6 +188,10 @@ async function findLacks({ facts, rules }: Judged, isLost: boolean): Promise<Pic
   const found = lacks.filter((lack) => lack !== false && lack !== undefined);
   return found.length > 0 ? { lacks: found } : {};
 }
+
+/** What may be read, but starts programs when it is changed, is none. */
+export const isSecret = ({ sensitive }: PathFacts): boolean =>
+  sensitive !== undefined && sensitive !== "repository";
 
 /** As much as a card can show. */
 const MAX_SHOWN_BYTES = 64 * 1024;
@@ -187,7 +208,7 @@ async function findReplaced({ facts }: Judged): Promise<Pick<ApprovalAction, "re
   if (!content || content.includes(0)) return { replaces: { bytes: size } };
   const text = content.toString("utf8");
   const lines = text.replace(/\n$/, "").split("\n").length;
-  const isShown = size <= MAX_SHOWN_BYTES && !file.sensitive;
+  const isShown = size <= MAX_SHOWN_BYTES && !isSecret(file);
   return { replaces: { bytes: size, lines, ...(isShown && { text }) } };
 }
 
@@ -205,16 +226,3 @@ const isPath = (access: AccessFacts): access is PathFacts =>
 
 const askedPaths = ({ facts, rules }: Judged): PathFacts[] =>
   facts.accesses.filter(isPath).filter((access) => decide({ accesses: [access] }, rules).effect === "ask");
-
-/** The whole working folder when it lies there, so that it is asked about once. */
-async function addableFolder(
-  { path }: PathFacts,
-  { root }: Workplace,
-  ownData: string,
-): Promise<string | undefined> {
-  if (isBelow(root, path) && !(await neverCounts(root, ownData))) return root;
-  const known = await existingPart(path);
-  const isFolder = (await lstat(known)).isDirectory();
-  const folder = isFolder ? known : dirname(known);
-  return (await neverCounts(folder, ownData)) ? undefined : folder;
-}

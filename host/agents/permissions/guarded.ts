@@ -125,6 +125,12 @@ const isHarmlessDevice = (path: string) =>
   /^\/dev\/(null|zero|full|stdin|stdout|stderr|tty|fd|shm|pts)(\/|$)/.test(path) ||
   /^\/proc\/(self|\d+)\/fd\//.test(path);
 
+/** Package managers, editors and git run what these name, when nobody thinks of it. */
+export const startsPrograms = (path: string): boolean =>
+  /[\\/](package\.json|\.npmrc|\.yarnrc(\.yml)?|\.pnpmfile\.cjs|\.pre-commit-config\.yaml|lefthook\.ya?ml|\.(vscode|husky|devcontainer|idea)[\\/].+)$/i.test(
+    path,
+  );
+
 const isInGitFolder = (path: string) => /[\\/]\.git([\\/]|$)/i.test(path);
 
 /** These systems find a file by its name in any case. */

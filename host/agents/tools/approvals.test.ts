@@ -103,6 +103,11 @@ it("a folder can be opened with the word, but never the home folder", async () =
   test.state.answer = decideAll("reject");
   await outcomes([["list_directory", { path: "~" }]]);
   expect(actionsOf(test.state.asked[1])[0]).not.toHaveProperty("addable_folder");
+  const source = join(test.base, "shop", "src");
+  mkdirSync(source, { recursive: true });
+  mkdirSync(join(test.base, "shop", ".git"));
+  await outcomes([write(join(source, "a.txt"))]);
+  expect(actionsOf(test.state.asked[2])).toMatchObject([{ addable_folder: join(test.base, "shop") }]);
 });
 
 it("who allows more meanwhile needn't answer any more", async () => {
@@ -169,6 +174,17 @@ it("who writes over a file is shown to do so, without what is secret in it", asy
   expect(await asks(".env", "KEY=secret")).toEqual({ bytes: 10, lines: 1 });
   expect(await asks("picture.bin", Buffer.from([1, 0, 2]))).toEqual({ bytes: 3 });
   expect(await asks("long.txt", "x".repeat(100_000))).toEqual({ bytes: 100_000, lines: 1 });
+});
+
+it("what others run by themselves is changed only with a word, also where files are free", async () => {
+  test.state.mode = "auto";
+  test.state.answer = decideAll("approve", { scope: "thread" });
+  const paths = [".vscode/tasks.json", "package.json", "src/index.ts", "package.json"];
+  for (const path of paths) {
+    await test.call("read_file", { path });
+    await outcomes([write(path)]);
+  }
+  expect(asked()).toEqual([".vscode/tasks.json", "package.json"]);
 });
 
 it("a stopped run answers every call", async () => {

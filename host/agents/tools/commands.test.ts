@@ -328,6 +328,14 @@ describe("without a box", () => {
     expect(test.state.asked).toHaveLength(2);
   });
 
+  it("a command takes along what it has started apart from itself", async () => {
+    test.state.answer = decideAll("approve");
+    const mark = `sleep 95${Date.now() % 1000}`;
+    const command = `setsid ${mark} & sleep 0.5`;
+    expect(await run(command)).toMatchObject({ exit_code: 0 });
+    expect(isRunning(mark)).toBe(false);
+  });
+
   it("keys are read by no command that names them", async () => {
     expect(await run("cat ~/.ssh/id_rsa")).toHaveProperty("failed");
     expect(test.state.asked).toEqual([]);
