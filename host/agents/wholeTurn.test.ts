@@ -122,9 +122,10 @@ it("what a crash cuts off says so: an answer without a word, a command in the ba
   test.restart();
   await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "interrupted" } });
   expect(existsSync(half)).toBe(false);
-  const [, command, , , cutOff] = await test.storedMessages();
-  const ended = JSON.stringify(command!.content_blocks_json);
-  expect(ended).toContain("app_exit");
-  expect(ended).not.toContain("Still running");
-  expect(cutOff).toMatchObject({ error_info_json: { partial_reason: "stream_interrupted" } });
+  // the messages follow in their own time
+  const blocksOfFirst = async () => JSON.stringify((await test.storedMessages())[1]!.content_blocks_json);
+  await expect.poll(blocksOfFirst).toContain("app_exit");
+  expect(await blocksOfFirst()).not.toContain("Still running");
+  const cutOff = async () => (await test.storedMessages())[4];
+  await expect.poll(cutOff).toMatchObject({ error_info_json: { partial_reason: "stream_interrupted" } });
 });
