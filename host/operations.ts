@@ -4,7 +4,7 @@ import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createAgentOperations } from "./agents/operations.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
-import { findBox } from "./agents/processes/box.ts";
+import { findBox, findBoxProblem } from "./agents/processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
@@ -55,8 +55,9 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     agentSecurity: {
       getWorkspaceSnapshot: async (spaceId) => ({ snapshot: await workspaceFolders.snapshot(spaceId) }),
       async getCommandBox() {
-        const isThere = (await findBox()) !== null;
-        return { isThere, needsBubblewrap: !isThere && process.platform === "linux" };
+        const problem = await findBoxProblem();
+        const needs = problem === "box_program" ? "program" : "permission";
+        return { isThere: (await findBox()) !== null, ...(problem && { needs }) };
       },
     },
     auth: host.auth.operationsFor(page),

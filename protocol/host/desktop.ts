@@ -54,8 +54,8 @@ export interface AgentSecurityOperations {
 
 export interface CommandBox {
   isThere: boolean;
-  /** It would be, if bubblewrap were installed and allowed. */
-  needsBubblewrap: boolean;
+  /** What would make it: the program "bubblewrap", or the system's permission for it. */
+  needs?: "program" | "permission";
 }
 
 export interface WorkspaceOperations {

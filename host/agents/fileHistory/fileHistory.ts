@@ -103,10 +103,18 @@ export function createFileHistory(accounts: string, checkpoints: CheckpointOpera
     async endRun(run: RunRef) {
       const known = begun.get(run.runId) ?? [];
       begun.delete(run.runId);
+      /** One for each folder, and one for all files in it that were named. */
+      const states = new Map<string, Promise<Kept | null>>();
       for (const keeping of known) {
         const before = await keeping.before;
-        const after = before && (await stateOf(keeping));
-        if (before && after) await note(run, keeping, { before: before.state, after: after.state });
+        if (!before) continue;
+        const { folder, paths } = keeping;
+        const named = known.flatMap((other) => (other.folder === folder && other.paths) || []);
+        const key = `${paths ? "named" : "whole"} ${folder}`;
+        const state = states.get(key) ?? stateOf(paths ? { folder, paths: named } : { folder });
+        states.set(key, state);
+        const after = await state;
+        if (after) await note(run, keeping, { before: before.state, after: after.state });
       }
     },
   };

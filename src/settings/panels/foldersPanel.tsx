@@ -118,14 +118,13 @@ function CommandBoxCard() {
               ? t("folders.commandsBoxed", "命令只能修改已打开的文件夹，也看不到你的密钥和其他文件。")
               : t("folders.commandsFree", "这台设备无法隔离命令，因此 Agent 在运行命令前会先询问你。")}
           </p>
-          {box.needsBubblewrap && (
+          {box.needs === "program" && (
             <p>{t("folders.installBubblewrap", "安装 bubblewrap 并重新启动 Norvane 后，命令会被隔离。")}</p>
           )}
+          {box.needs === "permission" && <p>{t("chat:approval.lacks.box_permission")}</p>}
           <p className="text-sm text-muted">
-            {t(
-              "folders.commandsLimits",
-              "命令可以访问网络，并可能发送 Agent 能读取的内容。Agent 留下的脚本只在你运行时才会执行，运行前请先查看。",
-            )}
+            {box.isThere && t("folders.commandsReach", "在网络上，命令只能访问软件包仓库和你允许的网站。")}{" "}
+            {t("folders.commandsLimits", "Agent 留下的脚本会在你运行时执行，运行前请先查看。")}
           </p>
         </div>
       </li>
