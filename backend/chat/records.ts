@@ -103,6 +103,14 @@ function sessionOf(row: SessionRow): ChatSession {
   };
 }
 
+/** In a list of thousands, what no list shows costs more than all else. */
+export function briefly(session: ChatSession): ChatSession {
+  const { last_message_preview: _, title_generation_status: __, project_id: ___, ...shown } = session;
+  if (!session.run_state) return shown;
+  const { run_id, sequence, revision, status, queue_depth, state_changed_at } = session.run_state;
+  return { ...shown, run_state: { run_id, sequence, revision, status, queue_depth, state_changed_at } };
+}
+
 function readStateOf(row: SessionRow): SessionReadState {
   const completed = row.latest_completed_run && (JSON.parse(row.latest_completed_run) as RunState);
   return {

@@ -21,7 +21,7 @@ import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
-import { listSessions, readSession } from "./records.ts";
+import { briefly, listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
 import { markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
@@ -159,7 +159,9 @@ export const chat: BackendPart = (backend) => {
     const { organization_id: organizationId, status } = readQuery(c, requests.list);
     const newest = { perWorkspace: PER_WORKSPACE, withPinned: true, limit: MAX_SESSIONS };
     const query = { organizationId, status, ...newest };
-    return answer<typeof CHAT.ALL_SESSIONS>(c, { sessions: listSessions(backend, userId, query) });
+    return answer<typeof CHAT.ALL_SESSIONS>(c, {
+      sessions: listSessions(backend, userId, query).map(briefly),
+    });
   });
 
   api.post(CHAT.CREATE, async (c) => {

@@ -62,13 +62,20 @@ export function overrideRun(
   applyRunUpdate(sessionId, { kind: "reconcile", ...run, now: Date.now() });
 }
 
-export function applyRunUpdate(sessionId: string, update: RunUpdate): boolean {
-  if (!sessionId) return false;
-  const before = projectionOf(sessionId);
-  const after = reduceRunProjection(before, update);
-  if (after === before || !after) return false;
+export const applyRunUpdate = (sessionId: string, update: RunUpdate): boolean =>
+  applyRunUpdates([[sessionId, update]]);
+
+/** However many sessions there are, what is known of all is written once. False when nothing of it is new. */
+export function applyRunUpdates(updates: readonly (readonly [sessionId: string, RunUpdate])[]): boolean {
+  const changed = new Map<string, RunProjection>();
+  for (const [sessionId, update] of updates) {
+    const before = changed.get(sessionId) ?? projectionOf(sessionId);
+    const after = reduceRunProjection(before, update);
+    if (sessionId && after && after !== before) changed.set(sessionId, after);
+  }
+  if (changed.size === 0) return false;
   changeRuntime(({ runProjectionBySessionId }) => ({
-    runProjectionBySessionId: { ...runProjectionBySessionId, [sessionId]: after },
+    runProjectionBySessionId: { ...runProjectionBySessionId, ...Object.fromEntries(changed) },
   }));
   return true;
 }

@@ -19,8 +19,9 @@ const session = (id: string, organization_id: string, last_message_at: string): 
 beforeEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
 
 test("the foreground's list is the space's own, whichever way a session in it changes", () => {
-  const { setSpaceSessions, updateSessionInCaches, upsertSessionInSpace } = useChatStore.getState();
-  setSpaceSessions("space", [session("old", "o", "2027-01-01"), session("older", "o", "2026-01-01")], true);
+  const { setSessionPages, updateSessionInCaches, upsertSessionInSpace } = useChatStore.getState();
+  const listed = [session("old", "o", "2027-01-01"), session("older", "o", "2026-01-01")];
+  setSessionPages({ space: { sessions: listed, hasMore: false } }, "space");
   updateSessionInCaches("older", { title: "Renamed", last_message_at: "2027-01-02" });
   upsertSessionInSpace("space", session("new", "o", "2027-01-03"));
 
@@ -34,8 +35,9 @@ test("a lost organisation leaves neither sessions nor messages nor questions beh
   vi.stubGlobal("Norvane", { agentEngine: { abortRun } });
   for (const id of ["a", "b"]) overrideRun(id, { runId: `run ${id}`, busy: true, queuedRunIds: [] });
   const store = useChatStore.getState();
-  store.setSpaceSessions("lost", [session("a", "lost-team", "2027-01-01")], true);
-  store.setSpaceSessions("kept", [session("b", "my-team", "2027-01-01")], false);
+  const page = (one: ChatSession) => ({ sessions: [one], hasMore: false });
+  const lost = page(session("a", "lost-team", "2027-01-01"));
+  store.setSessionPages({ lost, kept: page(session("b", "my-team", "2027-01-01")) }, "lost");
   store.setCurrentSessionForSpace("lost", "a", true);
   for (const id of ["a", "b"])
     store.setSessionMessages(id, [{ id, role: "user", created_at: "", content: id }]);

@@ -1,11 +1,10 @@
 import { CHAT, type ChatSession, isActiveRun, type SessionQuery } from "#protocol/api/chat.ts";
-import { applySessionRunSnapshot } from "#src/chat/runtime/serverRunState.ts";
+import { applySessionRunSnapshot, applySessionRunSnapshots } from "#src/chat/runtime/serverRunState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { hearRun } from "#src/chat/runtime/sessionStreams.ts";
 import { stopAgents } from "#src/chat/runtime/stopAgents.ts";
 import { lastActivity } from "#src/chat/runtime/sessionOrder.ts";
-import { inOneWrite } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -44,7 +43,7 @@ export async function loadSessions(spaceId: string, organizationId?: string): Pr
   if (!isListed && isForeground(spaceId)) useChatStore.setState({ isLoading: true });
   const load = loads.run(spaceId, () =>
     refresh({ organization_id: organizationId, space_id: spaceId }, (sessions) =>
-      applyPage(spaceId, sessions),
+      applyPages(new Map([[spaceId, sessions]])),
     ),
   );
   const done = load
@@ -60,8 +59,9 @@ export function loadAllSessions(organizationId: string): Promise<void> {
   return loads.run(organizationId, () =>
     refresh({ organization_id: organizationId }, (sessions) => {
       const bySpace = Map.groupBy(sessions, ({ space_id }) => space_id);
-      for (const spaceId of new Set([...spacesOf(organizationId), ...bySpace.keys()]))
-        applyPage(spaceId, bySpace.get(spaceId) ?? []);
+      const pages = new Map<string, readonly ChatSession[]>(bySpace);
+      for (const spaceId of spacesOf(organizationId)) if (!pages.has(spaceId)) pages.set(spaceId, []);
+      applyPages(pages);
     }),
   );
 }
@@ -80,15 +80,15 @@ export async function loadOlderSessions(spaceId: string): Promise<void> {
       query: { space_id: spaceId, status: "active", limit: LIST_PAGE, ...(last && { before: last.id }) },
     });
     if (!isSameAccount()) return;
-    const { sessionsBySpaceId, setSpaceSessions, setHasMoreSessions } = useChatStore.getState();
+    const { sessionsBySpaceId, setSessionPages } = useChatStore.getState();
     const list = sessionsBySpaceId[spaceId];
     // the list has gone meanwhile, and with it the space or the organisation
     if (!list) return;
     const page = { sessions: sessions.filter(isShown), end: undefined };
     const merged = mergeSessionList(list, page, () => true);
-    setSpaceSessions(spaceId, merged, isForeground(spaceId));
     last = endOf(sessions);
-    setHasMoreSessions(spaceId, last !== undefined);
+    const next = { sessions: merged, hasMore: last !== undefined };
+    setSessionPages({ [spaceId]: next }, useSpaceStore.getState().selectedSpace?.id);
     completeTo.set(spaceId, last ? lastActivity(last) : 0);
     hasNew = merged.length > list.length || !last;
   }
@@ -139,20 +139,22 @@ async function refresh(query: SessionQuery, apply: (sessions: ChatSession[]) => 
   throw new Error("The list changes faster than it loads.");
 }
 
-function applyPage(spaceId: string, sessions: readonly ChatSession[]): void {
-  const state = useChatStore.getState();
-  const end = endOf(sessions);
-  const page: ServerPage = { sessions: sessions.filter(isShown), end };
-  const merged = mergeSessionList(state.sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
-  // what lies below the list's end was told when its end was loaded
-  const known = merged.length > page.sessions.length ? state.hasMoreSessionsBySpaceId[spaceId] : undefined;
-  state.setSpaceSessions(spaceId, merged, isForeground(spaceId));
-  state.setHasMoreSessions(spaceId, known ?? end !== undefined);
-  completeTo.set(spaceId, end ? lastActivity(end) : 0);
-  inOneWrite(() => {
-    for (const { id, run_state } of page.sessions) applySessionRunSnapshot(id, run_state);
+/** The newest page of each space, in one change. */
+function applyPages(pages: ReadonlyMap<string, readonly ChatSession[]>): void {
+  const { sessionsBySpaceId, hasMoreSessionsBySpaceId, setSessionPages } = useChatStore.getState();
+  const merged = Array.from(pages, ([spaceId, listed]) => {
+    const end = endOf(listed);
+    const page: ServerPage = { sessions: listed.filter(isShown), end };
+    const sessions = mergeSessionList(sessionsBySpaceId[spaceId] ?? [], page, isOnScreen);
+    // what lies below the list's end was told when its end was loaded
+    const known = sessions.length > page.sessions.length ? hasMoreSessionsBySpaceId[spaceId] : undefined;
+    completeTo.set(spaceId, end ? lastActivity(end) : 0);
+    return [spaceId, { sessions, hasMore: known ?? end !== undefined }] as const;
   });
-  for (const { id, run_state } of page.sessions) if (run_state && isActiveRun(run_state)) void hearRun(id);
+  setSessionPages(Object.fromEntries(merged), useSpaceStore.getState().selectedSpace?.id);
+  const shown = [...pages.values()].flat().filter(isShown);
+  applySessionRunSnapshots(shown);
+  for (const { id, run_state } of shown) if (run_state && isActiveRun(run_state)) void hearRun(id);
 }
 
 /** The last of a full page; what follows it is pinned. */

@@ -4,6 +4,12 @@ import { inSessionOrder } from "../sessionOrder.ts";
 import { mergeSessionRecord } from "../sessionRecord.ts";
 import type { SliceAccess } from "./slice.ts";
 
+interface SessionPage {
+  sessions: readonly ChatSession[];
+  /** Older sessions exist than these. */
+  hasMore: boolean;
+}
+
 export interface SessionsSlice {
   /** The foreground space's list, and always the same one as below. */
   sessions: readonly ChatSession[];
@@ -20,8 +26,8 @@ export interface SessionsSlice {
   sessionsHydrated: boolean;
   isLoading: boolean;
 
-  setSpaceSessions(spaceId: string, sessions: readonly ChatSession[], isForeground: boolean): void;
-  setHasMoreSessions(spaceId: string, hasMore: boolean): void;
+  /** Of many spaces at once, so that nobody hears of each alone. */
+  setSessionPages(pages: ById<SessionPage>, foregroundId: string | undefined): void;
   /** Puts a session into a space's list, or its newer record over the one that stands there. */
   upsertSessionInSpace(spaceId: string, session: ChatSession): void;
   removeSessionFromSpace(spaceId: string, sessionId: string): void;
@@ -56,18 +62,17 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
     sessionsHydrated: false,
     isLoading: false,
 
-    setSpaceSessions: (spaceId, sessions, isForeground) =>
-      set((state) => ({
-        sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: sessions },
-        ...(isForeground && { sessions }),
-      })),
-
-    setHasMoreSessions: (spaceId, hasMore) =>
-      set((state) =>
-        state.hasMoreSessionsBySpaceId[spaceId] === hasMore
-          ? state
-          : { hasMoreSessionsBySpaceId: { ...state.hasMoreSessionsBySpaceId, [spaceId]: hasMore } },
-      ),
+    setSessionPages: (pages, foregroundId) =>
+      set((state) => {
+        const foreground = foregroundId === undefined ? undefined : pages[foregroundId];
+        const lists = Object.entries(pages).map(([spaceId, { sessions }]) => [spaceId, sessions] as const);
+        const rests = Object.entries(pages).map(([spaceId, { hasMore }]) => [spaceId, hasMore] as const);
+        return {
+          sessionsBySpaceId: { ...state.sessionsBySpaceId, ...Object.fromEntries(lists) },
+          hasMoreSessionsBySpaceId: { ...state.hasMoreSessionsBySpaceId, ...Object.fromEntries(rests) },
+          ...(foreground && { sessions: foreground.sessions }),
+        };
+      }),
 
     upsertSessionInSpace: (spaceId, session) =>
       writeList(spaceId, (list) => {

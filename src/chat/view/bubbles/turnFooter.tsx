@@ -28,7 +28,8 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const text = textOfBlocks(entries.map(({ block }) => block));
   const tokens = tokensOf(messages);
   const duration = durationOf(entries);
-  const isCut = messages.some(isInterrupted);
+  // after an interruption the agent may have gone on, at its person's word
+  const isCut = isInterrupted(last);
   const isToldAbove =
     entries.some(saysSoItself) || (isLast && describeRunError(last.error_info_json) !== null);
   return (
