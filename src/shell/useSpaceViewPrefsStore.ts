@@ -21,16 +21,25 @@ interface Kept {
 }
 
 interface SpaceViewPrefsState extends Kept {
+  /**
+   * The same for the scopes that this window has shown: what another window chooses later doesn't change them, as the
+   * files may stand on a second screen. Null for the mode that a scope has by itself.
+   */
+  ownViewModes: ById<TaskViewMode | null>;
   getLastUsedWorkspaceId(organizationId: string | null | undefined): string | undefined;
   rememberWorkspace(organizationId: string, workspaceId: string): void;
   toggleGroup(organizationId: string, group: string): void;
   setWorkspaceListSortMode(mode: WorkspaceSortMode): void;
+  /** This window shows the scope from now on. */
+  noteShown(scopeKey: string): void;
   /** Null for the mode that the scope has by itself. */
   setTaskViewMode(scopeKey: string, mode: TaskViewMode | null): void;
 }
 
 /** Conversations whose arrangement is kept; older ones open as new ones do. */
 const KEPT_MODES = 300;
+/** What this window shows of each, over a reload. */
+const OWN_MODES = "view-modes";
 
 /** How the user arranged the workbench, kept between starts. */
 export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
@@ -40,6 +49,7 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
       collapsedGroups: {},
       workspaceListSortMode: "activity",
       taskViewModes: {},
+      ownViewModes: readOwnModes(),
 
       getLastUsedWorkspaceId(organizationId) {
         if (!organizationId) return undefined;
@@ -61,12 +71,18 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
           return { collapsedGroups: { ...collapsedGroups, [key]: next } };
         }),
       setWorkspaceListSortMode: (workspaceListSortMode) => set({ workspaceListSortMode }),
+      noteShown(scopeKey) {
+        const { ownViewModes, taskViewModes } = get();
+        if (!(scopeKey in ownViewModes))
+          set({ ownViewModes: keepOwnMode(ownViewModes, scopeKey, taskViewModes[scopeKey] ?? null) });
+      },
       setTaskViewMode: (scopeKey, mode) =>
-        set(({ taskViewModes }) => {
+        set(({ taskViewModes, ownViewModes }) => {
+          const own = { ownViewModes: keepOwnMode(ownViewModes, scopeKey, mode) };
           const others = without(taskViewModes, scopeKey);
-          if (!mode) return { taskViewModes: others };
+          if (!mode) return { ...own, taskViewModes: others };
           const latest = Object.entries(others).slice(1 - KEPT_MODES);
-          return { taskViewModes: { ...Object.fromEntries(latest), [scopeKey]: mode } };
+          return { ...own, taskViewModes: { ...Object.fromEntries(latest), [scopeKey]: mode } };
         }),
     }),
     withPersistSafety<SpaceViewPrefsState, Kept>({
@@ -83,6 +99,27 @@ export const useSpaceViewPrefsStore = create<SpaceViewPrefsState>()(
 );
 
 shareBetweenWindows(useSpaceViewPrefsStore);
+
+/** What the person chose for the scope, as this window shows it. */
+export const chosenViewMode = (
+  { ownViewModes, taskViewModes }: Pick<SpaceViewPrefsState, "ownViewModes" | "taskViewModes">,
+  scopeKey: string,
+): TaskViewMode | null =>
+  scopeKey in ownViewModes ? ownViewModes[scopeKey]! : (taskViewModes[scopeKey] ?? null);
+
+function readOwnModes(): ById<TaskViewMode | null> {
+  const kept = readFromWindow(OWN_MODES);
+  const isMode = ([, mode]: [string, unknown]) => mode === null || isTaskViewMode(mode);
+  return isRecord(kept)
+    ? (Object.fromEntries(Object.entries(kept).filter(isMode)) as ById<TaskViewMode>)
+    : {};
+}
+
+function keepOwnMode(modes: ById<TaskViewMode | null>, scopeKey: string, mode: TaskViewMode | null) {
+  const next = { ...modes, [scopeKey]: mode };
+  keepInWindow(OWN_MODES, next);
+  return next;
+}
 
 /** The key of what a user has in an organisation. */
 export const viewKeyOf = (organizationId: string) => `${accounts().userId()}/${organizationId}`;

@@ -133,6 +133,12 @@ test("two windows stand at different tasks, and each comes back to its own", asy
   const other = await context.newPage();
   await other.goto(demo.norvane.address());
   await expect(other.getByText("First answer.")).toBeVisible();
+  // a second screen for the files
+  await other.getByRole("radio", { name: "Only the files" }).click();
+  await expect(other.getByText("First answer.")).toBeHidden();
+  await expect(page.getByText("First answer.")).toBeVisible();
+  await other.reload();
+  await expect(other.getByRole("radio", { name: "Only the files" })).toBeChecked();
   await other.keyboard.press("Control+N");
   await expect(other.getByText("First answer.")).toBeHidden();
   await composer(other).fill("Two");

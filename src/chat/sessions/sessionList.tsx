@@ -12,6 +12,7 @@ import {
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import { failureText } from "#src/services/failureText.ts";
 import {
   useSpaceViewPrefsStore,
@@ -52,7 +53,9 @@ import { useSessionMenu } from "./sessionMenu.tsx";
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
 export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {
   const { t } = useTranslation("chat");
-  const items = useItems(organizationId);
+  const [whole, setWhole] = useState<readonly string[]>([]);
+  const showWhole = useCallback((spaceId: string) => setWhole((others) => [...others, spaceId]), []);
+  const items = useItems(organizationId, whole);
   const listRef = useRef<VirtualListHandle>(null);
   const toggleGroup = useSpaceViewPrefsStore((state) => state.toggleGroup);
   const toggle = useCallback(
@@ -96,7 +99,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
           <SidebarRow label={<span className="text-muted">{t("sessionList.noTasks", "还没有任务")}</span>} />
         );
       case "load_more":
-        return <LoadMoreRow spaceId={item.spaceId} />;
+        return <LoadMoreRow item={item} onShowWhole={showWhole} />;
       case "session":
         return edit.state?.id === item.session.id ? (
           <input
@@ -118,12 +121,17 @@ export function SessionList({ organizationId, className }: { organizationId: str
     currentId === null ? items.findIndex(({ type }) => type === "space_header") : 0,
     0,
   );
-  const show = useEffectEvent((sessionId: string | null) => {
-    const at = items.findIndex((item) => item.type === "session" && item.session.id === sessionId);
+  const spaceId = useSpaceStore((state) => state.selectedSpace?.id);
+  const show = useEffectEvent((sessionId: string | null, inSpace: string | undefined) => {
+    const isSought = (item: SessionListItem) =>
+      sessionId === null
+        ? item.type === "space_header" && item.space.id === inSpace
+        : item.type === "session" && item.session.id === sessionId;
+    const at = items.findIndex(isSought);
     if (at >= 0) listRef.current?.scrollTo(at);
   });
-  // whoever comes from elsewhere finds where they are
-  useEffect(() => show(currentId), [currentId]);
+  // whoever comes from elsewhere finds where they are, also in a workspace that was just made
+  useEffect(() => show(currentId, spaceId), [currentId, spaceId]);
   const rowKeys = useRowKeys({ listRef, count: items.length, entry });
 
   const headers = useMemo(() => placesOfHeaders(items), [items]);
@@ -167,7 +175,9 @@ export function SessionList({ organizationId, className }: { organizationId: str
   );
 }
 
-function useItems(organizationId: string): SessionListItem[] {
+function useItems(organizationId: string, whole: readonly string[]): SessionListItem[] {
+  const currentId = useChatStore((state) => state.currentSessionId);
+  const waiting = useWaitingSessions();
   const spaces = useSpaceStore((state) => state.spaces);
   const sessionsBySpaceId = useChatStore((state) => state.sessionsBySpaceId);
   const hasMoreBySpaceId = useChatStore((state) => state.hasMoreSessionsBySpaceId);
@@ -181,8 +191,20 @@ function useItems(organizationId: string): SessionListItem[] {
         hasMoreBySpaceId,
         collapsed: collapsed ?? [],
         sortMode,
+        whole,
+        wanted: currentId ? [...waiting, currentId] : waiting,
       }),
-    [spaces, organizationId, sessionsBySpaceId, hasMoreBySpaceId, collapsed, sortMode],
+    [
+      spaces,
+      organizationId,
+      sessionsBySpaceId,
+      hasMoreBySpaceId,
+      collapsed,
+      sortMode,
+      whole,
+      waiting,
+      currentId,
+    ],
   );
 }
 

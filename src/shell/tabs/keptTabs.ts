@@ -3,7 +3,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { mapValues } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isEmpty, repaired, type TabScope } from "./scope.ts";
-import { readSplit } from "./splits.ts";
+import { readSplits } from "./splits.ts";
 import { readTabItem, withoutTransientMeta } from "./tabItem.ts";
 import { isTabKey } from "./tabKeys.ts";
 
@@ -69,7 +69,7 @@ function readScope(record: string | null): TabScope {
     order: keys,
     items: Object.fromEntries(keys.map((key) => [key, readTabItem(key, stored[key])!])),
     closedKeys: strings(closedKeys),
-    splits: Array.isArray(splits) ? splits.map(readSplit).filter((split) => split !== undefined) : [],
+    splits: readSplits(splits),
   };
   return repaired(scope, null);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { insertBeside, keepTabs, readSplit, type SplitNode, splitTabKeys } from "./splits.ts";
+import { insertBeside, keepTabs, readSplit, readSplits, type SplitNode, splitTabKeys } from "./splits.ts";
 
 const row = (children: SplitNode[], sizes = children.map(() => 1 / children.length)): SplitNode => ({
   direction: "horizontal",
@@ -42,4 +42,18 @@ test.each([
 
 test("the panes are counted as people read them", () => {
   expect(splitTabKeys(row([a, row([b, c]), d]))).toEqual(["a", "b", "c", "d"]);
+});
+
+test("of damaged splits no tab shows twice, and no more than three stand side by side", () => {
+  const stored = [
+    row([a, a, b]),
+    row([b, c]),
+    { tabKey: "d" },
+    row([c, d, { tabKey: "e" }, { tabKey: "f" }]),
+    7,
+  ];
+  expect(readSplits(stored).map(splitTabKeys)).toEqual([
+    ["a", "b"],
+    ["d", "e", "f"],
+  ]);
 });

@@ -71,6 +71,18 @@ export function resize(node: SplitNode, path: readonly number[], sizes: readonly
   return child ? { ...node, children: node.children.with(place, resize(child, rest, sizes)) } : node;
 }
 
+/** The splits of a scope from the storage: no tab stands in them twice, and none has too many. */
+export function readSplits(value: unknown): SplitNode[] {
+  const seen = new Set<string>();
+  return (Array.isArray(value) ? value : []).flatMap((stored) => {
+    const split = readSplit(stored);
+    let room = MAX_SPLIT_TABS;
+    if (!split || !isSplitGroup(split)) return [];
+    const kept = keepTabs(split, (key) => !seen.has(key) && room-- > 0 && Boolean(seen.add(key)));
+    return kept && isSplitGroup(kept) ? kept : [];
+  });
+}
+
 /** A split from the storage; nothing of one that can't be shown, whose tabs then stand alone. */
 export function readSplit(value: unknown): SplitNode | undefined {
   if (!isRecord(value)) return undefined;

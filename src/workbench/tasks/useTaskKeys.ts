@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
-import { type TaskViewMode, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import {
   canOpenFiles,
@@ -10,6 +10,7 @@ import {
   reopenTab,
   stepThroughTabs,
 } from "../canvas/tabCommands.ts";
+import { chooseViewMode, useRoomStore } from "./viewMode.ts";
 
 /** The keys for what is open beside a conversation, as people know them from browsers and editors. */
 export function useTaskKeys(
@@ -47,7 +48,9 @@ export function useTaskKeys(
         keys: "Mod+J",
         label: () => (isInSight ? t("sidebar:viewMode.chat") : t("sidebar:viewMode.both")),
         run: () =>
-          useSpaceViewPrefsStore.getState().setTaskViewMode(tabScopeKey, isInSight ? "chat-focus" : "split"),
+          isInSight
+            ? chooseViewMode(tabScopeKey, "chat-focus")
+            : chooseViewMode(tabScopeKey, useRoomStore.getState().isNarrow ? "app-focus" : "split"),
       },
       {
         id: "tabs.close",

@@ -1,11 +1,13 @@
 import { AppWindow, Columns2, type LucideIcon, MessageSquare } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { type TaskViewMode, useSpaceViewPrefsStore } from "#src/shell/useSpaceViewPrefsStore.ts";
+import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { chooseViewMode, useRoomStore } from "./viewMode.ts";
 
 /** The conversation, what is open beside it, or both. */
 export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: TaskViewMode }) {
   const { t } = useTranslation("sidebar");
+  const isNarrow = useRoomStore((state) => state.isNarrow);
   const option = (value: TaskViewMode, name: string, Icon: LucideIcon) => ({
     value,
     label: (
@@ -19,10 +21,10 @@ export function ViewModeSwitch({ scopeKey, mode }: { scopeKey: string; mode: Tas
     <SegmentedControl
       aria-label={t("viewMode.label", "显示内容")}
       value={mode}
-      onValueChange={(next) => useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, next)}
+      onValueChange={(next) => chooseViewMode(scopeKey, next)}
       options={[
         option("chat-focus", t("viewMode.chat", "只看对话"), MessageSquare),
-        option("split", t("viewMode.both", "对话和文件"), Columns2),
+        ...(isNarrow ? [] : [option("split", t("viewMode.both", "对话和文件"), Columns2)]),
         option("app-focus", t("viewMode.files", "只看文件"), AppWindow),
       ]}
     />

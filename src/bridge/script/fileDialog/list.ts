@@ -32,6 +32,8 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
   let selected = new Set<number>();
   let typed = "";
   let typedAt = 0;
+  /** What was typed last names nothing here: Enter must not open something else. */
+  let isUnknown = false;
 
   return {
     element: list,
@@ -42,6 +44,7 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
       rows = entries.map(drawChoice);
       const others = next.filter((entry) => !isChoosable(entry)).map((entry) => drawRow(entry, {}));
       active = 0;
+      isUnknown = false;
       selected = new Set();
       list.replaceChildren(
         ...(next.length > 0 ? [...rows, ...others] : [element("p", { class: "hint" }, hint)]),
@@ -55,7 +58,7 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
       const target = targetOf(event.key);
       const entry = entries[active];
       if (target !== undefined) moveTo(Math.max(0, Math.min(target, entries.length - 1)), event.shiftKey);
-      else if (event.key === "Enter" && entry) onOpen(entry);
+      else if (event.key === "Enter" && entry && !isUnknown) onOpen(entry);
       else if (event.key === " " && multiple && !typed) toggle(active);
       else if (event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) findTyped(event);
       else return false;
@@ -84,6 +87,7 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
       multiple && extend ? [Math.min(active, index), Math.max(active, index)] : [index, index];
     for (let step = Math.max(from, 0); step <= to; step++) selected.add(step);
     active = index;
+    isUnknown = false;
     showState();
   }
 
@@ -98,7 +102,10 @@ export function createList({ multiple, isChoosable, onOpen, onSelect }: ListOpti
     typedAt = timeStamp;
     const start = typed.toLocaleLowerCase();
     const found = entries.findIndex(({ name }) => name.toLocaleLowerCase().startsWith(start));
-    if (found >= 0) moveTo(found);
+    if (found >= 0) return moveTo(found);
+    isUnknown = true;
+    selected = new Set();
+    showState();
   }
 
   function showState() {

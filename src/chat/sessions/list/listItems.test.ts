@@ -30,7 +30,10 @@ const INPUT: SessionListInput = {
   hasMoreBySpaceId: { attic: true },
   collapsed: [],
   sortMode: "activity",
+  whole: [],
+  wanted: [],
 };
+const many = Array.from({ length: 12 }, (_, index) => session(`t${index + 1}`, 20 - index));
 
 /** One word a row, so that the whole list can be read at a glance. */
 function rows(changes: Partial<SessionListInput>): string {
@@ -65,6 +68,16 @@ test.each<[string, Partial<SessionListInput>, string]>([
     "folded groups with the number of their sessions",
     { collapsed: ["pinned", "shop", "attic"] },
     "Pinned: Workspaces: [Shop 1] [Attic 1] [Empty] none",
+  ],
+  [
+    "the first tasks of a workspace, and any that is wanted",
+    { sessionsBySpaceId: { shop: many }, hasMoreBySpaceId: {}, wanted: ["t12"] },
+    "Workspaces: [Shop] t1 t2 t3 t4 t5 t6 t7 t8 t9 t10 t12 more [Attic] [Empty]",
+  ],
+  [
+    "all tasks of a workspace where somebody asked for them",
+    { sessionsBySpaceId: { shop: many }, hasMoreBySpaceId: {}, whole: ["shop"] },
+    "Workspaces: [Shop] t1 t2 t3 t4 t5 t6 t7 t8 t9 t10 t11 t12 [Attic] [Empty]",
   ],
   ["all workspaces folded away", { collapsed: ["workspaces"] }, "Pinned: s1 Workspaces:"],
   [

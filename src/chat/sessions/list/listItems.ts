@@ -11,8 +11,8 @@ export type SessionListItem =
   | { type: "session"; session: ChatSession }
   /** A workspace without sessions. */
   | { type: "no_sessions"; spaceId: string }
-  /** Leads to the sessions before the last one that is listed. */
-  | { type: "load_more"; spaceId: string };
+  /** Leads to the sessions before the last one that is listed; `isCut` while known ones are left out. */
+  | { type: "load_more"; spaceId: string; isCut: boolean };
 
 export interface ListedSpace {
   id: string;
@@ -26,7 +26,14 @@ export interface SessionListInput {
   /** "pinned", "workspaces", or the id of a workspace. */
   collapsed: readonly string[];
   sortMode: WorkspaceSortMode;
+  /** Workspaces whose sessions all show. Of the others the list begins with a few, so that the next one is near. */
+  whole: readonly string[];
+  /** Sessions that show in any case: the open one, and those that wait for the person. */
+  wanted: readonly string[];
 }
+
+/** Of each workspace, where there are several. */
+const FIRST_SESSIONS = 10;
 
 export const PINNED_GROUP = "pinned";
 export const WORKSPACES_GROUP = "workspaces";
@@ -38,6 +45,8 @@ export function buildSessionListItems({
   hasMoreBySpaceId,
   collapsed,
   sortMode,
+  whole,
+  wanted,
 }: SessionListInput): SessionListItem[] {
   const items: SessionListItem[] = [];
   const isCollapsed = (group: string) => collapsed.includes(group);
@@ -61,8 +70,11 @@ export function buildSessionListItems({
     const group = { isCollapsed: isCollapsed(space.id), count: sessions.length, hasMore };
     items.push({ type: "space_header", space, ...group });
     if (group.isCollapsed) continue;
-    listSessions(sessions);
-    if (hasMore) items.push({ type: "load_more", spaceId: space.id });
+    const isWhole = spaces.length === 1 || whole.includes(space.id);
+    const shown = sessions.filter(({ id }, at) => isWhole || at < FIRST_SESSIONS || wanted.includes(id));
+    listSessions(shown);
+    const isCut = shown.length < sessions.length;
+    if (isCut || hasMore) items.push({ type: "load_more", spaceId: space.id, isCut });
     else if (known?.length === 0) items.push({ type: "no_sessions", spaceId: space.id });
   }
   return items;

@@ -1,8 +1,18 @@
-import { ChevronDown, ChevronRight, Ellipsis, SquarePen } from "lucide-react";
-import { type KeyboardEvent, memo, type MouseEvent, useState } from "react";
+import { ChevronDown, ChevronRight, Ellipsis, MonitorSmartphone, SquarePen } from "lucide-react";
+import {
+  type KeyboardEvent,
+  memo,
+  type MouseEvent,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
+import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { resolveSpaceExecutionControl } from "#src/spaces/runLocation.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
@@ -21,7 +31,7 @@ export interface SpaceRowProps {
 
 /** A workspace's name, above its sessions. */
 export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: SpaceRowProps) {
-  const { t } = useTranslation("chat");
+  const { t } = useTranslation(["chat", "space"]);
   const { space, isCollapsed, count, hasMore } = item;
   // what is on screen has its place in the list also while its row is folded away
   const isCurrent = useChatStore(
@@ -32,6 +42,16 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
         sessionsBySpaceId[space.id]?.some(({ id, is_pinned }) => id === currentSessionId && !is_pinned),
       ),
   );
+  // the device on which it lives, where that is another one
+  const device = useDeviceStore(() => {
+    const { isRemoteViewer, controlDeviceName } = resolveSpaceExecutionControl(space.id);
+    return isRemoteViewer ? (controlDeviceName ?? "") : null;
+  });
+  const elsewhere =
+    device !== null &&
+    (device
+      ? t("space:workingDir.elsewhereHint", { device, defaultValue: "它的文件在「{{device}}」上。" })
+      : t("space:workingDir.elsewhereTitle", "这个工作空间不在本机运行"));
   const folder = useSpaceStore(() => resolveSpaceWorkingDir(space.id));
   const toggle = () => onToggle(space.id);
   const handleKey = ({ key }: KeyboardEvent) => {
@@ -42,14 +62,18 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
       {...LIST_ROW}
       heading
       label={space.name}
-      title={folder ? `${space.name}\n${folder}` : space.name}
+      title={[space.name, elsewhere || folder].filter(Boolean).join("\n")}
       leading={isCollapsed ? <ChevronRight className="size-3.5!" /> : <ChevronDown className="size-3.5!" />}
       trailing={
-        isCollapsed &&
-        count > 0 && (
+        (elsewhere || (isCollapsed && count > 0)) && (
           <span className="flex items-center gap-1.5">
-            <FoldedStatusIcon spaceId={space.id} />
-            {`${count}${hasMore ? "+" : ""}`}
+            {elsewhere && <MonitorSmartphone size={14} role="img" aria-label={elsewhere} />}
+            {isCollapsed && count > 0 && (
+              <>
+                <FoldedStatusIcon spaceId={space.id} />
+                {`${count}${hasMore ? "+" : ""}`}
+              </>
+            )}
           </span>
         )
       }
@@ -83,11 +107,18 @@ export const SpaceRow = memo(function SpaceRow({ item, onToggle, onMenu }: Space
   );
 });
 
-/** Leads to the sessions of a workspace that the list doesn't have yet. */
-export function LoadMoreRow({ spaceId }: { spaceId: string }) {
+export interface LoadMoreRowProps {
+  item: Extract<SessionListItem, { type: "load_more" }>;
+  onShowWhole: (spaceId: string) => void;
+}
+
+/** Leads to older sessions of a workspace. Whoever has asked for them gets the next ones as they come near. */
+export function LoadMoreRow({ item: { spaceId, isCut }, onShowWhole }: LoadMoreRowProps) {
   const { t } = useTranslation("chat");
   const [isLoading, setIsLoading] = useState(false);
+  const row = useRef<HTMLDivElement>(null);
   const load = async () => {
+    if (isCut) return onShowWhole(spaceId);
     setIsLoading(true);
     try {
       await loadOlderSessions(spaceId);
@@ -97,8 +128,15 @@ export function LoadMoreRow({ spaceId }: { spaceId: string }) {
       setIsLoading(false);
     }
   };
+  const goOn = useEffectEvent(() => void load());
+  useEffect(() => {
+    if (isCut) return undefined;
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && goOn());
+    observer.observe(row.current!);
+    return () => observer.disconnect();
+  }, [isCut]);
   return (
-    <div className="flex h-7 items-center pl-6">
+    <div ref={row} className="flex h-7 items-center pl-6">
       <Button {...LIST_ROW} variant="quiet" size="small" loading={isLoading} onClick={() => void load()}>
         {t("sessionList.loadMore", "更早的任务")}
       </Button>
