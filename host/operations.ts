@@ -15,6 +15,7 @@ import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./files/safeName.ts";
+import { notYet } from "./notYet.ts";
 import type { HostServices } from "./services.ts";
 
 /** What the host answers to one page. */
@@ -46,6 +47,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     openExternal,
     ...createFileOpener(host.grants, owner),
 
+    agent: {
+      bindSessionCodeRoot: async () => ({ ...(await notYet()), reason: "session_busy" }),
+      listSessionCodeRoots: notYet,
+    },
     agentEngine: createAgentOperations({
       engine: host.agents,
       accounts: host.accounts,
@@ -92,6 +97,23 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         const place = await host.grants.find(await owner(), folder);
         return { success: place !== null, isRepo: place !== null && existsSync(join(place.path, ".git")) };
       },
+      fullStatus: notYet,
+      getStatus: notYet,
+      getBranchMeta: notYet,
+      rawDiff: notYet,
+      getFileAtHead: notYet,
+      getFileAtStaged: notYet,
+      getFileAtCommit: notYet,
+      listBranches: notYet,
+      listWorktrees: notYet,
+      listCommits: notYet,
+      stage: notYet,
+      unstage: notYet,
+      discard: notYet,
+      checkoutBranch: notYet,
+      stash: notYet,
+      createWorktree: notYet,
+      removeWorktree: notYet,
     },
     hostLog: { readRecent: host.log.readRecent },
     import: {

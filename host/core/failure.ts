@@ -1,3 +1,5 @@
+import type { Outcome } from "#protocol/host/envelope.ts";
+
 /** A failure that the page may tell apart: its code, message and detail cross the bridge as they stand. */
 export class HostFailure extends Error {
   readonly code: string;
@@ -12,7 +14,7 @@ export class HostFailure extends Error {
 }
 
 /** For operations whose answer says itself whether they succeeded. */
-export async function attempt<Result extends object>(task: () => Promise<Result>) {
+export async function attempt<Result extends object>(task: () => Promise<Result>): Promise<Outcome<Result>> {
   try {
     return { success: true, ...(await task()) };
   } catch (error) {

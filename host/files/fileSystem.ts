@@ -1,7 +1,9 @@
 import { lstat, opendir } from "node:fs/promises";
-import type { FileEdit, FileSystemOperations, ReplaceInFilesResult } from "#protocol/host/files.ts";
+import type { FileEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
+import type { HostOperations } from "#protocol/host/operations.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
+import { notYet } from "../notYet.ts";
 import { applyEdits } from "./edits.ts";
 import type { Grants, Owner } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
@@ -12,7 +14,10 @@ const DEFAULT_PREVIEW_BYTES = 256 * 1024;
 export const NOT_ALLOWED = "This place was not opened in Norvane, so nothing is written there.";
 
 /** What a page does with the user's files. Every answer says itself whether it succeeded. */
-export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owner>): FileSystemOperations {
+export function createFileSystem(
+  grants: Grants,
+  ownerOfPage: () => Promise<Owner>,
+): HostOperations["fileSystem"] {
   return {
     ensureDefaultAgentDir: ({ organizationName, spaceName, organizationId = null }) =>
       attempt(async () => {
@@ -83,6 +88,18 @@ export function createFileSystem(grants: Grants, ownerOfPage: () => Promise<Owne
         totalReplacements: edits.filter(({ file }) => changed.some((result) => result.file === file)).length,
       };
     },
+
+    readDir: notYet,
+    readText: notYet,
+    writeText: notYet,
+    createEntry: notYet,
+    moveEntry: notYet,
+    trashEntries: notYet,
+    deleteEntries: notYet,
+    watch: notYet,
+    unwatch: async () => undefined,
+    listFiles: notYet,
+    searchText: notYet,
   };
 }
 

@@ -1,6 +1,7 @@
 import type { AgentEngineOperations } from "./agentEngine.ts";
 import type { AuthOperations } from "./auth.ts";
 import type { CheckpointOperations } from "./checkpoint.ts";
+import type { CodeRootOperations } from "./codeRoots.ts";
 import type {
   AgentSecurityOperations,
   ContextMenuOperations,
@@ -17,8 +18,9 @@ import type {
   WorkspaceOperations,
 } from "./desktop.ts";
 import type { Unsubscribe } from "./envelope.ts";
-import type { FileSystemOperations, GitOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
+import type { FileSystemOperations, OpenDialogRequest, SaveDialogRequest } from "./files.ts";
 import type { FolderOperations } from "./folders.ts";
+import type { GitOperations } from "./git.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
@@ -43,6 +45,7 @@ export interface NorvaneBridge {
   /** In the system's own window for files. */
   showItemInFolder(path: string): Promise<{ success: boolean; error?: string }>;
 
+  agent: CodeRootOperations;
   agentEngine: AgentEngineOperations;
   agentSecurity: AgentSecurityOperations;
   auth: AuthOperations;

@@ -18,5 +18,16 @@ export interface PlatformIpcErrorFields {
   detail?: unknown;
 }
 
+/** What operations answer that say themselves whether they succeeded. */
+export type Outcome<Data extends object = object> = ({ success: true } & Data) | FailedOutcome;
+
+export interface FailedOutcome {
+  success: false;
+  /** In the words of the system, or of git. */
+  error: string;
+  /** What a program may act on, such as "ENOENT". */
+  code?: string;
+}
+
 /** Ends a subscription. Calling it twice does nothing more. */
 export type Unsubscribe = () => void;

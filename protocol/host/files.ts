@@ -1,3 +1,5 @@
+import type { Outcome, Unsubscribe } from "./envelope.ts";
+
 export interface FileFilter {
   name: string;
   extensions: string[];
@@ -63,6 +65,37 @@ export interface FileSystemOperations {
   readFilePreview(path: string, options?: { maxBytes?: number }): Promise<FilePreview>;
   /** Fails for what can't be read. */
   readBinaryFile(path: string): Promise<{ data: Uint8Array }>;
+  /** Folders first, each by name. `isCut` above 20,000 entries. */
+  readDir(path: string): Promise<Outcome<{ entries: DirectoryEntry[]; isCut?: true }>>;
+  /** Codes: "TOO_LARGE", "BINARY", or the system's own. */
+  readText(path: string): Promise<Outcome<TextFile>>;
+  /**
+   * Replaces the file whole or not at all. "CHANGED": somebody else has written to it since `version`, and nothing was
+   * written; "ENCODING": the file's encoding has no place for one of the letters.
+   */
+  writeText(path: string, file: TextToWrite): Promise<Outcome<{ version: string }>>;
+  /** "EEXIST" where something has that name. */
+  createEntry(path: string, kind: "file" | "folder"): Promise<Outcome>;
+  /** Never takes the place of something else: "EEXIST". */
+  moveEntry(from: string, to: string): Promise<Outcome>;
+  /** Into the system's own trash. Those that failed lie where they were. */
+  trashEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
+  /** For where `trashEntries` says "NO_TRASH", after a question. */
+  deleteEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
+  /** With all that lies below; the page gets the events until `unwatch` or its end. */
+  watch(path: string, options?: { recursive: true }): Promise<Outcome<{ watchId: string }>>;
+  unwatch(watchId: string): Promise<void>;
+  onWatchEvent(listener: (event: FileSystemWatchEvent) => void): Unsubscribe;
+  /** All files below, also ignored ones, but no packages and nothing of git's. At most 200,000. */
+  listFiles(rootPath: string): Promise<Outcome<FileList>>;
+  /** Ends the page's last search, which then fails with "ABORTED". */
+  searchText(request: SearchTextRequest): Promise<Outcome<{ hits: SearchHit[]; isCut: boolean }>>;
+}
+
+export interface FailedEntry {
+  path: string;
+  error: string;
+  code?: string;
 }
 
 export interface PathFound {
@@ -86,7 +119,109 @@ export interface FilePreview {
   truncated?: boolean;
 }
 
-export interface GitOperations {
-  /** Whether the folder itself is the top of a repository. */
-  isGitRepo(folder: string): Promise<{ success: boolean; isRepo: boolean }>;
+export interface DirectoryEntry {
+  name: string;
+  path: string;
+  /** A link counts as what it leads to, or as a file where that isn't open here. */
+  isDirectory: boolean;
+  isLink?: true;
+}
+
+export type LineEnd = "\n" | "\r\n" | "\r";
+
+/** How a text lies on the disk. Who writes it hands back what was read. */
+export interface TextForm {
+  /** As `TextDecoder` names it. */
+  encoding: string;
+  /** The more frequent one. */
+  lineEnd: LineEnd;
+  hasBom: boolean;
+}
+
+export interface TextFile extends TextForm {
+  /** All its lines end with "\n". */
+  text: string;
+  /** Another one after each change on the disk. */
+  version: string;
+  /** Saving makes all line ends alike. */
+  hasMixedLineEnds?: true;
+  /** False where the person has no right to write, and where saving would damage the file. */
+  isWritable: boolean;
+}
+
+export interface TextToWrite extends TextForm {
+  text: string;
+  /** The one that was read; null writes only where no file is. */
+  version: string | null;
+}
+
+export interface FileSystemWatchEvent {
+  watchId: string;
+  /** Missing where more has changed than could be told. */
+  fullPath?: string;
+  parentDir?: string;
+  /** "rename": it has come, gone, or both. */
+  eventType: "rename" | "change";
+  /** Anything in the folder may have changed. */
+  isGlobal: boolean;
+}
+
+export interface FileList {
+  /** Below the root, with slashes, parted by "\0". */
+  files: string;
+  isCut: boolean;
+}
+
+export interface SearchTextRequest {
+  rootPath: string;
+  query: string;
+  isRegex: boolean;
+  isCaseSensitive: boolean;
+  isWholeWord: boolean;
+  /** Patterns such as "*.ts" or "src/**". */
+  include?: string[];
+  exclude?: string[];
+  /** What the matches would become; with an expression, "$1" is its first group. */
+  replacement?: string;
+  /** Only in these. */
+  files?: string[];
+  /** Missing for all matches of a file. */
+  perFile?: number;
+  total: number;
+}
+
+/** One line with its matches, or a path that matches. */
+export interface SearchHit {
+  file: string;
+  isDirectory: boolean;
+  /** From 1; 0 for a path. */
+  line: number;
+  /** Where the first match begins, in letters from 0. */
+  column: number;
+  /** The whole line; for a path, the file's name. */
+  text: string;
+  matchText: string;
+  matchKind: "content" | "path";
+  ranges: TextRange[];
+  /** Of the first match, in the file. */
+  byteRange?: TextRange;
+  replacement?: string;
+  /** Why no replacement could be made. */
+  replacementError?: string;
+  /** One for each match, where there are several on the line. */
+  replacements?: SearchReplacement[];
+  isBinary?: true;
+}
+
+export interface TextRange {
+  start: number;
+  end: number;
+}
+
+export interface SearchReplacement {
+  range: TextRange;
+  matchText: string;
+  byteRange?: TextRange;
+  replacement?: string;
+  replacementError?: string;
 }

@@ -1,0 +1,35 @@
+import type { FailedOutcome } from "./envelope.ts";
+
+/** The folder in which the agent of a conversation works, where it isn't the workspace's own. Kept on this device. */
+export interface CodeRoot {
+  rootPath: string;
+  tabKey?: string;
+  branch?: string;
+  title?: string;
+}
+
+export interface CodeRootOperations {
+  /** From its next run on the agent works there. */
+  bindSessionCodeRoot(request: BindCodeRootRequest): Promise<CodeRootBound>;
+  listSessionCodeRoots(request: {
+    sessionIds: readonly string[];
+  }): Promise<{ success: boolean; bindings?: Record<string, CodeRoot> }>;
+}
+
+export interface BindCodeRootRequest extends CodeRoot {
+  sessionId: string;
+  /** The last one that the caller knows of; the answer's is higher. */
+  revision?: number;
+}
+
+export type CodeRootBound =
+  | { success: true; rootPath: string; revision: number }
+  | (FailedOutcome & { reason: CodeRootRefusal });
+
+export type CodeRootRefusal =
+  | "invalid_session_id"
+  | "invalid_root_path"
+  | "not_found"
+  | "not_a_directory"
+  | "not_git_worktree"
+  | "session_busy";

@@ -1,0 +1,146 @@
+import type { FailedOutcome, Outcome } from "./envelope.ts";
+
+/**
+ * Git for the folders that people open. Looking at a repository runs nothing that it brings along and writes nothing
+ * into it. Paths of files are relative to the folder that the caller names, with slashes.
+ */
+export interface GitOperations {
+  /** Also true for a folder within a repository. */
+  isGitRepo(folder: string): Promise<{ success: boolean; isRepo: boolean }>;
+  fullStatus(root: string): Promise<Outcome<FullStatus>>;
+  getStatus(root: string): Promise<Outcome<{ entries: StatusEntries }>>;
+  getBranchMeta(root: string): Promise<Outcome<{ meta: BranchMeta }>>;
+  /** Takes "--cached", "--name-only", "--numstat" and "HEAD", then "--" and paths. `isCut` above 2 MB. */
+  rawDiff(root: string, args: readonly string[]): Promise<Outcome<{ diff: string; isCut?: true }>>;
+  getFileAtHead(root: string, path: string): Promise<FileAtRevision>;
+  getFileAtStaged(root: string, path: string): Promise<FileAtRevision>;
+  getFileAtCommit(root: string, request: FileAtCommitRequest): Promise<FileAtRevision>;
+  /** The last used ones first. */
+  listBranches(root: string): Promise<Outcome<{ localBranches: GitBranch[] }>>;
+  listWorktrees(root: string): Promise<Outcome<{ worktrees: GitWorktree[] }>>;
+  /** 100 at a time, the newest first. */
+  listCommits(
+    root: string,
+    options?: { skip?: number; path?: string },
+  ): Promise<Outcome<{ commits: GitCommit[] }>>;
+
+  /** Folders stand for all that changed below them. */
+  stage(root: string, paths: readonly string[]): Promise<GitActionOutcome<PathsTaken>>;
+  unstage(root: string, paths: readonly string[]): Promise<GitActionOutcome<PathsTaken>>;
+  /** Back to what is staged. What stood there lies in the system's trash. */
+  discard(root: string, paths: readonly string[]): Promise<GitActionOutcome<PathsTaken>>;
+  /** "WORKING_TREE_DIRTY" where files have changed, unless `allowDirty`: git then refuses by itself what would get lost. */
+  checkoutBranch(root: string, request: CheckoutBranchRequest): Promise<GitActionOutcome>;
+  stash(
+    root: string,
+    action: "save",
+    options: { message: string; includeUntracked?: boolean },
+  ): Promise<GitActionOutcome>;
+  createWorktree(root: string, request: CreateWorktreeRequest): Promise<GitActionOutcome>;
+  /** Never one with changes in it. */
+  removeWorktree(root: string, path: string): Promise<GitActionOutcome>;
+}
+
+export type FullStatus =
+  | { isRepo: false }
+  | {
+      isRepo: true;
+      status: { entries: StatusEntries };
+      branch: string | null;
+      branchMeta: BranchMeta;
+      /** Since the last commit. */
+      diffStat: { total: { changed: number; added: number; deleted: number } };
+      /** Only the first 10,000 changed files are listed. */
+      isCut?: true;
+    };
+
+/** By the file's path: the letters of git's short status for index and folder. */
+export type StatusEntries = Record<string, { x: string; y: string }>;
+
+export interface BranchMeta {
+  /** Null without one: a single commit is checked out. */
+  branch: string | null;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  /** Null before the first commit. */
+  head: string | null;
+  isDetached: boolean;
+  /** What waits for the person to end it. */
+  state: "none" | "merge" | "rebase" | "cherry-pick" | "revert" | "bisect";
+}
+
+export type FileAtRevision =
+  | { success: true; content: string; /** There is no such file in that state. */ isMissing?: true }
+  | (FailedOutcome & { reason?: "too_large" });
+
+export interface FileAtCommitRequest {
+  filePath: string;
+  commitHash: string;
+  /** The state before that commit. */
+  parent?: boolean;
+}
+
+export interface GitBranch {
+  name: string;
+  isCurrent: boolean;
+  upstream: string | null;
+  /** Where it is checked out. */
+  worktreePath?: string;
+}
+
+export interface GitWorktree {
+  path: string;
+  branch: string | null;
+  head: string | null;
+  isMain: boolean;
+  isCurrent: boolean;
+  isLocked: boolean;
+  /** Its folder isn't there any more. */
+  isGone: boolean;
+}
+
+export interface GitCommit {
+  hash: string;
+  shortHash: string;
+  subject: string;
+  authorName: string;
+  /** ISO 8601. */
+  authoredAt: string;
+  refs: { name: string }[];
+  parents: string[];
+}
+
+export interface PathsTaken {
+  skippedCount: number;
+  skippedPaths: string[];
+}
+
+export interface CheckoutBranchRequest {
+  branch: string;
+  create?: boolean;
+  /** Of a new branch; the current commit when it is missing. */
+  startPoint?: string;
+  allowDirty?: boolean;
+}
+
+export interface CreateWorktreeRequest {
+  path: string;
+  branch?: string;
+  createBranch?: boolean;
+  baseBranch?: string;
+}
+
+/**
+ * Actions run programs that a repository names. Where nobody has answered about these yet, the bridge's script asks the
+ * person and tries again; pages hear only how it ended.
+ */
+export type GitActionOutcome<Data extends object = object> =
+  | ({ success: true } & Data)
+  | (FailedOutcome & { unknownPrograms?: RepositoryProgram[] });
+
+export interface RepositoryProgram {
+  /** The hook's name, or the setting's. */
+  what: string;
+  command: string;
+}
