@@ -252,6 +252,18 @@ describe("runs", () => {
   });
 });
 
+it("no list shows a conversation whose first message never came", async () => {
+  const { person, session } = await startChat();
+  const listed = async () =>
+    (await as<SessionList>(person, "GET", CHAT.ALL_SESSIONS)).data!.sessions.map(({ id }) => id);
+  expect(await listed()).toEqual([session.id]);
+  backend.skip(11 * MINUTE);
+  expect(await listed()).toEqual([]);
+  const { id, ...late } = message("Late");
+  await as(person, "PUT", CHAT.PUT_MESSAGE(session.id, id), { id, ...late });
+  expect(await listed()).toEqual([session.id]);
+});
+
 it("a run ends for everybody only when its device has really gone silent, and goes on when it wakes up", async () => {
   const { person, session } = await startChat();
   const report = (revision: number, status: RunState["status"], state_changed_at: string) => {

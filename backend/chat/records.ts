@@ -1,6 +1,7 @@
 import type { AgentMode } from "#protocol/agent/operations.ts";
 import type { ChatSession, RunState, SessionReadState } from "#protocol/api/chat.ts";
 import type { Backend } from "../core/backend.ts";
+import { isoTime, MINUTE } from "../core/time.ts";
 import { failure } from "../core/failure.ts";
 
 export interface SessionRow {
@@ -51,8 +52,18 @@ interface ListQuery {
   limit: number;
 }
 
+/**
+ * A session is made for its first message. Where that never came, as after a reload at the wrong moment, nobody finds
+ * anything in it; the next try with the same draft gets it again.
+ */
+const FIRST_MESSAGE_WITHIN = 10 * MINUTE;
+
 /** The user's own sessions, those with the newest message first. */
-export function listSessions({ db }: Pick<Backend, "db">, userId: string, query: ListQuery): ChatSession[] {
+export function listSessions(
+  { db, now }: Pick<Backend, "db" | "now">,
+  userId: string,
+  query: ListQuery,
+): ChatSession[] {
   const { organizationId = null, spaceId = null, status = null, before = null } = query;
   return db.all<SessionRow>`
     WITH own AS (
@@ -63,6 +74,7 @@ export function listSessions({ db }: Pick<Backend, "db">, userId: string, query:
         AND (${organizationId} IS NULL OR organization_id = ${organizationId})
         AND (${spaceId} IS NULL OR workspace_id = ${spaceId})
         AND (${status} IS NULL OR status = ${status})
+        AND (message_count > 0 OR run_state IS NOT NULL OR created_at > ${isoTime(now() - FIRST_MESSAGE_WITHIN)})
     )
     SELECT chat_sessions.* FROM own JOIN chat_sessions USING (id)
     WHERE (${before} IS NULL OR (active_at, id) < (SELECT coalesce(last_message_at, created_at), id

@@ -473,6 +473,18 @@ describe("after a crash", () => {
   });
 });
 
+it("a clock that was ahead for a moment leaves no later answer in the future", async () => {
+  const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
+  const minutes = 10;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + minutes * 60_000 });
+  await page.ask.startRun(test.request("First"));
+  await page.ended().finally(() => vi.useRealTimers());
+  await page.ask.startRun(test.request("Second"));
+  await page.ended(2);
+  const [block] = (await test.storedMessages()).at(-1)!.content_blocks_json!;
+  expect(block!.arrival_seq! / 1000).toBeLessThanOrEqual(Date.now());
+});
+
 it("a crash before the first word leaves a message with an explanation", async () => {
   const page = await open([["hang"]]);
   await page.ask.startRun(test.request("First"));

@@ -1,10 +1,11 @@
-let last = 0;
+/** Microseconds since 1970, or one more than the last: each number is above all former ones. */
+export function createNumbers(): () => number {
+  let last = 0;
+  return () => (last = Math.max(last + 1, Date.now() * 1000));
+}
 
 /**
- * A number above all former ones, also those of an earlier start of the host: microseconds since 1970, or one more
- * than the last. Windows order blocks by it, and drop what isn't newer than what they know.
+ * Above all former ones, also those of an earlier start of the host. Windows drop what isn't newer than what they know.
+ * No time: a clock that was ahead for a moment leaves its mark for good.
  */
-export function nextNumber(): number {
-  last = Math.max(last + 1, Date.now() * 1000);
-  return last;
-}
+export const nextNumber = createNumbers();

@@ -162,10 +162,14 @@ const endOf = (sessions: readonly ChatSession[]): ChatSession | undefined => ses
 
 const isShown = ({ id }: ChatSession) => !isArchiving(id);
 
-/** What no list of one's own active sessions has, and yet is open: an archived session, or somebody else's. */
-function isOnScreen({ id, status }: ChatSession): boolean {
+/**
+ * What no list of one's own active sessions has, and yet is open: an archived session, somebody else's, or one whose
+ * first message didn't go.
+ */
+function isOnScreen({ id, status, message_count }: ChatSession): boolean {
   const isShared = useSharedSessionAccessStore.getState().bySessionId[id]?.role === "grantee";
-  return (status === "archived" || isShared) && useChatStore.getState().currentSessionId === id;
+  const isUnlisted = status === "archived" || isShared || message_count === 0;
+  return isUnlisted && useChatStore.getState().currentSessionId === id;
 }
 
 const isForeground = (spaceId: string) => useSpaceStore.getState().selectedSpace?.id === spaceId;
