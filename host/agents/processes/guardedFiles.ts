@@ -17,8 +17,8 @@ export interface GuardedFiles {
 /** A disk that answers slowly must not hold up every command. */
 const PATIENCE_MS = 5_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
-/** Packages bring certificates that everybody has. */
-const PASSED_OVER = ["node_modules", "site-packages", "objects", "refs", "logs"];
+/** Packages bring certificates that everybody has, and a history is long. */
+const PASSED_OVER = ["node_modules", "site-packages", "**/.git/**/{objects,refs,logs}"];
 
 export async function findGuardedFiles(folders: readonly string[]): Promise<GuardedFiles> {
   if (folders.length === 0) return { secrets: [], histories: [] };
@@ -47,15 +47,11 @@ export async function findGuardedFiles(folders: readonly string[]): Promise<Guar
 async function keysInRepository(folder: string, secrets: readonly string[]): Promise<string[]> {
   const keys = secrets.filter((path) => isInside(folder, path) && KEY.test(path));
   if (keys.length === 0) return [];
-  const args = [
-    "-c",
-    "core.fsmonitor=false",
-    "ls-files",
-    "-z",
-    "--",
-    ...keys.map((path) => relative(folder, path)),
-  ];
-  const options = { cwd: folder, timeout: PATIENCE_MS, env: { ...process.env, GIT_LITERAL_PATHSPECS: "1" } };
+  const names = keys.map((path) => relative(folder, path));
+  // nothing that the repository names may be started
+  const args = ["-c", "core.fsmonitor=false", "--literal-pathspecs", "ls-files", "-z", "--", ...names];
+  const { PATH, HOME } = process.env;
+  const options = { cwd: folder, timeout: PATIENCE_MS, env: { PATH, HOME } };
   return new Promise((resolve) => {
     execFile("git", args, options, (_error, output) =>
       resolve(output.split("\0").flatMap((name) => (name ? [join(folder, name)] : []))),

@@ -161,10 +161,11 @@ describe.skipIf((await findBox()) === null)("a command in the box", () => {
       "deep/own.key": key,
       "tests/any.key": key,
       "public.pem": "CERTIFICATE",
+      "logs/.env": "secret",
     };
     for (const [path, content] of Object.entries(files)) test.write(path, `${path} ${content}\n`);
     execFileSync("git", ["add", "tests"], { cwd: test.folder });
-    test.write("read.sh", "cat .env */*.key *.pem");
+    test.write("read.sh", "cat .env logs/.env */*.key *.pem");
     const found = await run("bash read.sh");
     expect(found.stdout).toBe(`tests/any.key ${key}\npublic.pem CERTIFICATE`);
     expect(found.note).toContain(join(test.folder, ".env"));
