@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
-import { tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
+import { onScopeMoved, tabScope, useSpaceContextTabsStore } from "./useSpaceContextTabsStore.ts";
 
 const SCOPE = "conversation:s1";
 const tabs = () => useSpaceContextTabsStore.getState();
@@ -100,7 +100,11 @@ test("the tabs of a new task follow it into its conversation", () => {
   tabs().openResourceTab(draft, { type: "file", id: "b", title: "from the draft" });
   tabs().openResourceTab(SCOPE, { type: "file", id: "b", title: "its own" });
 
+  const moved = vi.fn();
+  const end = onScopeMoved(moved);
   expect(tabs().rehomeScopeTabs(draft, SCOPE)).toBe(true);
+  end();
+  expect(moved.mock.calls).toEqual([[draft, SCOPE]]);
   expect(order()).toEqual(["file:b", "file:a"]);
   expect(item("file:b")?.title).toBe("its own");
   expect(tabs().getActiveKey(SCOPE)).toBe("file:b");
@@ -118,11 +122,11 @@ test("tabs that show side by side stand together, close into each other and end 
   tabs().resizeSplit(SCOPE, "file:a", [1], [3, 1]);
   const column = {
     direction: "vertical",
-    children: [{ tabKey: "file:c" }, { tabKey: "file:d" }],
+    children: [{ key: "file:c" }, { key: "file:d" }],
     sizes: [0.75, 0.25],
   };
   expect(splits()).toEqual([
-    { direction: "horizontal", children: [{ tabKey: "file:a" }, column], sizes: [0.5, 0.5] },
+    { direction: "horizontal", children: [{ key: "file:a" }, column], sizes: [0.5, 0.5] },
   ]);
 
   tabs().setActiveKey(SCOPE, "file:d");
@@ -202,11 +206,7 @@ test.each([
     { items: { "file:a": { title: 4 }, broken: {}, "file:b": null } },
     ["file:a", "file:b"],
   ],
-  [
-    "a split of lost tabs",
-    { order: ["file:a"], splits: [{ children: [{ tabKey: "file:x" }] }, 3] },
-    ["file:a"],
-  ],
+  ["a split of lost tabs", { order: ["file:a"], splits: [{ children: [{ key: "file:x" }] }, 3] }, ["file:a"]],
   ["half a record", undefined, []],
 ])("%s in the storage still gives what can be read", (_, stored, expected) => {
   signIn(null);

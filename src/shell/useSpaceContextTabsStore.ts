@@ -1,10 +1,12 @@
 import { create } from "zustand";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { type ById, without as withoutKey } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { contextRegistry } from "./contextRegistry.ts";
 import { draftScopeKey } from "./conversationScopes.ts";
+import { resize, type SplitSide } from "./splits.ts";
 import { type ActiveKeyWriter, arbitrateActiveKeyChange, type NavigationIntent } from "./tabs/arbitration.ts";
 import { dropScopes, keepScope, readScopes, watchScopes } from "./tabs/keptTabs.ts";
 import {
@@ -23,20 +25,11 @@ import {
   withRenamedTab,
   withTab,
 } from "./tabs/scope.ts";
-import { resize, type SplitSide } from "./tabs/splits.ts";
 import { readTabItem } from "./tabs/tabItem.ts";
 import { buildTabKey, isTabKey } from "./tabs/tabKeys.ts";
 import { traceWorkspaceEvent } from "./trace.ts";
 
-export { splitOf, type TabScope } from "./tabs/scope.ts";
-export {
-  isSplitGroup,
-  MAX_SPLIT_TABS,
-  resize,
-  type SplitNode,
-  type SplitSide,
-  splitTabKeys,
-} from "./tabs/splits.ts";
+export { MAX_SPLIT_TABS, splitOf, type TabScope } from "./tabs/scope.ts";
 
 export interface OpenTab {
   type: string;
@@ -276,8 +269,11 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
     },
 
     rehomeScopeTabs(from, to) {
+      if (!from || !to || from === to) return false;
+      // what belongs to the scope moves, too, if its tabs have been closed or not
+      for (const listener of scopeMovedListeners) listener(from, to);
       const source = tabScope(from);
-      if (!from || !to || from === to || isEmpty(source)) return false;
+      if (isEmpty(source)) return false;
       change(to, (target) => joined(target, source));
       get().clearSpaceTabs(from);
       return true;
@@ -290,6 +286,16 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
     },
   };
 });
+
+type ScopeMovedListener = (fromScopeKey: string, toScopeKey: string) => void;
+
+const scopeMovedListeners = new Set<ScopeMovedListener>();
+
+/** For what is filed by the scope of its tab: a new task has become a conversation. Called before its tabs move. */
+export function onScopeMoved(listener: ScopeMovedListener): Unsubscribe {
+  scopeMovedListeners.add(listener);
+  return () => scopeMovedListeners.delete(listener);
+}
 
 /** Never nothing, and the same object as long as nothing in it changes. */
 export const tabScope = (scopeKey: string): TabScope =>

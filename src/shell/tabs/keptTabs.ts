@@ -2,8 +2,8 @@ import { isRecord, strings } from "#src/bridge/values.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { mapValues } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isEmpty, repaired, type TabScope } from "./scope.ts";
-import { readSplits } from "./splits.ts";
+import { isEmpty, MAX_SPLIT_TABS, repaired, type TabScope } from "./scope.ts";
+import { readSplits } from "../splits.ts";
 import { readTabItem, withoutTransientMeta } from "./tabItem.ts";
 import { isTabKey } from "./tabKeys.ts";
 
@@ -69,7 +69,7 @@ function readScope(record: string | null): TabScope {
     order: keys,
     items: Object.fromEntries(keys.map((key) => [key, readTabItem(key, stored[key])!])),
     closedKeys: strings(closedKeys),
-    splits: readSplits(splits),
+    splits: readSplits(splits, MAX_SPLIT_TABS),
   };
   return repaired(scope, null);
 }

@@ -1,14 +1,6 @@
 import type { ContextTabItem } from "../contextRegistry.ts";
 import { isSameOrder } from "./closeGuard.ts";
-import {
-  insertBeside,
-  keepTabs,
-  MAX_SPLIT_TABS,
-  renameTab,
-  type SplitNode,
-  type SplitSide,
-  splitTabKeys,
-} from "./splits.ts";
+import { insertBeside, keepParts, renamePart, splitKeys, type SplitNode, type SplitSide } from "../splits.ts";
 
 /** The tabs of one tab strip, and what happens to them. Whatever changes nothing answers the same scope. */
 export interface TabScope {
@@ -76,8 +68,8 @@ export function withoutTabs(scope: TabScope, tabKeys: readonly string[], fallbac
 function successor(scope: TabScope, remaining: readonly string[]): string | null {
   const activeKey = scope.activeKey!;
   const split = splitOf(scope, activeKey);
-  const beside = split && splitTabKeys(split).filter((key) => remaining.includes(key));
-  if (beside?.length) return nextTo(splitTabKeys(split!).indexOf(activeKey), beside);
+  const beside = split && splitKeys(split).filter((key) => remaining.includes(key));
+  if (beside?.length) return nextTo(splitKeys(split!).indexOf(activeKey), beside);
   return nextTo(scope.order.indexOf(activeKey), remaining);
 }
 
@@ -86,14 +78,17 @@ const nextTo = (place: number, remaining: readonly string[]) =>
   place < 0 ? null : (remaining[Math.min(place, remaining.length - 1)] ?? null);
 
 export const splitOf = ({ splits }: TabScope, tabKey: string) =>
-  splits.find((split) => splitTabKeys(split).includes(tabKey));
+  splits.find((split) => splitKeys(split).includes(tabKey));
+
+/** More panes than that leave no room to work in any of them. */
+export const MAX_SPLIT_TABS = 3;
 
 /** Shows the tab beside another one. The same scope when there is no room for it. */
 export function withSplitTab(scope: TabScope, besideKey: string, tabKey: string, side: SplitSide): TabScope {
   if (besideKey === tabKey || ![besideKey, tabKey].every((key) => scope.order.includes(key))) return scope;
   const alone = withoutSplitTab(scope, tabKey);
-  const split = splitOf(alone, besideKey) ?? { tabKey: besideKey };
-  if (splitTabKeys(split).length >= MAX_SPLIT_TABS) return scope;
+  const split = splitOf(alone, besideKey) ?? { key: besideKey };
+  if (splitKeys(split).length >= MAX_SPLIT_TABS) return scope;
   const grown = insertBeside(split, besideKey, tabKey, side);
   return changed(scope, { splits: [...alone.splits.filter((other) => other !== split), grown] });
 }
@@ -103,9 +98,9 @@ export const withoutSplitTab = (scope: TabScope, tabKey: string) =>
   changed(scope, { splits: keptSplits(scope.splits, (key) => key !== tabKey) });
 
 function keptSplits(splits: readonly SplitNode[], isKept: (tabKey: string) => boolean): readonly SplitNode[] {
-  const kept = splits.map((split) => keepTabs(split, isKept));
+  const kept = splits.map((split) => keepParts(split, isKept));
   if (kept.every((split, index) => split === splits[index])) return splits;
-  return kept.filter((split) => split !== undefined && splitTabKeys(split).length > 1) as SplitNode[];
+  return kept.filter((split) => split !== undefined && splitKeys(split).length > 1) as SplitNode[];
 }
 
 /** The same tab under another key, as a file that was saved under another name. */
@@ -130,7 +125,7 @@ export function withRenamedTab(
     activeKey: scope.activeKey === oldKey ? newKey : scope.activeKey,
     order: without(scope.order, [newKey]).map((key) => (key === oldKey ? newKey : key)),
     items: renamed ? { ...withoutItems(scope.items, [oldKey]), [newKey]: renamed } : scope.items,
-    splits: rest.splits.map((split) => renameTab(split, oldKey, newKey)),
+    splits: rest.splits.map((split) => renamePart(split, oldKey, newKey)),
   });
 }
 
@@ -163,7 +158,7 @@ export function repaired(scope: TabScope, awaitedKey: string | null): TabScope {
 
 /** The tabs of the split stand where the first of them stands. */
 function together(order: readonly string[], split: SplitNode): string[] {
-  const keys = splitTabKeys(split);
+  const keys = splitKeys(split);
   const first = order.findIndex((key) => keys.includes(key));
   const others = (part: readonly string[]) => part.filter((key) => !keys.includes(key));
   return [...order.slice(0, first), ...keys, ...others(order.slice(first))];

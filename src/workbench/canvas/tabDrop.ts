@@ -1,5 +1,6 @@
-import { MAX_SPLIT_TABS, type SplitSide } from "#src/shell/useSpaceContextTabsStore.ts";
-import type { Box, Pane } from "./paneLayout.ts";
+import type { Box, Pane } from "#src/shell/splitLayout.ts";
+import type { SplitSide } from "#src/shell/splits.ts";
+import { MAX_SPLIT_TABS } from "#src/shell/useSpaceContextTabsStore.ts";
 
 /** What happens when a dragged tab is let go over the canvas. */
 export type TabDrop =
@@ -23,9 +24,9 @@ export function decideTabDrop({ x, y, panes, draggedTabKey }: DropInput): TabDro
     ({ left, top, width, height }) => x >= left && x <= left + width && y >= top && y <= top + height,
   );
   if (!pane) return undefined;
-  if (pane.tabKey === draggedTabKey) return { blocked: "self" };
+  if (pane.key === draggedTabKey) return { blocked: "self" };
   // a tab that shows already only changes its place
-  const isNew = !panes.some(({ tabKey }) => tabKey === draggedTabKey);
+  const isNew = !panes.some(({ key }) => key === draggedTabKey);
   if (isNew && panes.length >= MAX_SPLIT_TABS) return { blocked: "full" };
 
   const [across, down] = [(x - pane.left) / pane.width, (y - pane.top) / pane.height];
@@ -38,7 +39,7 @@ export function decideTabDrop({ x, y, panes, draggedTabKey }: DropInput): TabDro
   const [side, distance] = distances.reduce((least, other) => (other[1] < least[1] ? other : least));
   // with a single pane every place has a nearest side; among several the middle would be a guess
   if (distance > EDGE && panes.length > 1) return { blocked: "move_to_edge" };
-  return { besideTabKey: pane.tabKey, side, box: halfOf(pane, side) };
+  return { besideTabKey: pane.key, side, box: halfOf(pane, side) };
 }
 
 /** The room that the tab takes. */

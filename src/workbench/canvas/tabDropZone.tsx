@@ -1,7 +1,7 @@
 import { type DragEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import type { Pane } from "./paneLayout.ts";
+import type { Pane } from "#src/shell/splitLayout.ts";
 import { decideTabDrop, type TabDrop } from "./tabDrop.ts";
 import { endTabDrag, useTabDragStore } from "./tabDrag.ts";
 

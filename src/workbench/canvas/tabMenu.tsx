@@ -2,10 +2,10 @@ import { Columns2, MessageSquarePlus, RotateCw, Rows2, Undo2, X } from "lucide-r
 import { useTranslation } from "react-i18next";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { useRecentlyClosedTabsStore } from "#src/shell/recentlyClosedTabs.ts";
+import { splitKeys } from "#src/shell/splits.ts";
 import {
   MAX_SPLIT_TABS,
   splitOf,
-  splitTabKeys,
   type TabScope,
   useSpaceContextTabsStore,
 } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -34,13 +34,13 @@ export function useTabMenu(
   const { activeKey, order } = scope;
   const ownSplit = splitOf(scope, tabKey);
   const shown = activeKey === null ? undefined : splitOf(scope, activeKey);
-  const isBesideActive = shown !== undefined && splitTabKeys(shown).includes(tabKey);
-  const hasRoom = !shown || splitTabKeys(shown).length < MAX_SPLIT_TABS;
+  const isBesideActive = shown !== undefined && splitKeys(shown).includes(tabKey);
+  const hasRoom = !shown || splitKeys(shown).length < MAX_SPLIT_TABS;
   const showBeside = (side: "right" | "bottom") => () => {
     const { splitTab, setActiveKey } = tabs();
     if (activeKey && splitTab(scopeKey, activeKey, tabKey, side)) setActiveKey(scopeKey, tabKey);
   };
-  const others = order.filter((key) => key !== tabKey && !(ownSplit && splitTabKeys(ownSplit).includes(key)));
+  const others = order.filter((key) => key !== tabKey && !(ownSplit && splitKeys(ownSplit).includes(key)));
   const splitWith = (key: string): MenuEntry => {
     const other = scope.items[key];
     return (
@@ -106,7 +106,7 @@ export function useTabMenu(
     },
     ownSplit && {
       label: t("tab.menu.closeGroup", "关闭此分屏"),
-      onSelect: close(splitTabKeys(ownSplit)),
+      onSelect: close(splitKeys(ownSplit)),
     },
     {
       label: t("tab.menu.closeOthers", "关闭其他标签"),

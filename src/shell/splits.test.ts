@@ -1,33 +1,33 @@
 import { expect, test } from "vitest";
-import { insertBeside, keepTabs, readSplit, readSplits, type SplitNode, splitTabKeys } from "./splits.ts";
+import { insertBeside, keepParts, readSplit, readSplits, splitKeys, type SplitNode } from "./splits.ts";
 
 const row = (children: SplitNode[], sizes = children.map(() => 1 / children.length)): SplitNode => ({
   direction: "horizontal",
   children,
   sizes,
 });
-const [a, b, c, d] = ["a", "b", "c", "d"].map((tabKey) => ({ tabKey })) as [
+const [a, b, c, d] = ["a", "b", "c", "d"].map((key) => ({ key })) as [
   SplitNode,
   SplitNode,
   SplitNode,
   SplitNode,
 ];
 
-test("a tab joins the row of its neighbour, or makes a column in its place", () => {
+test("a part joins the row of its neighbour, or makes a column in its place", () => {
   expect(insertBeside(row([a, b], [0.7, 0.3]), "b", "c", "right")).toEqual(row([a, b, c]));
   expect(insertBeside(row([a, b], [0.7, 0.3]), "b", "c", "top")).toEqual(
     row([a, { direction: "vertical", children: [c, b], sizes: [0.5, 0.5] }], [0.7, 0.3]),
   );
 });
 
-test("what stood beside a lost tab takes its room", () => {
+test("what stood beside a lost part takes its room", () => {
   const nested = row(
     [a, { direction: "vertical", children: [b, c], sizes: [0.5, 0.5] }, d],
     [0.5, 0.25, 0.25],
   );
-  expect(keepTabs(nested, (key) => key !== "c")).toEqual(row([a, b, d], [0.5, 0.25, 0.25]));
-  expect(keepTabs(nested, (key) => key !== "a")).toMatchObject({ sizes: [0.5, 0.5] });
-  expect(keepTabs(nested, () => true)).toBe(nested);
+  expect(keepParts(nested, (key) => key !== "c")).toEqual(row([a, b, d], [0.5, 0.25, 0.25]));
+  expect(keepParts(nested, (key) => key !== "a")).toMatchObject({ sizes: [0.5, 0.5] });
+  expect(keepParts(nested, () => true)).toBe(nested);
 });
 
 test.each([
@@ -41,18 +41,12 @@ test.each([
 });
 
 test("the panes are counted as people read them", () => {
-  expect(splitTabKeys(row([a, row([b, c]), d]))).toEqual(["a", "b", "c", "d"]);
+  expect(splitKeys(row([a, row([b, c]), d]))).toEqual(["a", "b", "c", "d"]);
 });
 
-test("of damaged splits no tab shows twice, and no more than three stand side by side", () => {
-  const stored = [
-    row([a, a, b]),
-    row([b, c]),
-    { tabKey: "d" },
-    row([c, d, { tabKey: "e" }, { tabKey: "f" }]),
-    7,
-  ];
-  expect(readSplits(stored).map(splitTabKeys)).toEqual([
+test("of damaged splits nothing shows twice, and no more than the most stand side by side", () => {
+  const stored = [row([a, a, b]), row([b, c]), { key: "d" }, row([c, d, { key: "e" }, { key: "f" }]), 7];
+  expect(readSplits(stored, 3).map(splitKeys)).toEqual([
     ["a", "b"],
     ["d", "e", "f"],
   ]);

@@ -1,10 +1,13 @@
 import { isRecord } from "#src/bridge/values.ts";
 
-/** Tabs that show side by side: a tab, or a row or column of such parts with the share of each. */
-export type SplitNode = SplitTab | SplitGroup;
+/**
+ * What shows side by side, as tabs, editors or terminals do: one of them, or a row or column of such parts with the
+ * share of each.
+ */
+export type SplitNode = SplitPart | SplitGroup;
 
-export interface SplitTab {
-  tabKey: string;
+export interface SplitPart {
+  key: string;
 }
 
 export interface SplitGroup {
@@ -16,50 +19,47 @@ export interface SplitGroup {
 
 export type SplitSide = "left" | "right" | "top" | "bottom";
 
-/** More panes than that leave no room to work in any of them. */
-export const MAX_SPLIT_TABS = 3;
-
 export const isSplitGroup = (node: SplitNode): node is SplitGroup => "children" in node;
 
 /** From left to right and from top to bottom. */
-export const splitTabKeys = (node: SplitNode): string[] =>
-  isSplitGroup(node) ? node.children.flatMap(splitTabKeys) : [node.tabKey];
+export const splitKeys = (node: SplitNode): string[] =>
+  isSplitGroup(node) ? node.children.flatMap(splitKeys) : [node.key];
 
-/** Puts the tab beside another one: into its row or column where that has the direction, else into a new one. */
-export function insertBeside(node: SplitNode, besideKey: string, tabKey: string, side: SplitSide): SplitNode {
+/** Puts a part beside another one: into its row or column where that has the direction, else into a new one. */
+export function insertBeside(node: SplitNode, besideKey: string, key: string, side: SplitSide): SplitNode {
   const direction = side === "left" || side === "right" ? "horizontal" : "vertical";
   const isBefore = side === "left" || side === "top";
-  const tab = { tabKey };
+  const part = { key };
   if (!isSplitGroup(node)) {
-    if (node.tabKey !== besideKey) return node;
-    return evenGroup(direction, isBefore ? [tab, node] : [node, tab]);
+    if (node.key !== besideKey) return node;
+    return evenGroup(direction, isBefore ? [part, node] : [node, part]);
   }
-  const place = node.children.findIndex((child) => !isSplitGroup(child) && child.tabKey === besideKey);
+  const place = node.children.findIndex((child) => !isSplitGroup(child) && child.key === besideKey);
   if (place >= 0 && node.direction === direction)
-    return evenGroup(direction, node.children.toSpliced(isBefore ? place : place + 1, 0, tab));
-  return { ...node, children: node.children.map((child) => insertBeside(child, besideKey, tabKey, side)) };
+    return evenGroup(direction, node.children.toSpliced(isBefore ? place : place + 1, 0, part));
+  return { ...node, children: node.children.map((child) => insertBeside(child, besideKey, key, side)) };
 }
 
 const evenGroup = (direction: SplitGroup["direction"], children: SplitNode[]): SplitGroup => ({
   direction,
   children,
-  sizes: children.map(() => 1 / children.length),
+  sizes: evenSizes(children.length),
 });
 
-/** What remains of it; what stood beside a lost tab takes its room. */
-export function keepTabs(node: SplitNode, isKept: (tabKey: string) => boolean): SplitNode | undefined {
-  if (!isSplitGroup(node)) return isKept(node.tabKey) ? node : undefined;
-  const children = node.children.map((child) => keepTabs(child, isKept));
+/** What remains of it; what stood beside a lost part takes its room. */
+export function keepParts(node: SplitNode, isKept: (key: string) => boolean): SplitNode | undefined {
+  if (!isSplitGroup(node)) return isKept(node.key) ? node : undefined;
+  const children = node.children.map((child) => keepParts(child, isKept));
   if (children.every((child, index) => child === node.children[index])) return node;
   const sizes = node.sizes.filter((_, index) => children[index]);
   const kept = children.filter((child) => child !== undefined);
   return kept.length < 2 ? kept[0] : { ...node, children: kept, sizes: shares(sizes, kept.length) };
 }
 
-export function renameTab(node: SplitNode, oldKey: string, newKey: string): SplitNode {
+export function renamePart(node: SplitNode, oldKey: string, newKey: string): SplitNode {
   if (isSplitGroup(node))
-    return { ...node, children: node.children.map((child) => renameTab(child, oldKey, newKey)) };
-  return node.tabKey === oldKey ? { tabKey: newKey } : node;
+    return { ...node, children: node.children.map((child) => renamePart(child, oldKey, newKey)) };
+  return node.key === oldKey ? { key: newKey } : node;
 }
 
 /** Gives the row or column that begins at `path`, the places of the children that lead there, other sizes. */
@@ -71,23 +71,27 @@ export function resize(node: SplitNode, path: readonly number[], sizes: readonly
   return child ? { ...node, children: node.children.with(place, resize(child, rest, sizes)) } : node;
 }
 
-/** The splits of a scope from the storage: no tab stands in them twice, and none has too many. */
-export function readSplits(value: unknown): SplitNode[] {
+/** All parts of each row and column get the same room. */
+export const evenOut = (node: SplitNode): SplitNode =>
+  isSplitGroup(node) ? evenGroup(node.direction, node.children.map(evenOut)) : node;
+
+/** Several splits from the storage: nothing stands in them twice, and none has more than the most parts. */
+export function readSplits(value: unknown, most: number): SplitNode[] {
   const seen = new Set<string>();
   return (Array.isArray(value) ? value : []).flatMap((stored) => {
     const split = readSplit(stored);
-    let room = MAX_SPLIT_TABS;
+    let room = most;
     if (!split || !isSplitGroup(split)) return [];
-    const kept = keepTabs(split, (key) => !seen.has(key) && room-- > 0 && Boolean(seen.add(key)));
+    const kept = keepParts(split, (key) => !seen.has(key) && room-- > 0 && Boolean(seen.add(key)));
     return kept && isSplitGroup(kept) ? kept : [];
   });
 }
 
-/** A split from the storage; nothing of one that can't be shown, whose tabs then stand alone. */
+/** A split from the storage; nothing of one that can't be shown, whose parts then stand alone. */
 export function readSplit(value: unknown): SplitNode | undefined {
   if (!isRecord(value)) return undefined;
-  const { tabKey, direction, children, sizes } = value;
-  if (typeof tabKey === "string") return { tabKey };
+  const { key, direction, children, sizes } = value;
+  if (typeof key === "string") return { key };
   const nodes = Array.isArray(children) ? children.map(readSplit).filter((node) => node !== undefined) : [];
   if (nodes.length < 2) return nodes[0];
   return {
@@ -105,5 +109,7 @@ function shares(sizes: readonly unknown[], count: number): number[] {
   );
   return sizes.length === count && Number.isFinite(total)
     ? sizes.map((size) => Number(size) / total)
-    : Array.from({ length: count }, () => 1 / count);
+    : evenSizes(count);
 }
+
+export const evenSizes = (count: number): number[] => Array.from({ length: count }, () => 1 / count);

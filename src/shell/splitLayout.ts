@@ -1,6 +1,7 @@
-import { isSplitGroup, type SplitNode } from "#src/shell/useSpaceContextTabsStore.ts";
+import type { CSSProperties } from "react";
+import { isSplitGroup, type SplitNode } from "./splits.ts";
 
-/** A part of the canvas, each measure as a share of its width or height. */
+/** A part of the room, each measure as a share of its width or height. */
 export interface Box {
   left: number;
   top: number;
@@ -9,19 +10,19 @@ export interface Box {
 }
 
 export interface Pane extends Box {
-  tabKey: string;
+  key: string;
 }
 
 /** The line between two neighbours of a row or column. */
 export interface Divider extends Box {
-  /** Leads to the row or column, as `resizeSplit` takes it. */
+  /** Leads to the row or column, as `resize` takes it. */
   path: readonly number[];
   /** Of the neighbour before it. */
   index: number;
   direction: "horizontal" | "vertical";
   /** Of all parts of the row or column. */
   sizes: readonly number[];
-  /** How much of the canvas the row or column takes in its direction. */
+  /** How much of all room the row or column takes in its direction. */
   room: number;
 }
 
@@ -37,7 +38,7 @@ const WHOLE: Box = { left: 0, top: 0, width: 1, height: 1 };
  * change their places, so that nothing in them loads anew when a split comes, grows or goes.
  */
 export function layOutPanes(node: SplitNode, box: Box = WHOLE, path: readonly number[] = []): PaneLayout {
-  if (!isSplitGroup(node)) return { panes: [{ ...box, tabKey: node.tabKey }], dividers: [] };
+  if (!isSplitGroup(node)) return { panes: [{ ...box, key: node.key }], dividers: [] };
   const { direction, children, sizes } = node;
   const isRow = direction === "horizontal";
   const room = isRow ? box.width : box.height;
@@ -70,3 +71,10 @@ export function moveDivider({ sizes, index }: Divider, distance: number, roomPx:
   const moved = Math.min(Math.max(before + distance, least), before + after - least);
   return sizes.with(index, moved).with(index + 1, before + after - moved);
 }
+
+/** What is out of sight keeps the whole room, so that its text doesn't wrap anew. */
+export function placeOf({ left = 0, top = 0, width = 1, height = 1 }: Partial<Box>): CSSProperties {
+  return { left: share(left), top: share(top), width: share(width), height: share(height) };
+}
+
+const share = (part: number) => `${part * 100}%`;
