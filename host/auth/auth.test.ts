@@ -101,6 +101,15 @@ test("a window that saves a new profile with its old tokens keeps the new ones",
   expect(await one.load()).toEqual({ accessToken: "a2", refreshToken: "r2", user: user("Ada, renamed") });
 });
 
+test("a window that saves its profile after somebody else has signed in leaves their session alone", async () => {
+  const { one, other } = twoWindows();
+  await one.save("a1", "r1", user("Ada"));
+  const bob = { id: "u2", nickname: "Bob" };
+  await other.save("b1", "s1", bob);
+  expect(await one.save("a1", "r1", user("Ada, renamed"))).toMatchObject({ success: false });
+  expect(await one.load()).toEqual({ accessToken: "b1", refreshToken: "s1", user: bob });
+});
+
 test("a sign-in that could not be saved changes nothing, and can be saved later", async () => {
   const { one } = twoWindows();
   await one.save("a1", "r1", user("Ada"));

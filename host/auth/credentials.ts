@@ -36,7 +36,9 @@ export function createCredentials(file: string) {
       const before = await read();
       held = Promise.resolve(next);
       if (before && before.accessToken !== next?.accessToken) retire(before.accessToken, "replaced");
-      if (!next) for (const token of retired.keys()) retire(token, "signed-out");
+      // a window of the last account may still be saving its user: that must not name the next one's tokens
+      const isEnded = !next || (before?.user && next.user && before.user.id !== next.user.id);
+      if (isEnded) for (const token of retired.keys()) retire(token, "signed-out");
     },
 
     /** What the next start finds. Whether the session is remembered holds until it ends, or a new one says. */
