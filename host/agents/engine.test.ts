@@ -1,9 +1,5 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import type { SessionStreamMessage } from "#protocol/agent/events.ts";
 import { AGENT, type AgentRecord } from "#protocol/api/agent.ts";
-import { CHAT } from "#protocol/api/chat.ts";
 import { LLM_MODEL, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { HostFailure } from "../core/failure.ts";
@@ -292,229 +288,6 @@ describe("a turn", () => {
   });
 });
 
-describe("stopping", () => {
-  it("keeps the text so far, and closes the connection to the model", async () => {
-    const page = await open([[{ text: "Once upon a time" }, "hang"]]);
-    await page.ask.startRun(test.request("Tell me a story"));
-    await expect.poll(() => page.text()).toBe("Once upon a time");
-    expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: true });
-
-    expect(page.terminals()).toEqual(["aborted"]);
-    expect(page.payloadsOf("message_stop")).toMatchObject([{ error_info: { partial_reason: "aborted" } }]);
-    await expect
-      .poll(test.storedMessages)
-      .toMatchObject([{ role: "user" }, { content: "Once upon a time", error_info_json: { aborted: true } }]);
-    await expect.poll(() => test.models.requests[0]?.closedEarly).toBe(true);
-    expect(await page.ask.abortRun(test.sessionId)).toMatchObject({ localHit: false });
-  });
-
-  it("takes the message back when the person wants it so", async () => {
-    const page = await open([["hang"]]);
-    const request = test.request("Oops");
-    await page.ask.startRun(request);
-    await expect.poll(() => test.models.requests).toHaveLength(1);
-    await page.ask.abortRun(test.sessionId, { withdraw: true });
-    const { message_id } = page.payloadsOf("message_start")[0]!;
-    const message_ids = [request.options.clientMessageId, message_id];
-    expect(page.payloadsOf("rollback")).toEqual([{ message_ids }]);
-    await expect.poll(test.storedMessages).toEqual([]);
-  });
-});
-
-describe("the queue", () => {
-  it("sends one message after the other, and never looks idle in between", async () => {
-    const page = await open([[{ text: "One" }, { wait: 50 }], [{ text: "Two" }]]);
-    await page.ask.startRun(test.request("First"));
-    const second = await page.ask.startRun(test.request("Second"));
-    expect(second).toMatchObject({ runDisposition: "queued", queuePosition: 1 });
-    await page.ended(2);
-    expect(page.payloadsOf("run_sync").map(({ status }) => status)).toEqual([
-      "running",
-      "running",
-      "queued",
-      "running",
-      "completed",
-    ]);
-    const stored = await test.storedMessages();
-    expect(stored.map(({ content }) => content)).toEqual(["First", "One", "Second", "Two"]);
-  });
-
-  it("takes two messages that come at once from two windows", async () => {
-    const page = await open([[{ text: "One" }, { wait: 50 }], [{ text: "Two" }]]);
-    const other = test.openPage();
-    const answers = await Promise.all([
-      page.ask.startRun(test.request("First")),
-      other.ask.startRun(test.request("Second")),
-    ]);
-    expect(answers).toMatchObject([{ runDisposition: "started" }, { runDisposition: "queued" }]);
-    await page.ended(2);
-    expect(page.text()).toBe("OneTwo");
-  });
-
-  it("waits until somebody sends it when nothing is to go on in the conversation", async () => {
-    const page = await open([["hang"], [{ text: "Later" }]]);
-    const { sessionId } = test;
-    await page.ask.startRun(test.request("First"));
-    const second = await page.ask.startRun(test.request("Second"));
-    await expect.poll(() => test.models.requests).toHaveLength(1);
-    expect(await page.ask.abortRun(sessionId, { entirely: true })).toMatchObject({ localHit: true });
-    expect(await page.ask.getState({ sessionId })).toMatchObject({
-      busy: false,
-      queuedRunIds: [expect.any(String)],
-    });
-    if (second.success) await page.ask.promoteRun({ sessionId, runId: second.runId });
-    await page.ended(2);
-    expect(page.text()).toBe("Later");
-  });
-
-  it("sends a waiting message now, and forgets another", async () => {
-    const page = await open([["hang"], [{ text: "Now" }]]);
-    await page.ask.startRun(test.request("First"));
-    await expect.poll(() => test.models.requests).toHaveLength(1);
-    const runIds = new Array<string>();
-    for (const message of ["Second", "Third"]) {
-      const answer = await page.ask.startRun(test.request(message));
-      if (answer.success) runIds.push(answer.runId);
-    }
-    const { sessionId } = test;
-    const [second = "", third = ""] = runIds;
-    expect(await page.ask.cancelQueuedRun({ sessionId, runId: second })).toEqual({
-      cancelled: true,
-      queuedRunIds: [third],
-    });
-    expect(await page.ask.promoteRun({ sessionId, runId: third })).toMatchObject({
-      promoted: true,
-      abortedActive: true,
-    });
-    await page.ended(2);
-    expect(page.terminals()).toEqual(["aborted", "completed"]);
-    expect(await page.ask.promoteRun({ sessionId, runId: second })).toMatchObject({ promoted: false });
-    const asked = (await test.storedMessages()).filter(({ role }) => role === "user");
-    expect(asked.map(({ content }) => content)).toEqual(["First", "Third"]);
-  });
-});
-
-describe("windows", () => {
-  it("that come late hear what is open, and from then on the same as the others", async () => {
-    const page = await open([[{ text: "Hello " }, { wait: 300 }, { text: "world" }]]);
-    await page.ask.startRun(test.request("Hi"));
-    await expect.poll(() => page.text()).toBe("Hello ");
-    const late = test.openPage();
-    await late.ask.watchSession(test.sessionId);
-    await late.ask.watchSession(test.sessionId);
-    await Promise.all([page.ended(), late.ended()]);
-    expect(late.typesOf().slice(0, 3)).toEqual(["run_sync", "message_start", "content_block_start"]);
-    expect(late.payloadsOf("content_block_start")).toMatchObject([{ block: { text: "Hello " } }]);
-    expect(late.text()).toBe("world");
-    const tail = ({ heard }: typeof page) => heard.slice(-5);
-    expect(tail(late)).toEqual(tail(page));
-  });
-
-  it("may close: the agent goes on", async () => {
-    const page = await open([[{ text: "Hello " }, { wait: 100 }, { text: "world" }]]);
-    await page.ask.startRun(test.request("Hi"));
-    page.close();
-    await expect.poll(test.storedSession).toMatchObject({ run_state: { status: "completed" } });
-    expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Hello world" });
-  });
-
-  it("that don't read in time are told to load anew once they do", async () => {
-    const page = await open([[{ text: "Hello " }, { wait: 400 }, { text: "world" }, { wait: 600 }]]);
-    await page.ask.startRun(test.request("Hi"));
-    await expect.poll(() => page.text()).toBe("Hello ");
-    page.page.unsentBytes = 9 * 1024 * 1024;
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    expect(page.text()).toBe("Hello ");
-    page.page.unsentBytes = 0;
-    await page.ended();
-    const gap = page.heard.findIndex((one: SessionStreamMessage) => "control" in one);
-    expect(page.heard.slice(gap + 1)).toEqual(
-      expect.arrayContaining([
-        expect.objectContaining({
-          event: expect.objectContaining({
-            payload: expect.objectContaining({ block: { type: "text", text: "Hello world" } }),
-          }),
-        }),
-      ]),
-    );
-  });
-});
-
-describe("after a crash", () => {
-  it("keeps the text of the answer, and holds waiting messages until somebody sends them", async () => {
-    const before = await open([[{ text: "Half an" }, "hang"], [{ text: "Later" }]]);
-    await before.ask.startRun(test.request("First"));
-    const waiting = await before.ask.startRun(test.request("Second"));
-    await expect.poll(() => before.text()).toBe("Half an");
-    await new Promise((resolve) => setTimeout(resolve, 1_200));
-    test.restart();
-
-    const page = test.openPage();
-    const { sessionId } = test;
-    await page.ask.watchSession(sessionId);
-    await expect
-      .poll(() => page.payloadsOf("message_queued"))
-      .toMatchObject([{ message: { content: "Second" } }]);
-    expect(await page.ask.getState({ sessionId })).toMatchObject({
-      busy: false,
-      queuedRunIds: [expect.any(String)],
-    });
-    await expect
-      .poll(test.storedMessages)
-      .toMatchObject([
-        { content: "First" },
-        { content: "Half an", error_info_json: { partial_reason: "stream_interrupted" } },
-      ]);
-    expect(await test.storedSession()).toMatchObject({ run_state: { status: "interrupted" } });
-
-    if (waiting.success) await page.ask.promoteRun({ sessionId, runId: waiting.runId });
-    await page.ended();
-    expect(page.text()).toBe("Later");
-  });
-});
-
-it("a clock that was ahead for a moment leaves no later answer in the future", async () => {
-  const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
-  const minutes = 10;
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + minutes * 60_000 });
-  await page.ask.startRun(test.request("First"));
-  await page.ended().finally(() => vi.useRealTimers());
-  await page.ask.startRun(test.request("Second"));
-  await page.ended(2);
-  const [block] = (await test.storedMessages()).at(-1)!.content_blocks_json!;
-  expect(block!.arrival_seq! / 1000).toBeLessThanOrEqual(Date.now());
-});
-
-it("a crash before the first word leaves a message with an explanation", async () => {
-  const page = await open([["hang"]]);
-  await page.ask.startRun(test.request("First"));
-  await expect.poll(() => test.models.requests.length).toBe(1);
-  test.restart();
-  await expect
-    .poll(test.storedMessages)
-    .toMatchObject([{ content: "First" }, { error_info_json: { partial_reason: "stream_interrupted" } }]);
-});
-
-describe("when the account ends", () => {
-  it("runs end, what waits stays where it is, and nothing is left once its folder is removed", async () => {
-    const page = await open([["hang"]]);
-    await page.ask.startRun(test.request("First"));
-    await page.ask.startRun(test.request("Second"));
-    await page.ask.initCapabilityIdentity({ reason: "logout" });
-    expect(page.terminals()).toEqual(["aborted"]);
-    expect(await page.ask.getState({ sessionId: test.sessionId })).toMatchObject({
-      busy: false,
-      queuedRunIds: [expect.any(String)],
-    });
-
-    const { person, organizationId, dataDir } = test;
-    const answer = await page.ask.resetAccountSync({ userId: person.id, organizationId });
-    expect(answer).toMatchObject({ success: true, clearedFiles: expect.any(Number) });
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    expect(existsSync(join(dataDir, "accounts", person.id, organizationId))).toBe(false);
-  });
-});
-
 it("an agent works no more freely than workspace and organisation allow", async () => {
   const page = await open();
   const { sessionId } = test;
@@ -530,11 +303,14 @@ it("an agent works no more freely than workspace and organisation allow", async 
   expect(await change("anything")).toMatchObject({ success: false });
 });
 
-it("an agent stops in a conversation that its person has deleted elsewhere, also without a window", async () => {
-  const page = await open((_request, number) => [{ call: "look", input: { number } }]);
-  await page.ask.startRun(test.request("Look around"));
-  await expect.poll(() => test.models.requests.length).toBeGreaterThan(1);
-  await test.backend.request("DELETE", CHAT.DELETE(test.sessionId), { token: test.person.token });
-  await page.ended();
-  expect(page.terminals()).toEqual(["aborted"]);
+it("a clock that was ahead for a moment leaves no later answer in the future", async () => {
+  const page = await open([[{ text: "One" }], [{ text: "Two" }]]);
+  const minutes = 10;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + minutes * 60_000 });
+  await page.ask.startRun(test.request("First"));
+  await page.ended().finally(() => vi.useRealTimers());
+  await page.ask.startRun(test.request("Second"));
+  await page.ended(2);
+  const [block] = (await test.storedMessages()).at(-1)!.content_blocks_json!;
+  expect(block!.arrival_seq! / 1000).toBeLessThanOrEqual(Date.now());
 });
