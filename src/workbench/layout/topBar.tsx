@@ -7,6 +7,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { isOnMac } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
+import { RecentTasks } from "./recentTasks.tsx";
 import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
 /** Across the whole window. Its first button stands in the middle of the rail below it. */
@@ -18,6 +19,7 @@ export function TopBar() {
       <div className="ml-[22px] flex gap-1">
         <StepButton step={-1} />
         <StepButton step={1} />
+        <RecentTasks />
       </div>
       <div className="ml-auto flex min-w-0 items-center gap-1">
         <ConnectionStatusIndicator />

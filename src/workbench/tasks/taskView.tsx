@@ -4,6 +4,7 @@ import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { LayoutConstraints } from "#src/shell/constants.ts";
+import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -86,22 +87,23 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   useTaskKeys(spaceId, scopeKey, mode, isInSight);
   const scope = useTabScope(scopeKey);
   const hasSplit = scope.activeKey !== null && splitOf(scope, scope.activeKey) !== undefined;
+  const isPanel = chatPositionOf(scopeKey) === "right";
   const isCanvasInSight = isInSight && mode !== "chat-focus";
   const modeSwitch = <ViewModeSwitch scopeKey={scopeKey} mode={mode} />;
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
         {mode !== "app-focus" && (
-          <section className={cx(SHEET, "flex-1")}>
+          <Conversation isPanel={isPanel && mode === "split"}>
             <ChatPanel
               spaceId={spaceId}
               organizationId={organization_id}
               headerActions={mode === "chat-focus" && modeSwitch}
             />
-          </section>
+          </Conversation>
         )}
       </Activity>
-      <Canvas isInSight={isCanvasInSight} isAlone={mode === "app-focus"} hasSplit={hasSplit}>
+      <Canvas isInSight={isCanvasInSight} isWide={isPanel || mode === "app-focus"} hasSplit={hasSplit}>
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
           {isCanvasInSight && modeSwitch}
         </CanvasSheet>
@@ -111,9 +113,42 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
   );
 }
 
+/** As a panel it stands to the right of the files, as wide as the person likes it. */
+function Conversation({ isPanel, children }: { isPanel: boolean; children: ReactNode }) {
+  const { t } = useTranslation("sidebar");
+  const { chatSidePanelWidth, setChatSidePanelWidth } = useUIStore();
+  const [dragged, setDragged] = useState<number | null>(null);
+  const width = dragged ?? chatSidePanelWidth;
+  const { canvasSidePanel, chatSidePanel } = LayoutConstraints;
+  const rest = `100% - ${canvasSidePanel.minWidth}px`;
+  return (
+    <section
+      style={
+        isPanel
+          ? { width: `max(min(${width}px, ${rest}), min(${chatSidePanel.minWidth}px, 50%))` }
+          : undefined
+      }
+      className={cx(SHEET, isPanel ? "relative order-last shrink-0 rounded-none!" : "flex-1")}
+    >
+      {children}
+      {isPanel && (
+        <ResizeHandle
+          {...chatSidePanel}
+          aria-label={t("chatWidth", "对话宽度")}
+          edge="left"
+          width={width}
+          onDrag={setDragged}
+          onCommit={setChatSidePanelWidth}
+        />
+      )}
+    </section>
+  );
+}
+
 interface CanvasProps {
   isInSight: boolean;
-  isAlone: boolean;
+  /** It takes all the room that the conversation leaves. */
+  isWide: boolean;
   /** Two panes need more room than one. */
   hasSplit: boolean;
   children: ReactNode;
@@ -123,7 +158,7 @@ interface CanvasProps {
 const WIDEST_CONVERSATION_PX = 760;
 
 /** As wide as the person likes it, as long as the conversation keeps its room. */
-function Canvas({ isInSight, isAlone, hasSplit, children }: CanvasProps) {
+function Canvas({ isInSight, isWide, hasSplit, children }: CanvasProps) {
   const { t } = useTranslation("sidebar");
   const { canvasSidePanelWidth, setCanvasSidePanelWidth } = useUIStore();
   const [dragged, setDragged] = useState<number | null>(null);
@@ -137,17 +172,18 @@ function Canvas({ isInSight, isAlone, hasSplit, children }: CanvasProps) {
   return (
     <section
       // in a narrow window both have half of it
-      style={isAlone ? undefined : { width: `max(min(${wanted}, ${rest}), min(${minWidth}px, 50%))` }}
+      style={isWide ? undefined : { width: `max(min(${wanted}, ${rest}), min(${minWidth}px, 50%))` }}
       inert={!isInSight}
       className={cx(
         SHEET,
         // out of sight it keeps its size, so that nothing in it is laid out anew
         isInSight ? "relative" : "invisible absolute inset-y-0 right-0",
-        isAlone ? "flex-1" : "shrink-0",
+        // the window's corner, whichever part stands there
+        isWide ? "flex-1 rounded-tl-sheet" : "shrink-0",
       )}
     >
       {children}
-      {isInSight && !isAlone && (
+      {isInSight && !isWide && (
         <ResizeHandle
           aria-label={t("canvasWidth", "文件区宽度")}
           edge="left"

@@ -10,7 +10,7 @@ import {
   reopenTab,
   stepThroughTabs,
 } from "../canvas/tabCommands.ts";
-import { chooseViewMode, useRoomStore } from "./viewMode.ts";
+import { toggleSide } from "./viewMode.ts";
 
 /** The keys for what is open beside a conversation, as people know them from browsers and editors. */
 export function useTaskKeys(
@@ -47,10 +47,7 @@ export function useTaskKeys(
         id: "tabs.toggle",
         keys: "Mod+J",
         label: () => (isInSight ? t("sidebar:viewMode.chat") : t("sidebar:viewMode.both")),
-        run: () =>
-          isInSight
-            ? chooseViewMode(tabScopeKey, "chat-focus")
-            : chooseViewMode(tabScopeKey, useRoomStore.getState().isNarrow ? "app-focus" : "split"),
+        run: () => toggleSide(tabScopeKey, mode),
       },
       {
         id: "tabs.close",

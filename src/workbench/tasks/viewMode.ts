@@ -1,11 +1,13 @@
 import { useEffect } from "react";
 import { create } from "zustand";
+import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import {
   chosenViewMode,
   type TaskViewMode,
   useSpaceViewPrefsStore,
 } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
 
 /**
  * A window can be too narrow to show a conversation and its files side by side. Then it shows the one that the person
@@ -20,16 +22,31 @@ export const useRoomStore = create<{ isNarrow: boolean; side: "chat-focus" | "ap
 export function useTaskViewMode(scopeKey: string): TaskViewMode {
   const chosen = useSpaceViewPrefsStore((state) => chosenViewMode(state, scopeKey));
   const hasOpened = useTabScope(scopeKey).activeKey !== null;
+  const isPanelCollapsed = useUIStore((state) => state.chatSidePanelCollapsed);
   const { isNarrow, side } = useRoomStore();
   useEffect(() => useSpaceViewPrefsStore.getState().noteShown(scopeKey), [scopeKey]);
-  const mode = chosen ?? (hasOpened ? "split" : "chat-focus");
+  const own = chosen ?? (hasOpened ? "split" : "chat-focus");
+  const mode = isPanel(scopeKey) ? (isPanelCollapsed ? "app-focus" : "split") : own;
   return mode === "split" && isNarrow ? side : mode;
+}
+
+/** What can be chosen now. */
+export function viewModesOf(scopeKey: string, isNarrow: boolean): TaskViewMode[] {
+  if (isNarrow) return ["chat-focus", "app-focus"];
+  return isPanel(scopeKey) ? ["split", "app-focus"] : ["chat-focus", "split", "app-focus"];
 }
 
 export function chooseViewMode(scopeKey: string, mode: TaskViewMode): void {
   const { isNarrow } = useRoomStore.getState();
   if (mode !== "split") useRoomStore.setState({ side: mode });
-  useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, isNarrow ? "split" : mode);
+  keep(scopeKey, isNarrow ? "split" : mode);
+}
+
+/** Shows both, or without what stands at the side: the files, or a conversation that is a panel. */
+export function toggleSide(scopeKey: string, mode: TaskViewMode): void {
+  const modes = viewModesOf(scopeKey, useRoomStore.getState().isNarrow);
+  const alone = isPanel(scopeKey) ? "app-focus" : "chat-focus";
+  chooseViewMode(scopeKey, mode === alone ? modes.find((other) => other !== alone)! : alone);
 }
 
 /** Somebody has opened a tab and wants to see it. */
@@ -40,7 +57,15 @@ export const revealConversation = (scopeKey: string): void => reveal(scopeKey, "
 
 function reveal(scopeKey: string, side: "chat-focus" | "app-focus"): void {
   useRoomStore.setState({ side });
-  const state = useSpaceViewPrefsStore.getState();
-  const chosen = chosenViewMode(state, scopeKey);
-  if (chosen && chosen !== "split" && chosen !== side) state.setTaskViewMode(scopeKey, "split");
+  const chosen = isPanel(scopeKey)
+    ? useUIStore.getState().chatSidePanelCollapsed && "app-focus"
+    : chosenViewMode(useSpaceViewPrefsStore.getState(), scopeKey);
+  if (chosen && chosen !== "split" && chosen !== side) keep(scopeKey, "split");
 }
+
+function keep(scopeKey: string, mode: TaskViewMode): void {
+  if (isPanel(scopeKey)) useUIStore.getState().setChatSidePanelCollapsed(mode === "app-focus");
+  else useSpaceViewPrefsStore.getState().setTaskViewMode(scopeKey, mode);
+}
+
+const isPanel = (scopeKey: string) => chatPositionOf(scopeKey) === "right";
