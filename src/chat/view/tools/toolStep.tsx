@@ -63,12 +63,10 @@ function Label({ call: { name, input, phase } }: { call: ToolCall }) {
   // words of any length leave room for what they stand for
   if (exactly)
     return (
-      <span className="flex items-baseline gap-2">
-        <span className="max-w-3/5 shrink-0 truncate text-foreground">{subject}</span>
-        <span className="min-w-0 truncate font-mono text-sm">
-          {withoutDisguise(exactly.replace(/[\s\u2800]+/g, " "))}
-        </span>
-      </span>
+      <>
+        <span className="mr-2 inline-block max-w-80 truncate align-bottom text-foreground">{subject}</span>
+        <span className="font-mono text-sm">{withoutDisguise(exactly.replace(/[\s\u2800]+/g, " "))}</span>
+      </>
     );
   if (!card?.done) return <StepSubject>{subject}</StepSubject>;
   return (
