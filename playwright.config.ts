@@ -16,7 +16,11 @@ export default defineConfig({
   timeout: 120_000,
   expect: { timeout: PATIENCE_MS },
   use: {
-    launchOptions: { executablePath: findBrowser(process.env) ?? undefined },
+    launchOptions: {
+      executablePath: findBrowser(process.env) ?? undefined,
+      // real windows have them, and they take room
+      ignoreDefaultArgs: ["--hide-scrollbars"],
+    },
     locale: "zh-CN",
     viewport: { width: 1360, height: 880 },
     screenshot: "only-on-failure",

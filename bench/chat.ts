@@ -1,7 +1,6 @@
 import type { Page } from "@playwright/test";
-import { servePage } from "./pages/serve.ts";
+import { serveConversation } from "./pages/serve.ts";
 import type { Bench } from "../scripts/bench.ts";
-import config from "../vite.config.ts";
 
 const MESSAGES = 5_000;
 const PIECES_PER_SECOND = 200;
@@ -9,7 +8,7 @@ const STREAM_MS = 10_000;
 
 /** The conversation as people see it, fed by a stand-in for the agent's engine. */
 export default async function measureChat({ browser }: Pick<Bench, "browser">) {
-  const pages = await servePages();
+  const pages = await serveConversation();
   const page = await browser.newPage({ viewport: { width: 900, height: 900 } });
   try {
     await page.goto(`${pages.url}bench/pages/conversation.html?scene=none`);
@@ -93,14 +92,3 @@ export function countFrames(page: Page): () => Promise<string> {
     return `${Math.round((frames.length * 1_000) / total)} a second, ${late} of ${frames.length} late, the longest ${Math.round(Math.max(...frames))} ms`;
   };
 }
-
-/** Built as for a release, so that the measured code is what people run. */
-const servePages = () =>
-  servePage("conversation.html", {
-    ...config,
-    // the pages' start isn't among these
-    plugins: config.plugins?.filter((plugin) => !isNamed(plugin, "norvane-chunks")),
-  });
-
-const isNamed = (plugin: unknown, name: string) =>
-  typeof plugin === "object" && plugin !== null && "name" in plugin && plugin.name === name;

@@ -7,6 +7,7 @@ import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { userMessage } from "#src/chat/runtime/testing/recordedTurns.ts";
 import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
 import { Turn, type TurnScript } from "#src/chat/runtime/testing/turn.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { queryClient } from "#src/services/queryClient.ts";
@@ -40,18 +41,23 @@ window.Norvane = { ...window.Norvane, agentEngine: engine.operations };
 
 const root = createRoot(document.getElementById("root")!);
 
-/** Shows a conversation of this many messages; answers how long it took to get onto the screen. */
-async function open(sessionId: string, messageCount = 0): Promise<number> {
+/**
+ * Shows a conversation of this many messages; answers how long it took to get onto the screen. Older ones than the
+ * newest `loaded` come when somebody scrolls up to them.
+ */
+async function open(sessionId: string, messageCount = 0, loaded = messageCount): Promise<number> {
   const messages = longConversation(messageCount);
   const before = firstRow();
   const started = performance.now();
-  useChatStore.getState().setSessionMessages(sessionId, messages);
+  const { messagesBySessionId, applyLoadedMessages } = useChatStore.getState();
+  if (!messagesBySessionId[sessionId]?.length)
+    applyLoadedMessages(sessionId, messages.slice(messageCount - loaded), loaded < messageCount);
   attachMainStream(sessionId);
   root.render(
     <QueryClientProvider client={queryClient}>
       <TooltipProvider>
         <div className="flex h-full flex-col bg-surface">
-          <MessageView sessionId={sessionId} />
+          <MessageView sessionId={sessionId} onLoadMore={() => void loadMore(sessionId, messages)} />
         </div>
       </TooltipProvider>
     </QueryClientProvider>,
@@ -63,6 +69,20 @@ async function open(sessionId: string, messageCount = 0): Promise<number> {
   await nextFrame();
   return performance.now() - started;
 }
+
+async function loadMore(sessionId: string, all: readonly ChatMessage[]): Promise<void> {
+  const { messagesBySessionId, setLoadingMore, prependOlderMessages } = useChatStore.getState();
+  setLoadingMore(sessionId, true);
+  await new Promise((resolve) => setTimeout(resolve, ANSWER_MS));
+  const rest = all.length - messagesBySessionId[sessionId]!.length;
+  const first = Math.max(0, rest - PAGE);
+  prependOlderMessages(sessionId, all.slice(first, rest), first > 0);
+  setLoadingMore(sessionId, false);
+}
+
+const PAGE = 50;
+/** As long as the backend takes for a page. */
+const ANSWER_MS = 30;
 
 const firstRow = () => document.querySelector("[data-message-enter-key]");
 

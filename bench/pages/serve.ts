@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build, type InlineConfig, preview } from "vite";
+import config from "../../vite.config.ts";
 
 /** Builds a page of this folder and serves it until it is closed. */
 export async function servePage(page: string, config: InlineConfig = {}) {
@@ -31,3 +32,14 @@ export async function servePage(page: string, config: InlineConfig = {}) {
     },
   };
 }
+
+/** Conversations without host and backend, built as for a release: what is measured and tried is what people run. */
+export const serveConversation = () =>
+  servePage("conversation.html", {
+    ...config,
+    // the pages' start isn't among these
+    plugins: config.plugins?.filter((plugin) => !isNamed(plugin, ["norvane-chunks", "norvane-weights"])),
+  });
+
+const isNamed = (plugin: unknown, names: readonly string[]) =>
+  typeof plugin === "object" && plugin !== null && "name" in plugin && names.includes(String(plugin.name));

@@ -18,6 +18,7 @@ import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
 import { createViewport, type ReadingPlace, type Viewport } from "./viewport.ts";
+import { createWayToStart } from "./wayToStart.ts";
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
@@ -48,13 +49,22 @@ export function MessageList({
       (place) => keepInWindow(name, place ?? null),
     );
   });
+  const filledWith = useRef<readonly MessageRow[]>(undefined);
+  const [wayToStart] = useState(() => createWayToStart(viewport));
   const drawn = viewport.arrange(rows);
 
   const isEmpty = rows.length === 0;
-  useLayoutEffect(
-    () => (isEmpty ? undefined : viewport.attach(box.current!, content.current!)),
-    [viewport, isEmpty],
-  );
+  useLayoutEffect(() => {
+    if (isEmpty) return;
+    const fill = () => {
+      filledWith.current = undefined;
+      redraw();
+    };
+    const detach = [viewport.attach(box.current!, content.current!), wayToStart.attach(box.current!, fill)];
+    return () => {
+      for (const end of detach) end();
+    };
+  }, [viewport, wayToStart, isEmpty]);
   useLayoutEffect(() => viewport.onDrawn(drawn));
 
   const newest = messages.at(-1);
@@ -66,14 +76,18 @@ export function MessageList({
   useScrollTarget(rows, viewport);
 
   const loadMore = () => {
-    if (hasMore && !isLoadingMore && box.current && box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
+    if (!hasMore || isLoadingMore || !box.current || viewport.isBarHeld()) return;
+    if (wayToStart.isWanted() || box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
   };
   // also when a page doesn't fill the window and can't be scrolled; one that failed waits for the next scroll
-  const filledWith = useRef<readonly MessageRow[]>(undefined);
   useEffect(() => {
-    if (filledWith.current === rows) return;
+    if (isLoadingMore || filledWith.current === rows) return;
     filledWith.current = rows;
     loadMore();
+    const [first] = rows;
+    if (hasMore || !first || !wayToStart.isWanted()) return;
+    wayToStart.hasEnded();
+    viewport.show(first.key, idsOf(first)[0]!, false);
   });
 
   if (rows.length === 0 && !isBusy) return empty ?? null;
@@ -85,8 +99,11 @@ export function MessageList({
         // what the agent is at is told by itself; every word of an answer would be too much
         aria-live="off"
         aria-label={t("messageList.label", "对话")}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
+        tabIndex={0}
         onScroll={loadMore}
-        className="relative min-h-0 flex-1 overflow-y-auto"
+        // as wide as the composer, also once there is a scrollbar
+        className="relative min-h-0 flex-1 overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
       >
         <div
           ref={content}

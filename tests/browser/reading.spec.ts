@@ -1,0 +1,106 @@
+import { expect, type Page, test } from "@playwright/test";
+import { serveConversation } from "../../bench/pages/serve.ts";
+
+let pages: Awaited<ReturnType<typeof serveConversation>>;
+
+test.describe.configure({ mode: "default" });
+test.use({ locale: "en-US", viewport: { width: 900, height: 900 } });
+
+test.beforeAll(async () => {
+  pages = await serveConversation();
+});
+
+test.afterAll(() => pages?.close());
+
+/** Shows a conversation of which the newest 50 messages are loaded. */
+async function open(page: Page, id: string, messageCount: number) {
+  await page.evaluate(([name, count]) => window.conversation.open(name, count, 50), [
+    id,
+    messageCount,
+  ] as const);
+}
+
+async function start(page: Page, query = "scene=none") {
+  await page.goto(`${pages.url}bench/pages/conversation.html?${query}`);
+  await page.waitForFunction(() => "conversation" in window);
+}
+
+const loadedCount = (page: Page, id: string) =>
+  page.evaluate((name) => window.conversation.chat.getState().messagesBySessionId[name]!.length, id);
+
+const list = (page: Page) => page.getByRole("log", { name: "Conversation" });
+
+/** Counts the pictures in which the conversation was blank. */
+async function watchForBlanks(page: Page) {
+  await page.evaluate(() => {
+    const scope = window as unknown as { blanks: number };
+    scope.blanks = 0;
+    const look = () => {
+      const { top, bottom } = document.querySelector("[role=log]")!.getBoundingClientRect();
+      const isInSight = (row: Element) => {
+        const box = row.getBoundingClientRect();
+        return box.bottom > top && box.top < bottom;
+      };
+      if (![...document.querySelectorAll("[data-message-enter-key]")].some(isInSight)) scope.blanks++;
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  return () => page.evaluate(() => (window as unknown as { blanks: number }).blanks);
+}
+
+for (const messageCount of [60, 300, 1_000])
+  test(`the beginning of ${messageCount} messages is one jump away, and nothing is ever blank`, async ({
+    page,
+  }) => {
+    await start(page);
+    const first = page.getByText("Question 0:");
+    await open(page, "by-wheel", messageCount);
+    const blanks = await watchForBlanks(page);
+    await list(page).hover();
+    await expect(async () => {
+      await page.mouse.wheel(0, -1_500);
+      await expect(first).toBeInViewport({ timeout: 20 });
+    }).toPass({ intervals: [1] });
+
+    await open(page, "at-once", messageCount);
+    await list(page).evaluate((scroller) => scroller.scrollTo(0, 0));
+    await expect.poll(() => loadedCount(page, "at-once")).toBeGreaterThan(50);
+
+    await open(page, "by-key", messageCount);
+    await list(page).focus();
+    await page.keyboard.press("Home");
+    await expect(first).toBeInViewport();
+    await page.keyboard.press("End");
+    await expect(page.getByText(`Answer ${messageCount - 1}.`)).toBeInViewport();
+    expect(await blanks()).toBe(0);
+  });
+
+test("the scrollbar leads to the very beginning", async ({ page }) => {
+  await start(page);
+  await open(page, "s", 300);
+  await page.mouse.move(895, 880);
+  await page.mouse.down();
+  await page.mouse.move(895, -40, { steps: 30 });
+  await page.mouse.up();
+  await expect(page.getByText("Question 0:")).toBeInViewport();
+});
+
+test("whoever comes back to a conversation reads on where they were", async ({ page }) => {
+  await start(page);
+  await open(page, "one", 300);
+  await list(page).hover();
+  const read = page.getByText("Question 280:");
+  await expect(async () => {
+    await page.mouse.wheel(0, -300);
+    await expect(read).toBeInViewport({ timeout: 100 });
+  }).toPass();
+  const place = async () => (await read.boundingBox())!.y;
+  let before = 0;
+  // the wheel's movement has an end
+  await expect.poll(async () => before === (before = await place())).toBe(true);
+  await open(page, "two", 20);
+  await expect(read).toBeHidden();
+  await page.evaluate(() => window.conversation.open("one"));
+  await expect.poll(async () => Math.round((await place()) - before)).toBe(0);
+});
