@@ -132,6 +132,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       setSelected: async (organizationId) => host.tellSelectedOrganization(organizationId, page),
     },
     oss: { cancelPresignedObject: host.uploads.cancel },
+    pty: host.terminals.operationsFor(page),
     space: {
       setActive(spaceId, _crawlspaceId, activeOrganizationId, workingDir) {
         organizationId = activeOrganizationId;

@@ -4,6 +4,7 @@ import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createEngine } from "./agents/engine.ts";
 import { createAllowances } from "./agents/permissions/allowances.ts";
+import { personEnvironment } from "./agents/processes/environment.ts";
 import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";
@@ -26,6 +27,7 @@ import { createHttpClient } from "./requests/client.ts";
 import { createOwnRequests } from "./requests/ownRequests.ts";
 import { createProof } from "./requests/proof.ts";
 import { createUploads } from "./requests/upload.ts";
+import { createTerminals } from "./terminals/terminals.ts";
 
 export interface ServiceOptions {
   /** The installation's data folder; the host keeps to "host" in it. */
@@ -77,6 +79,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     createCredentials(join(folder, "credentials.json")),
     createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
     pages,
+    (change) => terminals.followAccount(change),
   );
   const ownRequests = createOwnRequests({
     send: http.send,
@@ -91,6 +94,12 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const allowances = createAllowances(accounts);
   const states = join(folder, "checkpoints");
   const checkpoints = createCheckpoints(states, dataDir);
+  const terminals = createTerminals({
+    accounts,
+    pages,
+    accountId: auth.accountId,
+    environment: personEnvironment,
+  });
   const agents = createEngine({
     accounts,
     pages,
@@ -133,6 +142,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     archives: join(folder, "archives"),
     accounts,
     agents,
+    terminals,
     apiRequest: createApiRequest({
       send: http.send,
       headersFor,
@@ -152,7 +162,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
     async close() {
       for (const end of endings) end();
-      await agents.close();
+      await Promise.all([agents.close(), terminals.close()]);
       await transcripts.close();
       await http.close();
     },

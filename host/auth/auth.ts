@@ -8,8 +8,16 @@ import { refusal } from "./refusal.ts";
 type Emit = (change: AuthChange, cause?: Page) => void;
 
 /** The account's tokens, shared by every window of this installation. */
-export function createAuth(store: CredentialStore, refreshSession: RefreshSession, pages: ConnectedPages) {
-  const emit: Emit = (change, cause) => pages.emit("auth:onChanged", change, cause);
+export function createAuth(
+  store: CredentialStore,
+  refreshSession: RefreshSession,
+  pages: ConnectedPages,
+  onChange: (change: AuthChange) => void = () => undefined,
+) {
+  const emit: Emit = (change, cause) => {
+    pages.emit("auth:onChanged", change, cause);
+    onChange(change);
+  };
   let refreshing: Promise<Credentials> | undefined;
 
   return {

@@ -11,7 +11,6 @@ import type {
   NetworkOperations,
   NotificationOperations,
   OrganizationOperations,
-  PtyOperations,
   SpaceOperations,
   SystemOperations,
   UpdaterOperations,
@@ -24,6 +23,7 @@ import type { GitOperations } from "./git.ts";
 import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.ts";
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
+import type { PtyOperations } from "./pty.ts";
 
 /**
  * The bridge object `Norvane` on every page's window. A namespace or operation may be missing in a build or

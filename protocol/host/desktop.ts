@@ -120,23 +120,3 @@ export interface ImportOperations {
     workingDir: string | null;
   }): Promise<{ deleted: number }>;
 }
-
-export interface AgentSessionCreated {
-  spaceId: string;
-  sessionId: string;
-  command?: string;
-  description?: string;
-  cwd?: string;
-}
-
-/** Each listener may be preceded by the id of the space it wants to hear of. */
-type SpaceSubscription<Payload> = {
-  (listener: (payload: Payload) => void): Unsubscribe;
-  (spaceId: string, listener: (payload: Payload) => void): Unsubscribe;
-};
-
-export interface PtyOperations {
-  onAgentSessionCreated: SpaceSubscription<AgentSessionCreated>;
-  onAgentSessionClosed: SpaceSubscription<{ spaceId: string; sessionId: string }>;
-  onAutoRespondTriggered: SpaceSubscription<{ spaceId: string; sessionId: string }>;
-}

@@ -8,17 +8,18 @@ const LIMIT_MS = 5_000;
 
 let reading: Promise<Environment> | undefined;
 
-/**
- * What commands find in their environment: what the person's own shell sets, and nothing of Norvane. In a box also
- * nothing that sounds like a key.
- */
-export async function commandEnvironment({ boxed }: { boxed: boolean }): Promise<Environment> {
+/** What the person's own shell sets, and nothing of Norvane. */
+export async function personEnvironment(): Promise<Environment> {
   const shell = await (reading ??= readShellEnvironment());
-  const known = Object.entries(shell).filter(([name]) => !OURS.test(name) && !(boxed && SECRET.test(name)));
-  const environment = Object.fromEntries(known);
+  const environment = Object.fromEntries(Object.entries(shell).filter(([name]) => !OURS.test(name)));
+  return { ...environment, PATH: withoutOurs(environment.PATH ?? process.env.PATH ?? "") };
+}
+
+/** What agents' commands find in their environment: the person's own, in a box without what sounds like a key. */
+export async function commandEnvironment({ boxed }: { boxed: boolean }): Promise<Environment> {
+  const known = Object.entries(await personEnvironment());
   return {
-    ...environment,
-    PATH: withoutOurs(environment.PATH ?? process.env.PATH ?? ""),
+    ...Object.fromEntries(known.filter(([name]) => !(boxed && SECRET.test(name)))),
     TERM: "dumb",
     PAGER: "cat",
     GIT_PAGER: "cat",

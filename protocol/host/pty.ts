@@ -1,0 +1,132 @@
+import type { Outcome, Unsubscribe } from "./envelope.ts";
+
+/** A shell at its prompt is idle; while a program has the terminal, it is running. */
+export type TerminalStatus = "idle" | "running" | "exited";
+
+/**
+ * The terminals of the person, and what agents' commands print. The host owns their output: whoever shows a terminal
+ * attaches to it, for the first time, after a reload or in another window.
+ */
+export interface PtyOperations {
+  /** From now on the page hears of the terminal, which gets a shell unless one runs or has ended in it. */
+  attach(request: TerminalAttachRequest): Promise<Outcome<TerminalAttached>>;
+  detach(sessionId: string): Promise<void>;
+  /** What the page has drawn; the host lets programs print no faster than that. */
+  taken(sessionId: string, position: number): Promise<void>;
+  /** As typed. Agents' terminals take none. */
+  write(sessionId: string, data: string): Promise<Outcome>;
+  /** The page that says its size is the one in use; the others show the terminal in that size. */
+  resize(sessionId: string, cols: number, rows: number): Promise<Outcome>;
+  /** Ends the shell and forgets what was printed. */
+  kill(sessionId: string): Promise<Outcome>;
+
+  list(): Promise<{ sessions: string[] }>;
+  listWithStatus(): Promise<{ sessions: TerminalSessionInfo[] }>;
+  has(sessionId: string): Promise<{ exists: boolean }>;
+  getPaneStatuses(): Promise<{ success: boolean; statuses: Record<string, TerminalStatus> }>;
+
+  /** Replaces what the host keeps of these terminals for their next start. */
+  snapshotSave(snapshots: readonly TerminalSnapshot[]): Promise<void>;
+  /** For a window that closes: the message is on its way when the call returns. */
+  snapshotSaveSync(snapshots: readonly TerminalSnapshot[]): void;
+  /** Keeps what was pasted or dropped for some days, so that programs can be given its path. */
+  pasteImage(request: PastedFile): Promise<Outcome<{ filePath: string }>>;
+
+  onOutput(listener: (output: TerminalOutput) => void): Unsubscribe;
+  onExit(listener: (exit: { sessionId: string; exitCode: number }) => void): Unsubscribe;
+  /** Another page uses the terminal now, in this size. */
+  onUsedElsewhere(listener: (size: TerminalSize & { sessionId: string }) => void): Unsubscribe;
+  onPaneStatus(listener: (change: TerminalStatusChange) => void): Unsubscribe;
+  onAgentSessionCreated: SpaceSubscription<AgentSessionCreated>;
+  onAgentSessionClosed: SpaceSubscription<{ spaceId: string; sessionId: string }>;
+  onAutoRespondTriggered: SpaceSubscription<{ spaceId: string; sessionId: string }>;
+}
+
+export interface TerminalSize {
+  cols: number;
+  rows: number;
+}
+
+export interface TerminalAttachRequest extends TerminalSize {
+  sessionId: string;
+  /** Where a new shell begins. */
+  cwd?: string;
+  /** The workspace for which it works. */
+  spaceId?: string;
+  /** What a page that showed it before has drawn: it gets what came since. */
+  position?: number;
+  /** A new shell also where the last one has ended. */
+  isRestart?: boolean;
+}
+
+export interface TerminalAttached extends TerminalSize {
+  /** Missing when `output` goes on behind the position of the request. */
+  snapshot?: Pick<TerminalSnapshot, "ansiOutput" | "cols" | "rows">;
+  output: string;
+  /** The end of `output`. */
+  position: number;
+  /** `output` goes on where the page was. */
+  isContinued: boolean;
+  /** A shell was started. */
+  isNew: boolean;
+  isRunning: boolean;
+  isReadOnly: boolean;
+  cwd: string;
+  /** The folder in which the shell should have begun, which isn't there. */
+  missingCwd?: string;
+  exitCode?: number;
+}
+
+/** The next piece. When `position` less its length isn't what the page has, something is missing: it attaches anew. */
+export interface TerminalOutput {
+  sessionId: string;
+  data: string;
+  /** Of its end. */
+  position: number;
+}
+
+export interface TerminalStatusChange {
+  sessionId: string;
+  status: TerminalStatus;
+  exitCode?: number;
+}
+
+export interface TerminalSessionInfo {
+  id: string;
+  cwd: string;
+  status: TerminalStatus;
+  isReadOnly: boolean;
+}
+
+export interface TerminalSnapshot extends TerminalSize {
+  sessionId: string;
+  /** Screen and scrollback with their colours, as text. */
+  ansiOutput: string;
+  cwd: string;
+  scrollbackLines: number;
+  capturedAt: number;
+  /** What the screen had drawn; missing for a command whose terminal has gone. */
+  position?: number;
+}
+
+export interface PastedFile {
+  bytes: Uint8Array;
+  mimeType: string;
+  /** Of a file that was dropped. */
+  name?: string;
+  spaceId?: string;
+}
+
+export interface AgentSessionCreated {
+  spaceId: string;
+  sessionId: string;
+  command?: string;
+  description?: string;
+  cwd?: string;
+}
+
+/** Each listener may be preceded by the id of the space it wants to hear of. */
+type SpaceSubscription<Payload> = {
+  (listener: (payload: Payload) => void): Unsubscribe;
+  (spaceId: string, listener: (payload: Payload) => void): Unsubscribe;
+};
