@@ -75,7 +75,8 @@ export function createSession(options: SessionOptions) {
 
   function feed(page: Page) {
     const viewer = viewers.get(page);
-    while (viewer && viewer.sent < output.end() && viewer.sent - viewer.taken < PAUSE_AHEAD) {
+    if (!viewer) return;
+    while (viewer.sent < output.end() && viewer.sent - viewer.taken < PAUSE_AHEAD) {
       const data = output.next(viewer.sent);
       // it was too slow, and sees by the place that something is missing
       if (data === undefined) viewers.delete(page);

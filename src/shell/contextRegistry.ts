@@ -74,6 +74,11 @@ export interface ContextTypeHandler {
   getTabLabel?(tab: ContextTabItem): string;
   getTabIcon?(tab: ContextTabItem): ReactNode;
 
+  /** Makes something new for a tab of its own; nothing when the person changed their mind. */
+  create?(place: TabContext, argument?: string): Promise<{ id: string; title: string } | undefined>;
+  /** Offers `create` wherever people begin something, as by "+" beside a task. The keys name their namespace. */
+  quickAction?: { icon: ReactNode; labelKey: string; shortLabelKey: string };
+
   /** Opens the resource in its own way, in place of a plain tab. */
   onSelect?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
   onRefresh?(tab: ContextTabItem): void;
@@ -103,6 +108,11 @@ export const contextRegistry = {
   },
   getHandler,
   getHandlerByAppId: (appId: string) => [...handlers.values()].find((handler) => handler.appId === appId),
+  /** What people can begin anywhere, in the order of the rooms. */
+  getQuickActions: () =>
+    [...handlers.values()].flatMap(({ type, appId, create, quickAction }) =>
+      create && quickAction ? { type, appId, create, ...quickAction } : [],
+    ),
   getAppId: (type: string) => getHandler(type)?.appId,
   getAppMeta: (type: string) => getHandler(type)?.appMeta,
   parseTabKey,
