@@ -20,7 +20,10 @@ export interface MarkdownProps {
   className?: string;
 }
 
-/** Markdown to read: an answer, a file, a description. HTML in it is left out. Until its parts have loaded the plain text shows. */
+/**
+ * Markdown to read: an answer, a file, a description. Of HTML in it only the words show, and pictures from elsewhere
+ * load at a press. Until its parts have loaded the plain text shows.
+ */
 export function Markdown({ className, ...rest }: MarkdownProps) {
   return (
     <div className={cx("space-y-2 [overflow-wrap:anywhere]", className)}>

@@ -1,11 +1,13 @@
-import { type ComponentProps, createContext, type MouseEvent, use } from "react";
+import { type ComponentProps, type MouseEvent, use } from "react";
 import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
 import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
 import remarkGfm from "remark-gfm";
-import { norvane } from "#src/bridge/host.ts";
 import { cx } from "../className.ts";
 import { CodeBlock } from "../code.tsx";
 import type { MarkdownProps } from "../markdown.tsx";
+import { remarkHtml } from "./html.ts";
+import { LinkContext, openOutside } from "./linkContext.ts";
+import { Picture } from "../picture.tsx";
 
 /** Loads with the first text that is drawn; use it through markdown.tsx. */
 export default function MarkdownView({
@@ -18,7 +20,7 @@ export default function MarkdownView({
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
-        remarkPlugins={[remarkGfm, ...remarkPlugins]}
+        remarkPlugins={[remarkGfm, remarkHtml, ...remarkPlugins]}
         // whatever comes after the cleaning is the caller's own
         rehypePlugins={[[rehypeSanitize, SCHEMA], ...rehypePlugins]}
         urlTransform={onLink === openOutside ? defaultUrlTransform : safeAddress}
@@ -38,8 +40,6 @@ function safeAddress(address: string, attribute: string): string {
   const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
   return attribute === "href" && isOwn ? address : defaultUrlTransform(address);
 }
-
-const LinkContext = createContext<(address: string) => void>(openOutside);
 
 function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unknown }) {
   const onLink = use(LinkContext);
@@ -62,12 +62,6 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
       {children}
     </a>
   );
-}
-
-function openOutside(address: string): void {
-  // a place in the same text, or an address that only its owner could complete
-  if (!URL.canParse(address)) return;
-  void norvane()?.openExternal?.(address);
 }
 
 const LOOK: Components = {
@@ -101,9 +95,7 @@ const LOOK: Components = {
     />
   ),
   hr: () => <hr className="border-line" />,
-  img: ({ alt = "", ...props }) => (
-    <img {...attributesOf(props)} alt={alt} loading="lazy" className="max-w-full rounded-card" />
-  ),
+  img: Picture,
   table: (props) => (
     <div className="overflow-x-auto">
       <table {...attributesOf(props)} className="border-collapse" />

@@ -16,6 +16,8 @@ const enUS: Record<KitTextKey, string> = {
   "copy.copied": "Copied",
   "copy.failed": "Couldn’t copy. Select the text and copy it yourself.",
 
+  "markdown.showPicture": "Show the picture from {{host}}",
+
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",
   "keys.enter": "Enter",

@@ -16,6 +16,8 @@ const frFR: Record<KitTextKey, string> = {
   "copy.copied": "Copié",
   "copy.failed": "La copie a échoué. Sélectionnez le texte et copiez-le vous-même.",
 
+  "markdown.showPicture": "Afficher l’image de {{host}}",
+
   "keys.ctrl": "Ctrl",
   "keys.shift": "Maj",
   "keys.enter": "Entrée",

@@ -16,6 +16,8 @@ const jaJP: Record<KitTextKey, string> = {
   "copy.copied": "コピーしました",
   "copy.failed": "コピーできませんでした。テキストを選択してコピーしてください。",
 
+  "markdown.showPicture": "{{host}}の画像を表示",
+
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",
   "keys.enter": "Enter",

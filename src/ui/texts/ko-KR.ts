@@ -16,6 +16,8 @@ const koKR: Record<KitTextKey, string> = {
   "copy.copied": "복사했습니다",
   "copy.failed": "복사하지 못했습니다. 텍스트를 선택해 직접 복사하세요.",
 
+  "markdown.showPicture": "{{host}}의 이미지 표시",
+
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",
   "keys.enter": "Enter",

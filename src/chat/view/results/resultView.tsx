@@ -8,7 +8,7 @@ import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
-import { Picture } from "../markdown/picture.tsx";
+import { Picture } from "#src/ui/picture.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { linkTo, nameOf, type Payload } from "./resultLink.ts";
 

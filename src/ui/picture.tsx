@@ -1,17 +1,17 @@
 import { ImageIcon } from "lucide-react";
 import { type ComponentProps, use, useState } from "react";
-import { useTranslation } from "react-i18next";
 import { API_CONFIG } from "#src/services/apiConfig.ts";
-import { Button } from "#src/ui/button.tsx";
-import { LinkTarget } from "./linkTarget.ts";
+import { Button } from "./button.tsx";
+import { useKitTexts } from "./kitTexts.ts";
+import { LinkContext } from "./text/linkContext.ts";
 
 /**
- * A picture in an answer. Loading one from elsewhere tells its server whatever the address holds, which a text that an
- * agent has read may have chosen: the person decides.
+ * A picture in a text. Loading one from elsewhere tells its server whatever the address holds, which an agent, or a
+ * text that it has read, may have chosen: the person decides.
  */
 export function Picture({ src, alt = "" }: ComponentProps<"img">) {
-  const { t } = useTranslation("chat");
-  const open = use(LinkTarget);
+  const t = useKitTexts();
+  const open = use(LinkContext);
   const [isAllowed, setAllowed] = useState(false);
   if (typeof src !== "string" || !src) return alt;
   const url = URL.parse(src);
@@ -30,7 +30,7 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
         icon={<ImageIcon size={14} aria-hidden />}
         onClick={() => setAllowed(true)}
       >
-        <span className="truncate">{t("picture.show", "显示来自 {{host}} 的图片", { host: url.host })}</span>
+        <span className="truncate">{t("markdown.showPicture", { host: url.host })}</span>
       </Button>
     );
   return (

@@ -1,0 +1,42 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { Markdown } from "./markdown.tsx";
+
+/** As a person reads it: "/" is a new line within a text, "|" a new paragraph or cell. */
+async function read(text: string) {
+  const { container } = render(<Markdown text={`${text}\n\nThe end`} />);
+  await waitFor(() => expect(screen.getByText("The end").parentElement?.tagName).toBe("DIV"));
+  for (const br of container.querySelectorAll("br")) br.replaceWith("/");
+  const blocks = [...container.querySelectorAll("p, li, th, td, h1, summary")];
+  const words = blocks.map((block) => block.textContent.replaceAll(/\s+/g, " ").trim());
+  return words.slice(0, -1).join("|");
+}
+
+test.each([
+  ["a `List` or List<String>, vector<int> v", "a List or List<String>, vector<int> v"],
+  ["if a<b and c>d", "if a<b and c>d"],
+  ["Box<a> holds one, <b>bold</b> many", "Box<a> holds one, bold many"],
+  ["Use <script> or <MyButton onClick={go}>", "Use <script> or <MyButton onClick={go}>"],
+  ["| a |\n|---|\n| first<br>second<br/>third |", "a|first/ second/ third"],
+  ["H<sub>2</sub>O &lt;ok&gt;", "H2O <ok>"],
+  ["<details open><summary>More</summary>inside &amp; out</details>", "More|inside & out"],
+  ['<div align="center">\n  <h1>Title</h1>\n  Words<br>below\n</div>', "Title|Words/ below"],
+  ["<table><tr><td>Tea</td><td>3 €</td></tr></table>", "Tea 3 €"],
+  ["<!-- for editors -->\n\nShown <!-- not this --> too", "Shown too"],
+  ["<details>\n<summary>More</summary>\n\n**Bold** words\n\n</details>", "More|Bold words"],
+])("%j says %j", async (text, words) => {
+  expect(await read(text)).toBe(words);
+});
+
+test("a picture from elsewhere loads at a press, one beside the text opens", async () => {
+  const onLink = vi.fn();
+  const { container } = render(
+    <Markdown onLink={onLink} text="![chart](https://elsewhere.example/?d=SECRET) ![plan](docs/plan.png)" />,
+  );
+  const show = await screen.findByRole("button", { name: /elsewhere\.example/ });
+  expect(container.querySelector("img")).toBeNull();
+  show.click();
+  await waitFor(() => expect(container.querySelector("img")?.src).toContain("elsewhere.example"));
+  screen.getByRole("button", { name: "plan" }).click();
+  expect(onLink).toHaveBeenCalledExactlyOnceWith("docs/plan.png");
+});

@@ -1,0 +1,67 @@
+import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
+
+/** HTML is not drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new line. */
+export function remarkHtml() {
+  return (tree: Root): void => mend(tree);
+}
+
+function mend(parent: Parents): void {
+  const isAmongWords = !HOLDS_BLOCKS.has(parent.type);
+  const tags = isAmongWords ? parent.children.map((node) => (node.type === "html" ? node.value : "")) : [];
+  const mended = parent.children.flatMap((node: Nodes): Nodes[] => {
+    if (node.type !== "html") {
+      if ("children" in node) mend(node);
+      return [node];
+    }
+    if (!isAmongWords) return paragraphsOf(node.value);
+    // "vector<b>" alone is a type, with a "</b>" behind it words are bold
+    const [, letter] = /^<([abiqsu])>$/i.exec(node.value) ?? [];
+    const isElement = !letter || tags.some((tag) => tag.toLowerCase() === `</${letter.toLowerCase()}>`);
+    return isElement ? wordsOf(node.value) : [{ type: "text", value: node.value }];
+  });
+  parent.children = mended as typeof parent.children;
+}
+
+const HOLDS_BLOCKS = new Set<Nodes["type"]>(["root", "blockquote", "listItem", "footnoteDefinition"]);
+
+/** A block that is written in one piece: each of its own blocks is a paragraph. */
+function paragraphsOf(html: string): Nodes[] {
+  const pieces = html
+    .replace(COMMENT, "")
+    .replace(BLOCK_TAG, "\n\n")
+    .replace(CELL_TAG, " ")
+    .split(/\n\s*\n/);
+  return pieces.flatMap((piece) => {
+    const children = wordsOf(piece.trim());
+    return children.length > 0 ? [{ type: "paragraph" as const, children }] : [];
+  });
+}
+
+function wordsOf(html: string): PhrasingContent[] {
+  const words = html.replace(COMMENT, "").replace(INLINE_TAG, "");
+  return words
+    .split(/<br\s*\/?>/i)
+    .flatMap((line, place): PhrasingContent[] => [
+      ...(place > 0 ? [{ type: "break" as const }] : []),
+      ...(line ? [{ type: "text" as const, value: decoded(line) }] : []),
+    ]);
+}
+
+const COMMENT = /<!--[\s\S]*?-->/g;
+/** "<b and c>" is a comparison: attributes have values, but for a few. */
+const ATTRIBUTES = String.raw`(?:\s+(?:[\w:-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)|open|controls|muted|loop))*\s*/?`;
+const tag = (names: string) => new RegExp(`</?(?:${names})${ATTRIBUTES}>`, "gi");
+const BLOCK_TAG = tag(
+  "address|article|aside|blockquote|center|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|summary|table|tbody|tfoot|thead|tr|ul",
+);
+const CELL_TAG = tag("td|th");
+const INLINE_TAG = tag(
+  "a|abbr|b|cite|code|del|details|div|em|font|i|img|ins|kbd|mark|p|picture|q|s|samp|small|source|span|strike|strong|sub|summary|sup|tt|u|var|video",
+);
+
+/** Text within HTML writes its signs as "&amp;"; elsewhere the parser has read them already. */
+function decoded(words: string): string {
+  if (!words.includes("&")) return words;
+  const page = new DOMParser().parseFromString(words.replaceAll("<", "&lt;"), "text/html");
+  return page.body.textContent ?? words;
+}
