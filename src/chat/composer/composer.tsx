@@ -1,7 +1,6 @@
 import { Paperclip, Undo2, X } from "lucide-react";
 import { type ChangeEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
   discardReturned,
@@ -25,27 +24,29 @@ import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
 import { PermissionMenu } from "./controls/permissionMenu.tsx";
 import { ComposerField } from "./field/composerField.tsx";
+import { focusComposer } from "./focusComposer.ts";
 import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
 import { sendNow } from "./queuedMessages.ts";
+import { sendTurn } from "./send/sendTurn.ts";
 import { SendButtons } from "./sendButtons.tsx";
-import { type SendTurn, submitComposer } from "./submitComposer.ts";
+import { stopFromComposer } from "./stopFromComposer.ts";
+import { submitComposer } from "./submitComposer.ts";
 import { TodoStrip } from "./todo/todoStrip.tsx";
 import { useWhyNotContinue } from "./todo/useWhyNotContinue.ts";
 
-export interface ComposerProps {
+export interface ComposerPlace {
   /** What is written belongs to it: a conversation, or the new task of a space. */
   scopeKey: string;
   /** Null for a new task. */
   sessionId: string | null;
   spaceId: string;
-  onSend: SendTurn;
-  onStop: () => void;
+  organizationId: string;
 }
 
 /** Where people write to an agent; above it, what the agent is at and what waits. */
-export function Composer(props: ComposerProps) {
+export function Composer(place: ComposerPlace) {
   const { t } = useTranslation("chat");
-  const { scopeKey, sessionId, spaceId, onSend } = props;
+  const { scopeKey, sessionId, spaceId } = place;
   const whyNotContinue = useWhyNotContinue(scopeKey, sessionId);
   return (
     <div className="flex flex-col gap-1.5">
@@ -55,13 +56,13 @@ export function Composer(props: ComposerProps) {
             key={sessionId}
             sessionId={sessionId}
             whyNotContinue={whyNotContinue}
-            onContinue={() => void onSend(t("card.todoContinuePrompt"), [], [], {})}
+            onContinue={() => void sendTurn(place, t("card.todoContinuePrompt"), [], [], {})}
           />
           <SendQueue sessionId={sessionId} />
         </>
       )}
       <ConnectModelCard />
-      <Sheet {...props} />
+      <Sheet {...place} />
       <div className="ml-1 flex min-w-0 items-center gap-0.5">
         <AgentChoice scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
         {!sessionId && <WorkspaceChoice spaceId={spaceId} />}
@@ -71,18 +72,22 @@ export function Composer(props: ComposerProps) {
   );
 }
 
-function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) {
+function Sheet(place: ComposerPlace) {
+  const { scopeKey, sessionId, spaceId } = place;
   const isEmpty = useComposerContent(scopeKey, isBlank);
   const isSending = useComposerContent(scopeKey, ({ attempt }) => attempt?.isOpen === true);
   const canSend = !useHasNoModel() && !isEmpty;
   const isBusy = useSessionBusy(sessionId);
   const [waiting] = useWaitingMessages(sessionId).slice(isBusy ? -1 : 0);
   const sendWaiting = waiting && isEmpty && !isSending ? () => void sendNow(waiting) : undefined;
-  const send = () => void submitComposer(scopeKey, sessionId, onSend);
+  const send = () => void submitComposer(scopeKey, sessionId, (...turn) => sendTurn(place, ...turn));
+  const stop = () => {
+    if (sessionId) void stopFromComposer(sessionId);
+  };
   /** Buttons that vanish under the press would take the keyboard with them. */
   const thenWrite = (act: () => void) => () => {
     act();
-    chatActions().focusComposer(sessionId);
+    focusComposer(sessionId);
   };
   return (
     <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
@@ -109,7 +114,7 @@ function Sheet({ scopeKey, sessionId, spaceId, onSend, onStop }: ComposerProps) 
           isSending={isSending}
           isBusy={isBusy}
           onSend={thenWrite(send)}
-          onStop={thenWrite(onStop)}
+          onStop={thenWrite(stop)}
           onSendWaiting={sendWaiting}
         />
       </div>

@@ -6,20 +6,16 @@ import { buildEnvironment } from "#src/services/buildEnvironment.ts";
 import i18n, { loadTexts } from "#src/services/i18n.ts";
 import { draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { focusComposer } from "./focusComposer.ts";
 import { sendMessage } from "./sendMessage.ts";
 import { stopFromComposer } from "./stopFromComposer.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   followArrivals();
   keepWindow();
   if (buildEnvironment.BUILD_FIRST_TASK) offerTask(buildEnvironment.BUILD_FIRST_TASK as TextKey);
   registerChatActions({ sendMessage, abortStreamFromComposer: stopFromComposer, focusComposer });
-}
-
-function focusComposer(sessionId: string | null): void {
-  const selector = `[data-chat-input-textarea="true"][data-session-id="${CSS.escape(sessionId ?? "")}"]`;
-  document.querySelector<HTMLTextAreaElement>(selector)?.focus();
 }
 
 /** In the workspace that the window enters first, unless something stands there. */

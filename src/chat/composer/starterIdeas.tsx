@@ -1,12 +1,12 @@
 import { Bug, FileText, FolderOpen, Globe, ListChecks, type LucideIcon, ReceiptText } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import { moveNewTaskToFolder } from "#src/chat/sessions/newTask.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { useWorkspaceRootHealth } from "#src/spaces/workingDirHealth.ts";
+import { focusComposer } from "./focusComposer.ts";
 
 interface Idea {
   icon: LucideIcon;
@@ -76,7 +76,7 @@ export function StarterIdeas({ scopeKey, spaceId }: { scopeKey: string; spaceId:
       const isOwn = text.trim() && !ideas.some((idea) => idea.prompt === text);
       return { ...rest, text: isOwn ? `${text.trimEnd()}\n\n${prompt}` : prompt };
     });
-    chatActions().focusComposer(null);
+    focusComposer(null);
   };
   return (
     <ul aria-label={t("input.starterSuggestions.ariaLabel", "快速开始建议")} className="flex flex-col">

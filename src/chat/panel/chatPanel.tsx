@@ -3,7 +3,6 @@ import { useTranslation } from "react-i18next";
 import { Composer } from "#src/chat/composer/composer.tsx";
 import { StarterIdeas } from "#src/chat/composer/starterIdeas.tsx";
 import { ComposerDropZone } from "#src/chat/composer/dropZone.tsx";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { attachMainStream } from "#src/chat/runtime/sessionStreams.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { loadMoreMessages } from "#src/chat/sessions/messageLoading.ts";
@@ -14,7 +13,6 @@ import { MessageView } from "#src/chat/view/messageView.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
-import { sendTurn } from "./sendTurn.ts";
 import { useContextSync } from "./useContextSync.ts";
 
 export interface ChatPanelProps {
@@ -38,15 +36,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
   }, [sessionId]);
 
   const place = { scopeKey, sessionId, spaceId };
-  const composer = (
-    <Composer
-      {...place}
-      onSend={(...turn) => sendTurn({ ...place, organizationId }, ...turn)}
-      onStop={() => {
-        if (sessionId) void chatActions().abortStreamFromComposer(sessionId);
-      }}
-    />
-  );
+  const composer = <Composer {...place} organizationId={organizationId} />;
   if (!sessionId)
     return (
       <ComposerDropZone {...place}>

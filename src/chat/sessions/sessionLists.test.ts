@@ -1,32 +1,51 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { isSessionBusy } from "#src/chat/runtime/runState.ts";
-import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
-import { loadAllSessions } from "./sessionLists.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
+import { WorkspaceApiService } from "#src/spaces/workspaceApi.ts";
+import { noteListChange } from "./lists/listChanges.ts";
+import { loadSessions } from "./sessionLists.ts";
 
-test("the lists of all workspaces arrive in one change", async () => {
-  const sessions = Array.from({ length: 60 }, (_, place) => ({
-    id: `s${place}`,
-    space_id: `w${place % 20}`,
+const session = (id: string) =>
+  ({
+    id,
+    space_id: "w",
+    organization_id: "o",
     status: "active",
-    created_at: "2027-01-01T00:00:00Z",
-    run_state: {
-      run_id: "r",
-      status: "running",
-      sequence: 1,
-      revision: 1,
-      queue_depth: 0,
-      state_changed_at: "now",
-    },
-  }));
-  vi.spyOn(apiService, "call").mockResolvedValue({ sessions: sessions as ChatSession[] });
-  const changes = { lists: 0, runs: 0 };
-  useChatStore.subscribe(() => changes.lists++);
-  useChatRuntimeStore.subscribe(() => changes.runs++);
-  await loadAllSessions("o");
-  expect(changes).toEqual({ lists: 1, runs: 1 });
-  expect(useChatStore.getState().sessionsBySpaceId["w19"]).toHaveLength(3);
-  expect(isSessionBusy("s59")).toBe(true);
+    created_at: "2026-01-01T00:00:00Z",
+  }) as ChatSession;
+const ids = () =>
+  useChatStore
+    .getState()
+    .sessionsBySpaceId.w?.map(({ id }) => id)
+    .toSorted();
+
+afterEach(() => runAllResetActions("logout"));
+
+test("a list that the server wrote before something began here doesn't take that away", async () => {
+  const pages = [[session("a")], [session("a"), session("new")]];
+  const seen = new Array<unknown>();
+  useChatStore.subscribe(() => seen.push(ids()));
+  const call = vi.spyOn(apiService, "call").mockImplementation(async () => {
+    const sessions = pages.shift()!;
+    if (pages.length > 0) {
+      noteListChange();
+      useChatStore.getState().upsertSessionInSpace("w", session("new"));
+    }
+    return { sessions };
+  });
+  await loadSessions("w", "o");
+  expect(call).toHaveBeenCalledTimes(2);
+  expect(ids()).toEqual(["a", "new"]);
+  expect(seen).not.toContainEqual(["a"]);
+});
+
+test("after an interruption the lists are read again", async () => {
+  const call = vi.spyOn(apiService, "call").mockResolvedValue({ sessions: [session("a")] });
+  await loadSessions("w", "o");
+  vi.spyOn(WorkspaceApiService, "list").mockResolvedValue([]);
+  call.mockResolvedValue({ sessions: [session("a"), session("elsewhere")] });
+  await runResetActions("reconnected", "o");
+  expect(ids()).toEqual(["a", "elsewhere"]);
 });

@@ -1,6 +1,6 @@
 import { openOrganization } from "#src/accounts/openOrganization.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { focusComposer } from "#src/chat/composer/focusComposer.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
@@ -19,7 +19,7 @@ export function openAgentChat(): void {
 }
 
 /** The last card has gone: the person's next words go to the agent. */
-export const startTalking = (): void => chatActions().focusComposer(useChatStore.getState().currentSessionId);
+export const startTalking = (): void => focusComposer(useChatStore.getState().currentSessionId);
 
 /** The menu keeps to itself whether it is open, but listens to its keys. */
 export function openOrganizationSwitcher(): void {

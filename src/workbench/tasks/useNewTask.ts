@@ -1,5 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { focusComposer } from "#src/chat/composer/focusComposer.ts";
 import { openNewTask } from "#src/chat/sessions/newTask.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -13,7 +13,7 @@ export function startNewTask(): void {
   if (!openNewTask()) return;
   const spaceId = useSpaceStore.getState().selectedSpace?.id;
   if (spaceId) revealConversation(resolveSpaceTabScopeKey(spaceId));
-  requestAnimationFrame(() => chatActions().focusComposer(null));
+  requestAnimationFrame(() => focusComposer(null));
 }
 
 /** The key works everywhere in the window, in the settings too. */

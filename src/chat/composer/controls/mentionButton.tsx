@@ -1,7 +1,7 @@
 import { AtSign } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { IconButton } from "#src/ui/button.tsx";
+import { focusComposer } from "../focusComposer.ts";
 import { useMentionable } from "../useMentionable.ts";
 
 export interface MentionButtonProps {
@@ -15,7 +15,7 @@ export function MentionButton({ scopeKey, sessionId, spaceId }: MentionButtonPro
   const { t } = useTranslation("chat");
   if (useMentionable(scopeKey, spaceId).length === 0) return null;
   const begin = () => {
-    chatActions().focusComposer(sessionId);
+    focusComposer(sessionId);
     const field = document.activeElement;
     if (!(field instanceof HTMLTextAreaElement)) return;
     const isBehindWord = /\S$/.test(field.value.slice(0, field.selectionStart));

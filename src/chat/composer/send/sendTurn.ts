@@ -1,6 +1,3 @@
-import { canBeginIn, sendMessage } from "#src/chat/composer/sendMessage.ts";
-import { syncContext } from "#src/chat/composer/syncContext.ts";
-import type { SendTurn } from "#src/chat/composer/submitComposer.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
@@ -12,20 +9,16 @@ import { createLogger } from "#src/services/log.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { canBeginIn, sendMessage } from "../sendMessage.ts";
+import type { SendTurn } from "../submitComposer.ts";
+import { syncContext } from "../syncContext.ts";
+import type { ComposerPlace } from "../composer.tsx";
 import { carryDraftScope } from "./carryDraftScope.ts";
 
-interface Place {
-  spaceId: string;
-  organizationId: string;
-  /** Null for a new task. */
-  sessionId: string | null;
-  scopeKey: string;
-}
-
-const log = createLogger("ChatPanel");
+const log = createLogger("SendMessage");
 
 /** Sends to the conversation on screen. The first message of a new task makes a conversation of it. */
-export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Promise<SendResult> {
+export async function sendTurn(place: ComposerPlace, ...turn: Parameters<SendTurn>): Promise<SendResult> {
   const [message, attachments, contextBlocks, options] = turn;
   const sessionId = place.sessionId ?? (await beginConversation(place));
   if (!sessionId) return { accepted: false, reason: "no_session" };
@@ -35,7 +28,11 @@ export async function sendTurn(place: Place, ...turn: Parameters<SendTurn>): Pro
   return result;
 }
 
-async function beginConversation({ spaceId, organizationId, scopeKey }: Place): Promise<string | null> {
+async function beginConversation({
+  spaceId,
+  organizationId,
+  scopeKey,
+}: ComposerPlace): Promise<string | null> {
   const { executionWorkspaceId = spaceId } = useDraftMessageStore.getState().draftMessages[scopeKey] ?? {};
   if (!canBeginIn(executionWorkspaceId)) return null;
   let sessionId: string;

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChatSession } from "#protocol/api/chat.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
+import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { showSession, startDraftSessionForSpace } from "#src/chat/sessions/sessionCore.ts";
+import { apiService } from "#src/services/api.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { submitComposer } from "../submitComposer.ts";
+import { sendTurn } from "./sendTurn.ts";
+
+const DRAFT = draftScopeKey("w");
+const SCOPE = conversationScopeKey("new");
+const PLACE = { spaceId: "w", organizationId: "o", sessionId: null, scopeKey: DRAFT };
+const session = (id: string) => ({ id, space_id: "w", organization_id: "o" }) as ChatSession;
+const shown = () => useChatStore.getState().currentSessionIdBySpaceId.w;
+
+/** What happens while the new conversation is being made. */
+let meanwhile: () => void;
+
+beforeEach(() => {
+  window.Norvane = { agentEngine: createStandInEngine().operations };
+  meanwhile = () => undefined;
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(apiService, "call").mockImplementation(async (endpoint) => {
+    if (!String(endpoint).includes("quick-start")) throw new Error("No server here");
+    meanwhile();
+    return session("new");
+  });
+  contextRegistry.register({ type: "file", appId: "files", renderPane: () => null });
+  startDraftSessionForSpace("w", true);
+});
+afterEach(async () => {
+  await runAllResetActions("logout");
+  delete window.Norvane;
+});
+
+const sendFirst = async () => {
+  changeComposer(DRAFT, { text: "Hello" });
+  await submitComposer(DRAFT, null, (...turn) => sendTurn(PLACE, ...turn));
+};
+
+test("a new task's tabs, and what was written after its first message, go along into its conversation", async () => {
+  useSpaceContextTabsStore.getState().openResourceTab(DRAFT, { type: "file", id: "a.txt" });
+  meanwhile = () => changeComposer(DRAFT, { text: "And then" });
+  await sendFirst();
+  expect(shown()).toBe("new");
+  expect([tabScope(SCOPE).order, tabScope(DRAFT).order]).toEqual([["file:a.txt"], []]);
+  expect([composerContent(SCOPE).text, composerContent(DRAFT).text]).toEqual(["And then", ""]);
+  expect(useChatStore.getState().messagesBySessionId.new).toMatchObject([{ content: "Hello" }]);
+});
+
+test("what stands in the conversation already stays when the new task's words come", async () => {
+  meanwhile = () => {
+    changeComposer(SCOPE, { text: "Written in another window" });
+    changeComposer(DRAFT, { text: "And then" });
+  };
+  await sendFirst();
+  expect(composerContent(SCOPE).text).toMatch(/Written in another window[^]*And then/);
+});
+
+test("whoever has opened another conversation meanwhile stays there", async () => {
+  useChatStore.getState().upsertSessionInSpace("w", session("other"));
+  meanwhile = () => showSession("w", "other");
+  await sendFirst();
+  expect(shown()).toBe("other");
+  expect(useChatStore.getState().messagesBySessionId.new).toMatchObject([{ content: "Hello" }]);
+});
