@@ -4,7 +4,7 @@ import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import { createAgentOperations } from "./agents/operations.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
-import { findBox, findBoxProblem } from "./agents/processes/box.ts";
+import { findBox, findBoxProblem } from "./processes/box.ts";
 import type { Page } from "./bridge/connectedPages.ts";
 import { removeFolder } from "./core/files.ts";
 import { openExternal } from "./desktop/openExternal.ts";
@@ -14,7 +14,7 @@ import { createFileDialog } from "./files/fileDialog.ts";
 import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
-import { safeName } from "./files/safeName.ts";
+import { safeName } from "./core/safeName.ts";
 import { notYet } from "./notYet.ts";
 import type { HostServices } from "./services.ts";
 

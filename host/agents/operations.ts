@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { HostOperations } from "#protocol/host/operations.ts";
 import type { Page } from "../bridge/connectedPages.ts";
 import { attempt, errorCode, HostFailure } from "../core/failure.ts";
-import { safeName } from "../files/safeName.ts";
+import { safeName } from "../core/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
 import { wordsFor } from "./runs/failure.ts";

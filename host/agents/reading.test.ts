@@ -5,7 +5,7 @@ import { afterEach, describe, expect, it } from "vitest";
 import { type Script, textOf } from "../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../tests/startEngine.ts";
 import { startWork } from "../../tests/startWork.ts";
-import { findBox } from "./processes/box.ts";
+import { findBox } from "../processes/box.ts";
 
 const hasBox = (await findBox()) !== null;
 

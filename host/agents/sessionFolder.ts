@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { safeName } from "../files/safeName.ts";
+import { safeName } from "../core/safeName.ts";
 import type { SessionRef } from "./contracts.ts";
 
 /**

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { DiagnosticsOperations } from "#protocol/host/desktop.ts";
 import { attempt } from "../core/failure.ts";
 import { isFolder, writeAtomically } from "../core/files.ts";
-import { safeName } from "../files/safeName.ts";
+import { safeName } from "../core/safeName.ts";
 
 /** Saves a diagnostics bundle where the user finds it: with the downloads, else in the data folder. */
 export function createSaveBundle(downloads: string, dataDir: string): DiagnosticsOperations["saveBundle"] {

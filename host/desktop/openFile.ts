@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, extname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Grants, Owner } from "../files/grants.ts";
-import { safeName } from "../files/safeName.ts";
+import { safeName } from "../core/safeName.ts";
 import { open, start } from "./openExternal.ts";
 
 type Outcome = { success: boolean; error?: string };

@@ -16,7 +16,7 @@ import { createFileDialog } from "./fileDialog.ts";
 import { createFileSystem } from "./fileSystem.ts";
 import { createGrants, type Owner } from "./grants.ts";
 import { onlyWhereAllowed } from "./onlyWhereAllowed.ts";
-import { safeName } from "./safeName.ts";
+import { safeName } from "../core/safeName.ts";
 
 let root: string;
 const at = (...path: string[]) => join(root, ...path);

@@ -4,10 +4,10 @@ import type { KnownFolder } from "#protocol/host/folders.ts";
 import { messageOf } from "../core/failure.ts";
 import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
-import { neverCounts } from "./neverCounts.ts";
+import { neverCounts } from "../core/neverCounts.ts";
 import { isSame, nameOwnFolder, type Owner } from "./owner.ts";
 import { findRepository, type Repository } from "./repository.ts";
-import { safeName } from "./safeName.ts";
+import { safeName } from "../core/safeName.ts";
 
 /** A real path, and the folder that counts in which it lies: what the functions for files below a folder take. */
 export interface Place {

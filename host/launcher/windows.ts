@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../core/failure.ts";
 import { isFolder, readJson, writePrivately } from "../core/files.ts";
 import { cookieName, type Doorway } from "../server/guard.ts";
-import { createDevtools, type Devtools } from "./devtools.ts";
+import { createDevtools, type Devtools } from "#machine/devtools.ts";
 
 export interface WindowsOptions {
   browser: string;

@@ -7,7 +7,7 @@ import { STORAGE } from "#protocol/api/storage.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
 import type { Log } from "../../core/log.ts";
-import { safeName } from "../../files/safeName.ts";
+import { safeName } from "../../core/safeName.ts";
 import type { SendRequest } from "../../requests/client.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { SessionRef } from "../contracts.ts";

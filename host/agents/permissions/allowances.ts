@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { readJson, writePrivately } from "../../core/files.ts";
 import { createQueues } from "../../core/queue.ts";
-import { safeName } from "../../files/safeName.ts";
+import { safeName } from "../../core/safeName.ts";
 import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import type { StoredAnswer } from "./decide.ts";

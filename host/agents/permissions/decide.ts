@@ -1,3 +1,4 @@
+import type { Barrier } from "../../core/guarded.ts";
 import type {
   ApprovalScope,
   DecisionReason,
@@ -44,8 +45,6 @@ export interface PathFacts {
   isRecoverable?: boolean;
   answer?: StoredAnswer;
 }
-
-export type Barrier = Extract<HardlinePattern, "norvane_data" | "system_folder" | "disk_device">;
 
 export interface CommandFacts {
   kind: "command";

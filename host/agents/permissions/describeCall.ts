@@ -4,10 +4,10 @@ import { basename, dirname, join, resolve } from "node:path";
 import { isPrivateHost } from "#machine/privateAddresses.ts";
 import { isInside, realPath } from "../../core/files.ts";
 import type { Access } from "../contracts.ts";
-import { DISKS } from "../processes/box.ts";
+import { DISKS } from "../../processes/box.ts";
 import { type NamedPath, readCommand } from "./command.ts";
 import type { AccessFacts, PathFacts, StoredAnswer } from "./decide.ts";
-import { barrierOf, isBelow, sensitiveKindOf, startsPrograms } from "./guarded.ts";
+import { barrierOf, isBelow, sensitiveKindOf, startsPrograms } from "../../core/guarded.ts";
 import type { Workplace } from "./workplace.ts";
 
 export interface Surroundings {

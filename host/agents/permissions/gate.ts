@@ -5,9 +5,10 @@ import { dirname, join } from "node:path";
 import type { ApprovalAction, ApprovalDecision } from "#protocol/agent/interactions.ts";
 import { hasGit } from "../../checkpoints/git.ts";
 import type { Grants } from "../../files/grants.ts";
-import { neverCounts } from "../../files/neverCounts.ts";
-import type { Modes, Permit, RunRef, Tool, ToolCall, Whereabouts } from "../contracts.ts";
-import { findBoxProblem } from "../processes/box.ts";
+import { neverCounts } from "../../core/neverCounts.ts";
+import type { Modes, RunRef, Tool, ToolCall, Whereabouts } from "../contracts.ts";
+import type { Permit } from "../../processes/permit.ts";
+import { findBoxProblem } from "../../processes/box.ts";
 import type { AllowanceStore } from "./allowances.ts";
 import {
   type AccessFacts,
@@ -20,7 +21,7 @@ import {
   usesBox,
 } from "./decide.ts";
 import { describeAccess, existingPart, keysOf } from "./describeCall.ts";
-import { isBelow } from "./guarded.ts";
+import { isBelow } from "../../core/guarded.ts";
 import { limitOf } from "./limits.ts";
 import { findRoot, findWorkplace, type Workplace } from "./workplace.ts";
 

@@ -3,7 +3,7 @@ import type { ApprovalMode, WorkspaceSnapshot } from "#protocol/agent/operations
 import type { AllowedPathRequest, FolderNamed } from "#protocol/host/folders.ts";
 import { isFolder, isInside, realPath } from "../../core/files.ts";
 import type { Grants, Owner } from "../../files/grants.ts";
-import { neverCounts } from "../../files/neverCounts.ts";
+import { neverCounts } from "../../core/neverCounts.ts";
 import type { AllowanceStore, Where } from "./allowances.ts";
 
 export interface WorkspaceFolderOptions {

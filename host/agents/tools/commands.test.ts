@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
-import { findBox } from "../processes/box.ts";
+import { findBox } from "../../processes/box.ts";
 import { decideAll, startTestTools, type TestTools } from "./testing.ts";
 
 /** Of the person, with what nobody else may see. */

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { safeName } from "../../files/safeName.ts";
+import { safeName } from "../../core/safeName.ts";
 import type { SessionRef } from "../contracts.ts";
 import type { FitPicture } from "../models/fitPicture.ts";
 import { OWN_FILES } from "../permissions/describeCall.ts";

@@ -3,8 +3,8 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Place } from "../../files/grants.ts";
 import { within } from "../../files/inside.ts";
-import { PASSED_OVER } from "../permissions/guarded.ts";
-import { boxForReading, findBox } from "../processes/box.ts";
+import { PASSED_OVER } from "../../core/guarded.ts";
+import { boxForReading, findBox } from "../../processes/box.ts";
 import { SEARCH_LIMIT_MS } from "./constants.ts";
 import { ToolFailure } from "./failure.ts";
 

@@ -1,8 +1,10 @@
 import { basename, join } from "node:path";
-import type { SensitiveCategory } from "#protocol/agent/decisionReason.ts";
-import { isInside } from "../../core/files.ts";
-import { systemFolders } from "../../files/neverCounts.ts";
-import type { Barrier } from "./decide.ts";
+import type { HardlinePattern, SensitiveCategory } from "#protocol/agent/decisionReason.ts";
+import { isInside } from "./files.ts";
+import { systemFolders } from "./neverCounts.ts";
+
+/** What no permission opens. */
+export type Barrier = Extract<HardlinePattern, "norvane_data" | "system_folder" | "disk_device">;
 
 /** Places that hold keys, passwords or private lives, by where they lie in the home folder. */
 const IN_HOME: Partial<Record<SensitiveCategory, string[]>> = {

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { readJson, writePrivately } from "../../core/files.ts";
+import { readJson, writePrivately } from "../core/files.ts";
 import { createLeftovers } from "./leftovers.ts";
 
 test.skipIf(process.platform === "win32")(

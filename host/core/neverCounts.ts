@@ -1,6 +1,6 @@
 import { homedir, userInfo } from "node:os";
 import { dirname, parse } from "node:path";
-import { isInside, realPath } from "../core/files.ts";
+import { isInside, realPath } from "./files.ts";
 
 /**
  * Too much hangs on these to be opened as a whole: the home folder and what lies above it, disks, the system and

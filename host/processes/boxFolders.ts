@@ -2,8 +2,8 @@ import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { messageOf } from "../../core/failure.ts";
-import { safeName } from "../../files/safeName.ts";
+import { messageOf } from "../core/failure.ts";
+import { safeName } from "../core/safeName.ts";
 
 /**
  * The home and the /tmp of boxed commands. Each conversation has its own as long as it is open: what one leaves there,

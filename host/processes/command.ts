@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
-import type { Permit } from "../contracts.ts";
+import type { Permit } from "./permit.ts";
 import { boxArguments, findBox } from "./box.ts";
 import { watchDescendants } from "./descendants.ts";
 import { commandEnvironment } from "./environment.ts";

@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { actionsOf, decideAll, startTestTools, type TestTools } from "../tools/testing.ts";
+import { actionsOf, decideAll, startTestTools, type TestTools } from "../agents/tools/testing.ts";
 import { findBox } from "./box.ts";
 
 let test: TestTools;

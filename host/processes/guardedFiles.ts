@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
-import { isInside } from "../../core/files.ts";
-import { SECRET_FILES, sensitiveKindOf } from "../permissions/guarded.ts";
+import { isInside } from "../core/files.ts";
+import { SECRET_FILES, sensitiveKindOf } from "../core/guarded.ts";
 
 /** What commands shall not touch in folders that are open to them. */
 export interface GuardedFiles {

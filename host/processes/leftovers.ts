@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { messageOf } from "../../core/failure.ts";
-import { readJson, writePrivately } from "../../core/files.ts";
-import { createQueues } from "../../core/queue.ts";
+import { messageOf } from "../core/failure.ts";
+import { readJson, writePrivately } from "../core/files.ts";
+import { createQueues } from "../core/queue.ts";
 
 /** Other programs get the number of one that has ended; they have not started at the same moment. */
 interface Started {
