@@ -4,7 +4,7 @@ import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createEngine } from "./agents/engine.ts";
 import { createAllowances } from "./agents/permissions/allowances.ts";
-import { personEnvironment } from "./agents/processes/environment.ts";
+import { personEnvironment } from "./processes/environment.ts";
 import { createTools } from "./agents/tools/tools.ts";
 import { createTranscripts } from "./agents/transcripts/transcripts.ts";
 import { createAuth } from "./auth/auth.ts";

@@ -3,7 +3,7 @@ import { chmod, mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { PastedFile } from "#protocol/host/pty.ts";
 import { readJson, writePrivately } from "../core/files.ts";
-import { safeName } from "../files/safeName.ts";
+import { safeName } from "../core/safeName.ts";
 import type { StoredTerminal } from "./session.ts";
 
 /** As many terminals as people come back to. */
