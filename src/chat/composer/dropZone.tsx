@@ -6,7 +6,7 @@ import { parseAttachmentDragData, parseContextDragData } from "#src/chat/runtime
 import i18n from "#src/services/i18n.ts";
 import { cx } from "#src/ui/className.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { addContextRef } from "./addContextRef.ts";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addDroppedFolder, type DropPlace } from "./droppedFolder.ts";
 
 export interface ComposerDropZoneProps extends DropPlace {

@@ -7,7 +7,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { addContextRef } from "./addContextRef.ts";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 
 export interface DropPlace {
   scopeKey: string;

@@ -1,5 +1,5 @@
 import { norvane } from "#src/bridge/host.ts";
-import { addContextRef } from "#src/chat/composer/addContextRef.ts";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { ContextRefIcon } from "../controls/contextRefIcon.tsx";
-import { addContextRef } from "../addContextRef.ts";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { useMentionable } from "../useMentionable.ts";
 import { mentionAt } from "./mention.ts";
 

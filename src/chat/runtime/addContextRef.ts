@@ -1,5 +1,5 @@
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
-import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
+import { changeComposer } from "./composerState.ts";
+import type { ComposerContextRef } from "./types.ts";
 
 /** Points the agent to something with the next message; once only, however often it is added. */
 export function addContextRef(scopeKey: string, ref: ComposerContextRef): void {

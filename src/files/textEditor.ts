@@ -1,0 +1,39 @@
+import { type ComponentType, lazy, type ReactNode } from "react";
+import { createLogger } from "#src/services/log.ts";
+
+export interface TextEditorProps {
+  /** Of a file on this computer, with slashes. */
+  path: string;
+  name: string;
+  /** Comes into sight; from 1. */
+  line?: number | undefined;
+  /** Under which the editor remembers where somebody was. */
+  place: string;
+  spaceId: string | null;
+  tabScopeKey: string;
+  /** The keys that no other part of the window takes belong to this pane. */
+  isActive: boolean;
+  /** The row above the text; it gets a sign for whether all is saved. */
+  renderHeader: (saveState: ReactNode) => ReactNode;
+  /** Draws the text as it reads, in place of the editor, also what isn't saved yet. */
+  renderReading?: ((text: string) => ReactNode) | undefined;
+  /** Shows what can't be edited: it is too large, closed, gone, or no text after all. */
+  children: ReactNode;
+}
+
+type Loaded = { default: ComponentType<TextEditorProps> };
+
+const log = createLogger("Files");
+let editor: { Editor: ComponentType<TextEditorProps>; load: () => Promise<Loaded> } | undefined;
+
+/** An upper room says how texts of this computer are edited. Its code loads with the first of them. */
+export function registerTextEditor(load: () => Promise<Loaded>): void {
+  editor = { Editor: lazy(load), load };
+}
+
+export const textEditor = (): ComponentType<TextEditorProps> | undefined => editor?.Editor;
+
+/** Ahead of its use. */
+export function prefetchTextEditor(): void {
+  editor?.load().catch((error) => log.debug("the editor loads with its first text:", error));
+}
