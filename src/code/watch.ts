@@ -1,0 +1,171 @@
+import { useEffect, useEffectEvent } from "react";
+import type { FileSystemWatchEvent } from "#protocol/host/files.ts";
+import { norvane, onHostBack } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isSamePath } from "#src/services/paths.ts";
+import { recordWatchSetupFailure } from "./watching/setupFailures.ts";
+
+export interface WatchedRoot {
+  id: string;
+  rootPath: string;
+}
+
+/** `isGlobal`, or no `fullPath`: anything below the root may have changed. */
+export type FolderChange = Omit<FileSystemWatchEvent, "watchId">;
+
+type OnBatch = (rootId: string, changes: readonly FolderChange[]) => void;
+
+/** So long nothing more has happened when a batch is told. */
+const QUIET_MS = 200;
+/** Where something is written without a pause. */
+const LONGEST_WAIT_MS = 1_000;
+/** Where the system can't tell. */
+const LOOK_AGAIN_MS = 10_000;
+/** A file that is replaced is gone for a moment. */
+const FILE_SETTLES_MS = 80;
+
+const ANYTHING: FolderChange = { eventType: "change", isGlobal: true };
+
+const log = createLogger("FolderWatch");
+
+/**
+ * Tells in batches what happens on the disk below some folders, whoever does it, until the answered function is called.
+ * The first batch comes once the folder is being watched: what happened until then, nobody has told.
+ */
+export function watchFolders(roots: readonly WatchedRoot[], onBatch: OnBatch): () => void {
+  const watches = roots.map(({ id, rootPath }) =>
+    watchFolder(rootPath, (changes) => {
+      try {
+        onBatch(id, changes);
+      } catch (error) {
+        log.error("caller onBatch threw:", error);
+      }
+    }),
+  );
+  return () => watches.forEach((end) => end());
+}
+
+/** For as long as the component is in sight. */
+export function useFolderWatchBatches(roots: readonly WatchedRoot[], onBatch: OnBatch): void {
+  const tell = useEffectEvent(onBatch);
+  const signature = JSON.stringify(roots.map(({ id, rootPath }) => [id, rootPath]));
+  useEffect(() => {
+    const watched = (JSON.parse(signature) as [string, string][]).map(([id, rootPath]) => ({ id, rootPath }));
+    return watchFolders(watched, (id, changes) => tell(id, changes));
+  }, [signature]);
+}
+
+/** Tells of each change to one file. Somebody must watch a folder around it. */
+export function followFile(path: string, onChange: (state: "written" | "gone") => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+  const settle = async ({ eventType }: FolderChange) => {
+    const found =
+      eventType === "rename"
+        ? await norvane()
+            ?.fileSystem?.pathExists?.(path)
+            .catch(() => undefined)
+        : undefined;
+    if (!isOver) onChange(found?.success && !found.exists ? "gone" : "written");
+  };
+  const end = norvane()?.fileSystem?.onWatchEvent?.((event) => {
+    if (!event.fullPath || !isSamePath(event.fullPath, path)) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => void settle(event), FILE_SETTLES_MS);
+  });
+  return () => {
+    isOver = true;
+    clearTimeout(timer);
+    end?.();
+  };
+}
+
+function watchFolder(rootPath: string, onBatch: (changes: readonly FolderChange[]) => void): () => void {
+  const files = norvane()?.fileSystem;
+  const batch = gather(onBatch);
+  let watchId: string | undefined;
+  let isOver = false;
+  let endLooking: (() => void) | undefined;
+
+  const begin = async () => {
+    const failure = await tryToWatch();
+    if (isOver || failure === undefined) return;
+    recordWatchSetupFailure({ rootPath, ...failure });
+    endLooking ??= lookAgain(() => batch.add(ANYTHING));
+  };
+  const tryToWatch = async () => {
+    if (!files?.watch || !files.unwatch || !files.onWatchEvent) {
+      log.warn("window.norvane.fileSystem.watch 不可用，跳过启动");
+      return { error: "window.norvane.fileSystem watch API not available", source: "result_failed" } as const;
+    }
+    try {
+      const answer = await files.watch(rootPath, { recursive: true });
+      if (!answer.success) {
+        if (!isOver) log.warn("fs:watch 失败:", rootPath, answer.error);
+        return { error: answer.error ?? "", source: "result_failed" } as const;
+      }
+      if (isOver) return end(answer.watchId);
+      watchId = answer.watchId;
+      endLooking?.();
+      endLooking = undefined;
+      batch.add(ANYTHING);
+      return undefined;
+    } catch (error) {
+      if (!isOver) log.warn("fs:watch 异常:", rootPath, error);
+      return { error, source: "thrown" } as const;
+    }
+  };
+  const end = (id: string | undefined): undefined => {
+    if (id) files?.unwatch?.(id).catch((error: unknown) => log.debug("a watch didn't end:", error));
+  };
+
+  const endHearing = files?.onWatchEvent?.(({ watchId: id, ...change }) => {
+    if (id === watchId) batch.add(change);
+  });
+  const endFollowingHost = onHostBack(() => {
+    end(watchId);
+    watchId = undefined;
+    void begin();
+  });
+  void begin();
+  return () => {
+    isOver = true;
+    endHearing?.();
+    endFollowingHost();
+    endLooking?.();
+    batch.drop();
+    end(watchId);
+  };
+}
+
+function gather(onBatch: (changes: readonly FolderChange[]) => void) {
+  let pending: FolderChange[] = [];
+  let since = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tell = () => {
+    const changes = pending;
+    pending = [];
+    onBatch(changes);
+  };
+  return {
+    add(change: FolderChange) {
+      if (pending.length === 0) since = Date.now();
+      pending.push(change);
+      clearTimeout(timer);
+      timer = setTimeout(tell, Math.max(0, Math.min(QUIET_MS, since + LONGEST_WAIT_MS - Date.now())));
+    },
+    drop() {
+      clearTimeout(timer);
+      pending = [];
+    },
+  };
+}
+
+function lookAgain(look: () => void): () => void {
+  const timer = setInterval(() => !document.hidden && look(), LOOK_AGAIN_MS);
+  window.addEventListener("focus", look);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener("focus", look);
+  };
+}
