@@ -1,6 +1,9 @@
 import { lazy, Suspense } from "react";
 import type { Components, Options } from "react-markdown";
 import { cx } from "./className.ts";
+import { WHOLE_TEXT } from "./text/withinText.ts";
+
+export { showWithinText, WHOLE_TEXT } from "./text/withinText.ts";
 
 const load = () => import("./text/markdownView.tsx");
 const MarkdownView = lazy(load);
@@ -26,7 +29,7 @@ export interface MarkdownProps {
  */
 export function Markdown({ className, ...rest }: MarkdownProps) {
   return (
-    <div className={cx("space-y-2 [overflow-wrap:anywhere]", className)}>
+    <div {...WHOLE_TEXT} className={cx("space-y-2 [overflow-wrap:anywhere]", className)}>
       <Suspense fallback={<p className="whitespace-pre-wrap">{rest.text}</p>}>
         <MarkdownView {...rest} />
       </Suspense>

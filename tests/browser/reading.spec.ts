@@ -104,3 +104,40 @@ test("whoever comes back to a conversation reads on where they were", async ({ p
   await page.evaluate(() => window.conversation.open("one"));
   await expect.poll(async () => Math.round((await place()) - before)).toBe(0);
 });
+
+test("notes lead to their words and back, and their coming moves nothing", async ({ page }) => {
+  await start(page);
+  await page.evaluate(() => window.conversation.open("notes"));
+  const paragraphs = Array.from({ length: 40 }, (_, place) => `Paragraph ${place} goes on for a while.`);
+  paragraphs[20] += "[^1]";
+  const streaming = page.evaluate(
+    (text) => window.conversation.stream("notes", text, 400),
+    `${paragraphs.join("\n\n")}\n\n[^1]: Said by *somebody*.\n\n${"Some more words. ".repeat(40)}`,
+  );
+  const read = page.getByText("Paragraph 5 ");
+  await expect(page.getByText("Paragraph 35 ")).toBeVisible();
+  await list(page).evaluate((scroller) => scroller.scrollTo(0, 100));
+  const { y } = (await read.boundingBox())!;
+  const drawn = await read.elementHandle();
+  await streaming;
+  expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
+  expect((await read.boundingBox())!.y).toBe(y);
+
+  await page.getByRole("link", { name: "1", exact: true }).click();
+  const note = page.getByText("Said by somebody.");
+  await expect(note).toBeInViewport();
+  await page.getByRole("button", { name: "1: Back to the text" }).click();
+  await expect(page.getByText("Paragraph 20 ")).toBeInViewport();
+});
+
+test("exponents are smaller than their base, and formulas as large as the text", async ({ page }) => {
+  await start(page, "scene=markdown");
+  const sizes = await page.locator(".katex-html", { hasText: "πr" }).evaluate((formula) => {
+    const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize);
+    const letters = [...formula.querySelectorAll(".mord")].filter(({ children }) => children.length === 0);
+    return [sizeOf(formula.closest("p")!), ...letters.map(sizeOf)];
+  });
+  const [text, pi, , exponent] = sizes;
+  expect(pi! / text!).toBeCloseTo(1.05);
+  expect(exponent! / pi!).toBeCloseTo(0.7);
+});

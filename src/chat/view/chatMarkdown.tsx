@@ -1,10 +1,11 @@
 import { type ComponentProps, memo, useCallback, useMemo, useState } from "react";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
-import { preloadMarkdown } from "#src/ui/markdown.tsx";
+import { preloadMarkdown, WHOLE_TEXT } from "#src/ui/markdown.tsx";
 import { CodeView } from "./markdown/codeView.tsx";
 import { LinkTarget } from "./markdown/linkTarget.ts";
 import { MarkdownPart } from "./markdown/markdownPart.tsx";
+import { Notes } from "./markdown/notes.tsx";
 import { createSplitter } from "./markdown/splitMarkdown.ts";
 import { closeOpenMarks } from "./markdown/whileWriting.ts";
 
@@ -28,18 +29,22 @@ export function ChatMarkdown({
 }: ChatMarkdownProps) {
   const [split] = useState(createSplitter);
   const parts = useMemo(() => split(text), [split, text]);
+  const notes = parts.filter(({ note }) => note);
+  const names = notes.map(({ note }) => note).join("\n");
   const open = useCallback(
     (address: string) => void openResourceUrlInSpace(address, tabScopeKey),
     [tabScopeKey],
   );
   return (
     <LinkTarget value={open}>
-      <div className={cx("markdown-body space-y-2", HEADINGS, className)}>
-        {parts.map(({ text: own, code }, place) => {
+      <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", HEADINGS, className)}>
+        {parts.map(({ text: own, code, note }, place) => {
           const isGrowing = isStreaming && place === parts.length - 1;
+          if (note) return null;
           if (code) return <Code key={place} {...code} isOpen={isGrowing} />;
-          return <MarkdownPart key={place} text={isGrowing ? closeOpenMarks(own) : own} />;
+          return <MarkdownPart key={place} text={isGrowing ? closeOpenMarks(own) : own} notes={names} />;
         })}
+        {notes.length > 0 && <Notes notes={notes} names={names} />}
       </div>
     </LinkTarget>
   );

@@ -10,9 +10,11 @@ export const END_PX = 24;
 export const KEPT_CHOICES = 500;
 /** Of a message that is quoted in an answer to it. */
 export const QUOTE_LENGTH = 500;
-/** Characters without an empty line between them: beyond this it is data, and would hold up the page. */
+/** Characters of a list or table, which is parsed as a whole: beyond this it is data, and would hold up the page. */
+export const LONGEST_PART = 100_000;
+/** Characters of a single paragraph, item or cell. */
 export const LONGEST_PARSED = 30_000;
-/** Stars, underscores and brackets in one paragraph: the parser's time grows with their square. */
+/** Stars, underscores and brackets in one of these: the parser's time grows with their square. */
 export const MOST_MARKS = 3_000;
 /** Characters that are parsed within a frame. */
 export const LONGEST_AT_ONCE = 4_000;

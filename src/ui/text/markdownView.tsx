@@ -4,10 +4,12 @@ import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
 import remarkGfm from "remark-gfm";
 import { cx } from "../className.ts";
 import { CodeBlock } from "../code.tsx";
+import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
 import { remarkHtml } from "./html.ts";
 import { LinkContext, openOutside } from "./linkContext.ts";
 import { Picture } from "../picture.tsx";
+import { followWithinText } from "./withinText.ts";
 
 /** Loads with the first text that is drawn; use it through markdown.tsx. */
 export default function MarkdownView({
@@ -17,10 +19,17 @@ export default function MarkdownView({
   remarkPlugins = [],
   rehypePlugins = [],
 }: MarkdownProps) {
+  const t = useKitTexts();
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
         remarkPlugins={[remarkGfm, remarkHtml, ...remarkPlugins]}
+        remarkRehypeOptions={{
+          // the cleaning sets its own prefix
+          clobberPrefix: "",
+          footnoteLabel: t("markdown.notes"),
+          footnoteBackLabel: t("markdown.backToText"),
+        }}
         // whatever comes after the cleaning is the caller's own
         rehypePlugins={[[rehypeSanitize, SCHEMA], ...rehypePlugins]}
         urlTransform={onLink === openOutside ? defaultUrlTransform : safeAddress}
@@ -48,7 +57,8 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
   if (!href) return children;
   const follow = (event: MouseEvent) => {
     event.preventDefault();
-    onLink(href);
+    if (href.startsWith("#")) followWithinText(event.currentTarget, href.slice(1));
+    else onLink(href);
   };
   return (
     <a

@@ -16,6 +16,8 @@ const deDE: Record<KitTextKey, string> = {
   "copy.copied": "Kopiert",
   "copy.failed": "Kopieren hat nicht geklappt. Markieren Sie den Text und kopieren Sie ihn selbst.",
 
+  "markdown.notes": "Anmerkungen",
+  "markdown.backToText": "Zurück zum Text",
   "markdown.showPicture": "Bild von {{host}} anzeigen",
 
   "keys.ctrl": "Strg",

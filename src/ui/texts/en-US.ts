@@ -16,6 +16,8 @@ const enUS: Record<KitTextKey, string> = {
   "copy.copied": "Copied",
   "copy.failed": "Couldn’t copy. Select the text and copy it yourself.",
 
+  "markdown.notes": "Notes",
+  "markdown.backToText": "Back to the text",
   "markdown.showPicture": "Show the picture from {{host}}",
 
   "keys.ctrl": "Ctrl",

@@ -16,6 +16,8 @@ const esES: Record<KitTextKey, string> = {
   "copy.copied": "Copiado",
   "copy.failed": "No se pudo copiar. Selecciona el texto y cópialo tú.",
 
+  "markdown.notes": "Notas",
+  "markdown.backToText": "Volver al texto",
   "markdown.showPicture": "Mostrar la imagen de {{host}}",
 
   "keys.ctrl": "Ctrl",

@@ -16,6 +16,8 @@ const frFR: Record<KitTextKey, string> = {
   "copy.copied": "Copié",
   "copy.failed": "La copie a échoué. Sélectionnez le texte et copiez-le vous-même.",
 
+  "markdown.notes": "Notes",
+  "markdown.backToText": "Retour au texte",
   "markdown.showPicture": "Afficher l’image de {{host}}",
 
   "keys.ctrl": "Ctrl",

@@ -16,6 +16,8 @@ const jaJP: Record<KitTextKey, string> = {
   "copy.copied": "コピーしました",
   "copy.failed": "コピーできませんでした。テキストを選択してコピーしてください。",
 
+  "markdown.notes": "注釈",
+  "markdown.backToText": "本文に戻る",
   "markdown.showPicture": "{{host}}の画像を表示",
 
   "keys.ctrl": "Ctrl",

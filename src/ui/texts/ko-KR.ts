@@ -16,6 +16,8 @@ const koKR: Record<KitTextKey, string> = {
   "copy.copied": "복사했습니다",
   "copy.failed": "복사하지 못했습니다. 텍스트를 선택해 직접 복사하세요.",
 
+  "markdown.notes": "주석",
+  "markdown.backToText": "본문으로 돌아가기",
   "markdown.showPicture": "{{host}}의 이미지 표시",
 
   "keys.ctrl": "Ctrl",

@@ -15,6 +15,8 @@ const zhCN = {
   "copy.copied": "已复制",
   "copy.failed": "复制失败。请选中文字后手动复制。",
 
+  "markdown.notes": "注释",
+  "markdown.backToText": "回到正文",
   "markdown.showPicture": "显示来自 {{host}} 的图片",
 
   "keys.ctrl": "Ctrl",

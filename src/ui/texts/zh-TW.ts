@@ -16,6 +16,8 @@ const zhTW: Record<KitTextKey, string> = {
   "copy.copied": "已複製",
   "copy.failed": "複製失敗。請選取文字後手動複製。",
 
+  "markdown.notes": "註釋",
+  "markdown.backToText": "回到正文",
   "markdown.showPicture": "顯示來自 {{host}} 的圖片",
 
   "keys.ctrl": "Ctrl",

@@ -1,4 +1,5 @@
 import "katex/dist/katex.min.css";
+import "./formulas.css";
 import rehypeKatex from "rehype-katex";
 import remarkMath from "remark-math";
 import type { MarkdownProps } from "#src/ui/markdown.tsx";

@@ -12,7 +12,6 @@ test.each([
     "See [it][1].\n\nEnd\n\n[1]: https://a.b",
     ["See [it][1].\n\n\n[1]: https://a.b", "End\n", "[1]: https://a.b\n\n[1]: https://a.b"],
   ],
-  ["Text[^1]\n\n[^1]: Note", ["Text[^1]\n\n[^1]: Note"]],
 ])("%j is cut where Markdown begins anew", (text, parts) => {
   expect(splitMarkdown(text).map((part) => part.text)).toEqual(parts);
 });
@@ -28,16 +27,25 @@ test("code in a fence is a part of its own, also before its fence is closed", ()
   expect(code("~~~\n```\n~~~")).toEqual([{ language: "", text: "```" }]);
 });
 
+test("notes are parts of their own, wherever they stand", () => {
+  expect(splitMarkdown("One[^1]\n[^1]: Note\n\n    more\n\nTwo[^b]\n\n[^b]: Last")).toEqual([
+    { text: "One[^1]" },
+    { note: "1", text: "Note\n\nmore\n" },
+    { text: "Two[^b]\n" },
+    { note: "b", text: "Last" },
+  ]);
+});
+
 test("a text that grows is cut as if it had been there at once, and its parts stay the same objects", () => {
   const answer =
-    "# A\n\nWords **bold**\n\n- a\n\n- b\n\n1. c\n\n```js\nx\n\ny\n```\nEnd\n\n\n~~~\nz\n~~~\n\n| a |\n|---|\n\n[x]: https://a.b\n\nSee [x]";
+    "# A\n\nWords **bold**\n\n- a\n\n- b\n\n1. c\n\n```js\nx\n\ny\n```\nEnd\n\n\n~~~\nz\n~~~\n\n| a |\n|---|\n\n[x]: https://a.b\n\nSee [x][^1]\n\n[^1]: Note\n\nEnd";
   const split = createSplitter();
   let before: readonly MarkdownPart[] = [];
   for (let length = 1; length <= answer.length; length++) {
     const text = answer.slice(0, length);
     const parts = split(text);
     expect(parts).toEqual(splitMarkdown(text));
-    if (!text.includes("[x]:") && before.length > 2) expect(parts[0]).toBe(before[0]);
+    if (before.length > 2) expect(parts[0]).toBe(before[0]);
     before = parts;
   }
   expect(split("Another one")).toEqual([{ text: "Another one" }]);

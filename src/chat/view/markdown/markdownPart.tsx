@@ -2,20 +2,27 @@ import { type ComponentProps, memo, use, useDeferredValue, useEffect, useState }
 import { createLogger } from "#src/services/log.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
-import { LONGEST_AT_ONCE, LONGEST_PARSED, MOST_MARKS } from "../constants.ts";
+import { LONGEST_AT_ONCE, LONGEST_PARSED, LONGEST_PART, MOST_MARKS } from "../constants.ts";
 import { CodeView } from "./codeView.tsx";
 import type { formulaPlugins } from "./formulas.ts";
 import { LinkTarget } from "./linkTarget.ts";
 import { remarkLinks } from "./links.ts";
+import { remarkNotes } from "./noteLinks.ts";
 import { hasFormulas, withFormulas } from "./math.ts";
 
 const log = createLogger("ChatMarkdown");
+
+export interface MarkdownPartProps {
+  text: string;
+  /** The names of the answer's notes, line by line. */
+  notes?: string;
+}
 
 /**
  * A part of an answer. It is parsed once, however long the answer still grows. What nobody could have written as
  * Markdown, or what its parser fails at, shows as it is.
  */
-export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string }) {
+export const MarkdownPart = memo(function MarkdownPart({ text, notes = "" }: MarkdownPartProps) {
   // a long table that is being written keeps the page free: it is drawn as often as there is time
   const later = useDeferredValue(text);
   const shown = text.length > LONGEST_AT_ONCE ? later : text;
@@ -23,33 +30,39 @@ export const MarkdownPart = memo(function MarkdownPart({ text }: { text: string 
   if (!isParseable(shown)) return plain;
   return (
     <ErrorBoundary fallback={plain} resetKeys={[shown]}>
-      <Parsed text={shown} />
+      <Parsed text={shown} notes={shown.includes("[^") ? notes : ""} />
     </ErrorBoundary>
   );
 });
 
 /** Some texts take the parser minutes. No answer to a person looks like them. */
 function isParseable(text: string): boolean {
-  if (text.length > LONGEST_PARSED || /^(\s*>){20}/m.test(text)) return false;
-  return text.length < MOST_MARKS || (text.match(/[*_[\]]/g)?.length ?? 0) < MOST_MARKS;
+  if (text.length > LONGEST_PART || /^(\s*>){20}/m.test(text)) return false;
+  if (text.length < MOST_MARKS) return true;
+  // a new item and the next cell have nothing to do with the marks before them
+  return text.split(/\n\s*(?=[-*+#>]\s|\d+[.)]\s|\n)|\|/).every(isReadable);
 }
 
-const Parsed = memo(function Parsed({ text }: { text: string }) {
+const isReadable = (words: string) =>
+  words.length <= LONGEST_PARSED && (words.match(/[*_[\]]/g)?.length ?? 0) < MOST_MARKS;
+
+const Parsed = memo(function Parsed({ text, notes = "" }: MarkdownPartProps) {
   const open = use(LinkTarget);
   const marked = withFormulas(text);
   const formulas = useFormulas(hasFormulas(marked));
+  const own: Plugins = [...(formulas?.remarkPlugins ?? []), remarkLinks, [remarkNotes, { names: notes }]];
   return (
     <Markdown
       text={marked}
       onLink={open}
       components={ELEMENTS}
-      remarkPlugins={formulas ? [...formulas.remarkPlugins, remarkLinks] : LINKS}
+      remarkPlugins={own}
       {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
     />
   );
 });
 
-const LINKS = [remarkLinks];
+type Plugins = NonNullable<MarkdownProps["remarkPlugins"]>;
 
 const ELEMENTS: MarkdownProps["components"] = {
   pre: ({ node }) => {

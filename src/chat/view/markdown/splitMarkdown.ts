@@ -3,26 +3,15 @@ export interface MarkdownPart {
   text: string;
   /** Code in a fence of its own, which needs no parser: it may be long, and still be coming in. */
   code?: { language: string; text: string };
+  /** The text is a note; "[^this]" leads to it. */
+  note?: string;
 }
 
 /**
  * Cuts a text where Markdown itself begins anew. While an answer comes in only its last part changes, so that what
  * stands before isn't parsed and drawn again with every word; and nothing moves when the answer is complete.
  */
-export function splitMarkdown(text: string): MarkdownPart[] {
-  if (FOOTNOTE.test(text)) return [{ text }];
-  const parts = cut(text).map(({ part }) => part);
-  const definitions = text.match(DEFINITION)?.join("\n");
-  if (!definitions) return parts;
-  return parts.map((part) =>
-    !part.code && part.text.includes("[") ? { text: `${part.text}\n\n${definitions}` } : part,
-  );
-}
-
-/** What these lines define is meant for the whole text: notes, and addresses for links. */
-const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/m;
-const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:[ \t]*\S+.*$/gm;
-const EITHER = /^ {0,3}\[[^\]]+\]:/m;
+export const splitMarkdown = (text: string): MarkdownPart[] => createSplitter()(text);
 
 /** The same for a text that grows, in time for its end alone. */
 export function createSplitter(): (text: string) => MarkdownPart[] {
@@ -31,18 +20,12 @@ export function createSplitter(): (text: string) => MarkdownPart[] {
   return (text) => {
     // the last line may still turn out to belong to the part above it
     const kept = text.startsWith(known) ? cuts.slice(0, -2) : [];
-    const start = cuts[kept.length]?.start ?? 0;
-    const end = kept.length > 0 ? text.slice(start) : text;
-    if (EITHER.test(end)) {
-      [known, cuts] = ["", []];
-      return splitMarkdown(text);
-    }
-    cuts = [
-      ...kept,
-      ...cut(end).map((one) => ({ ...one, start: one.start + (kept.length > 0 ? start : 0) })),
-    ];
+    const start = kept.length > 0 ? (cuts[kept.length]?.start ?? 0) : 0;
+    const added = cut(text.slice(start)).map((one) => ({ ...one, start: one.start + start }));
+    cuts = [...kept, ...added];
     known = text;
-    return cuts.map(({ part }) => part);
+    const links = cuts.flatMap((one) => one.links ?? []).join("\n");
+    return cuts.map((one) => withLinks(one, links));
   };
 }
 
@@ -50,9 +33,24 @@ interface Cut {
   part: MarkdownPart;
   /** Where it begins in the text. */
   start: number;
+  /** Addresses that it gives to links anywhere in the text. */
+  links?: readonly string[];
+  /** The part with all such addresses, so that it stays the same object. */
+  linked?: { links: string; part: MarkdownPart };
+}
+
+const LINK_ADDRESS = /^ {0,3}\[(?!\^)[^\]]+\]:[ \t]*\S+.*$/gm;
+
+function withLinks(one: Cut, links: string): MarkdownPart {
+  const { part } = one;
+  if (!links || part.code || !part.text.includes("[")) return part;
+  if (one.linked?.links !== links)
+    one.linked = { links, part: { ...part, text: `${part.text}\n\n${links}` } };
+  return one.linked.part;
 }
 
 const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
+const NOTE = /^ {0,3}\[\^([^\]\s]+)\]:[ \t]*/;
 const LIST_ITEM = /^ {0,3}([-*+]|\d{1,9}[.)])(\s|$)/;
 
 function cut(text: string): Cut[] {
@@ -65,7 +63,10 @@ function cut(text: string): Cut[] {
 
   const end = (code?: MarkdownPart["code"]) => {
     const own = lines.join("\n");
-    if (code || own.trim()) cuts.push({ part: { text: own, ...(code && { code }) }, start });
+    const [, note] = NOTE.exec(own) ?? [];
+    const links = code ? null : own.match(LINK_ADDRESS);
+    const part = note ? { text: textOfNote(own), note } : { text: own, ...(code && { code }) };
+    if (code || own.trim()) cuts.push({ part, start, ...(links && { links }) });
     start += lines.length > 0 ? own.length + 1 : 0;
     lines = [];
     isList = false;
@@ -93,7 +94,7 @@ function cut(text: string): Cut[] {
       if (!isInList) end();
       const language = info.trim().split(/\s+/)[0] ?? "";
       fence = { marker, language, isOwnPart: !isInList && !line.startsWith(" "), code: [] };
-    } else if (isAfterBlank && line.trim() && !/^\s/.test(line) && !isInList) end();
+    } else if (NOTE.test(line) || (isAfterBlank && line.trim() && !/^\s/.test(line) && !isInList)) end();
     if (isItem) isList = true;
     lines.push(line);
     isAfterBlank = !line.trim();
@@ -102,6 +103,9 @@ function cut(text: string): Cut[] {
   else end();
   return cuts;
 }
+
+/** Without its name, and without the indentation that its further lines have. */
+const textOfNote = (written: string) => written.replace(NOTE, "").replace(/^(?: {4}|\t)/gm, "");
 
 const closes = (line: string, marker: string) => {
   const run = line.trim();
