@@ -18,6 +18,7 @@ export const PERSIST_KEYS = {
   signedOut: "norvane-signed-out",
   bookmarks: "norvane-bookmarks",
   deviceFingerprint: "norvane-device-fingerprint",
+  spaces: "norvane-spaces",
   chat: "norvane-chat",
   chatPlaces: "norvane-chat-places",
   chatDrafts: "norvane-chat-drafts",
@@ -28,6 +29,7 @@ export const PERSIST_KEYS = {
 
 /** They go with their account, also when their room has not loaded. */
 const ACCOUNT_RECORDS: readonly string[] = [
+  PERSIST_KEYS.spaces,
   PERSIST_KEYS.chat,
   PERSIST_KEYS.chatPlaces,
   PERSIST_KEYS.chatDrafts,

@@ -10,6 +10,7 @@ import { pushHostTurnState } from "#src/services/hostTurnPush.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { closeSpace } from "#src/shell/spaceDeletion.ts";
+import { keepSpaces, keptSpaces } from "./lists/keptSpaces.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";
 
 export type SpaceRecord = WorkspaceRecord;
@@ -148,6 +149,7 @@ async function load(organizationId: string): Promise<void> {
 
 function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
   cancelRetry(organizationId);
+  keepSpaces(organizationId, fetched);
   const present = new Map(fetched.map((space) => [space.id, space]));
   const { spaces, selectedSpace } = useSpaceStore.getState();
   const selected = selectedSpace && present.get(selectedSpace.id);
@@ -168,7 +170,9 @@ function applySpaces(organizationId: string, fetched: SpaceRecord[]): void {
 function applyFailure(organizationId: string, error: unknown): void {
   const message = messageOf(error, "Failed to load spaces");
   log.error("Failed to load Space list:", error);
+  const hasNone = !useSpaceStore.getState().spaces.some((space) => space.organization_id === organizationId);
   useSpaceStore.setState((state) => ({
+    ...(hasNone && { spaces: [...state.spaces, ...keptSpaces(organizationId)] }),
     error: message,
     loadErrorByOrganizationId: { ...state.loadErrorByOrganizationId, [organizationId]: message },
     loadedOrganizationIds: state.loadedOrganizationIds.filter((id) => id !== organizationId),
@@ -193,6 +197,7 @@ function cancelRetry(organizationId: string): void {
 const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
 
 registerResetAction("spaces", "organizationLost", async (organizationId) => {
+  keepSpaces(organizationId, []);
   const { spaces } = useSpaceStore.getState();
   const lost = spaces.filter(({ organization_id }) => organization_id === organizationId);
   if (lost.length === 0) return;

@@ -124,11 +124,30 @@ test("whoever stays when the last window would close sees which tasks it stops",
   await begin(page, "Tell a story");
   await expect(page.getByText("Once upon a time")).toBeVisible();
   await expect(list(page).getByText("A scripted task")).toBeVisible();
-  await page.close({ runBeforeUnload: true });
   const question = page.frameLocator('iframe[src="/overlay.html"]').getByRole("dialog");
+  // until the overlay has loaded, the page asks by itself
+  await expect(async () => {
+    await page.close({ runBeforeUnload: true });
+    await expect(question).toBeVisible({ timeout: 2_000 });
+  }).toPass();
   await expect(question).toContainText("Closing the last window stops these tasks: “A scripted task”.");
-  expect(asked).toEqual(["beforeunload"]);
+  expect(asked[0]).toBe("beforeunload");
   const closed = page.waitForEvent("close");
   await question.getByRole("button", { name: "Stop and close" }).click();
   await closed;
+});
+
+test("a start without a connection opens what lies on this computer", async ({ demo, page }) => {
+  demo.models.play([[{ text: "Hello from the model." }]]);
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await begin(page, "Say hello");
+  await expect(page.getByText("Hello from the model.")).toBeVisible();
+  await expect(list(page).getByText("A scripted task")).toBeVisible();
+  demo.norvane.link.takeDown();
+  await page.reload();
+  await expect(page.getByText("Hello from the model.")).toBeVisible();
+  demo.norvane.link.restore();
+  await expect(page.getByRole("button", { name: "Connection status: Connected" })).toBeVisible();
+  await expect(page.getByText("Hello from the model.")).toBeVisible();
 });
