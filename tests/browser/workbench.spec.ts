@@ -1,5 +1,5 @@
-import { rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Page } from "@playwright/test";
 import { type Demo, startDemo } from "../startDemo.ts";
 import { expect, hasStarted, press, screenSays, test as base, tourTarget } from "./norvane.ts";
@@ -239,4 +239,57 @@ test("an agent that waits is told of in the title, by the system, and where its 
   await row(page, "Shop").click();
   await expect(row(page, "A scripted task")).toHaveCount(0);
   await expect(signs).toHaveCount(1);
+});
+
+/** The dialogs of the bridge are closed to the usual locators. */
+async function focusInDialog(page: Page, role: string, start: string) {
+  const devtools = await page.context().newCDPSession(page);
+  const { nodes } = await devtools.send("Accessibility.getFullAXTree");
+  const found = nodes.find(
+    (node) =>
+      node.role?.value === role &&
+      [node.name, node.value].some((text) => String(text?.value ?? "").startsWith(start)),
+  );
+  await devtools.send("DOM.focus", { backendNodeId: found!.backendDOMNodeId! });
+  await devtools.detach();
+}
+
+test("tabs follow a folder that was renamed, and a file chosen elsewhere is still open after a restart", async ({
+  demo,
+  page,
+}) => {
+  await page.goto(demo.norvane.address());
+  await hasStarted(page);
+  await page.getByRole("radio", { name: "Chat and files" }).click();
+  await openFile(page, "price.js");
+  await expect(page.getByText("What an order costs")).toBeVisible();
+
+  const parent = dirname(demo.folder);
+  renameSync(demo.folder, join(parent, "shop-2027"));
+  await page.reload();
+  await press(page, "Choose again…");
+  // beside where it was
+  await screenSays(page, "shop-2027");
+  await page.keyboard.type("shop-2027");
+  await focusInDialog(page, "button", "Choose");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("What an order costs")).toBeVisible();
+
+  const elsewhere = join(parent, "letters");
+  mkdirSync(elsewhere);
+  writeFileSync(join(elsewhere, "letter.txt"), "Dear customer");
+  await page.keyboard.press("Control+O");
+  await screenSays(page, "price.test.js");
+  await focusInDialog(page, "textbox", "/");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type(elsewhere);
+  await page.keyboard.press("Enter");
+  await screenSays(page, "letter.txt");
+  await focusInDialog(page, "listbox", "");
+  await page.keyboard.type("letter.txt");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("Dear customer")).toBeVisible();
+  await demo.norvane.restartHost();
+  await page.goto(demo.norvane.address());
+  await expect(page.getByText("Dear customer")).toBeVisible();
 });
