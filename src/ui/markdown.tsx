@@ -13,8 +13,8 @@ export const preloadMarkdown = (): void => void load().catch(() => undefined);
 
 export interface MarkdownProps {
   text: string;
-  /** A press on a link. Without it the user's browser opens web addresses. */
-  onLink?: (address: string) => void;
+  /** A press on a link, with Ctrl or Cmd to open it in the person's own program. Without it the user's browser opens web addresses. */
+  onLink?: (address: string, isOutside?: boolean) => void;
   /** Elements of one's own, by their HTML names. */
   components?: Components;
   remarkPlugins?: NonNullable<Options["remarkPlugins"]>;

@@ -293,3 +293,31 @@ test("tabs follow a folder that was renamed, and a file chosen elsewhere is stil
   await page.goto(demo.norvane.address());
   await expect(page.getByText("Dear customer")).toBeVisible();
 });
+
+test("a right click shows what can be done with a link, and nothing of the browser's", async ({
+  demo,
+  page,
+}) => {
+  demo.models.play([[{ text: "See [the prices](price.js)." }]]);
+  await page.goto(demo.norvane.address());
+  await composer(page).fill("Where are the prices?");
+  await composer(page).press("Enter");
+  const link = page.getByRole("link", { name: "the prices" });
+  await link.click({ button: "right" });
+  await expect(page.getByRole("menuitem")).toHaveText([
+    "Open in Workspace",
+    "Open in external app",
+    "Copy link",
+  ]);
+  await page.getByRole("menuitem", { name: "Open in Workspace" }).click();
+  await expect(page.getByText("What an order costs")).toBeVisible();
+
+  const showsBrowserMenu = (target: ReturnType<Page["locator"]>) =>
+    target.evaluate((element) =>
+      element.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true })),
+    );
+  expect([
+    await showsBrowserMenu(page.getByRole("heading", { level: 1 })),
+    await showsBrowserMenu(composer(page)),
+  ]).toEqual([false, true]);
+});

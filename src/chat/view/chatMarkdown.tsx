@@ -32,7 +32,7 @@ export function ChatMarkdown({
   const notes = parts.filter(({ note }) => note);
   const names = notes.map(({ note }) => note).join("\n");
   const open = useCallback(
-    (address: string) => void openResourceUrlInSpace(address, tabScopeKey),
+    (address: string, external = false) => void openResourceUrlInSpace(address, tabScopeKey, { external }),
     [tabScopeKey],
   );
   return (

@@ -62,7 +62,9 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey
         <MarkdownText
           text={content.text}
           place={place}
-          onLink={(address) => void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey)}
+          onLink={(address, external = false) =>
+            void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
+          }
         />
       ) : "text" in content ? (
         <Text content={content} name={name} line={line} place={place} />
@@ -88,7 +90,7 @@ function SilentDrive() {
 interface MarkdownTextProps {
   text: string;
   place: string;
-  onLink: (address: string) => void;
+  onLink: (address: string, isOutside?: boolean) => void;
 }
 
 function MarkdownText({ text, place, onLink }: MarkdownTextProps) {

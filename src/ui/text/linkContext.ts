@@ -2,7 +2,7 @@ import { createContext } from "react";
 import { norvane } from "#src/bridge/host.ts";
 
 /** Opens an address that stands in a text, where its owner opens things. */
-export const LinkContext = createContext<(address: string) => void>(openOutside);
+export const LinkContext = createContext<(address: string, isOutside?: boolean) => void>(openOutside);
 
 export function openOutside(address: string): void {
   // a place in the same text, or an address that only its owner could complete

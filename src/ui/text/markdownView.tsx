@@ -58,6 +58,7 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
   const follow = (event: MouseEvent) => {
     event.preventDefault();
     if (href.startsWith("#")) followWithinText(event.currentTarget, href.slice(1));
+    else if (event.ctrlKey || event.metaKey) onLink(href, true);
     else onLink(href);
   };
   return (

@@ -14,6 +14,7 @@ import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
+import { LinkMenu } from "./linkMenu.tsx";
 import { TopBar } from "./topBar.tsx";
 
 const SettingsPage = preloadable(() => import("#src/settings/settingsPage.tsx"));
@@ -51,6 +52,7 @@ export default function SignedInFrame() {
           </main>
         )}
       </div>
+      <LinkMenu />
       <UploadFloatPanel />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />
