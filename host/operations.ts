@@ -85,7 +85,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     diagnostics: { saveBundle: host.saveBundle },
     fileDialog: choices.operations,
-    fileSystem: createFileSystem(host.grants, owner),
+    fileSystem: createFileSystem(host.grants, owner, host.watching, page),
     folders: {
       list: async () => host.grants.list(await host.auth.accountId()),
       forget: async ({ folder, organizationId }) =>

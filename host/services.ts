@@ -22,6 +22,7 @@ import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
 import { createGrants } from "./files/grants.ts";
 import { userFolder } from "./files/userFolders.ts";
+import { createWatching } from "./files/watching.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
 import { createHttpClient } from "./requests/client.ts";
 import { createOwnRequests } from "./requests/ownRequests.ts";
@@ -134,6 +135,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     log,
     http,
     grants,
+    watching: createWatching((page, event) => pages.emitTo(page, "fileSystem:onWatchEvent", event)),
     allowances,
     /** The installation's data folder. */
     dataDir,

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { globSync, rmSync, statSync } from "node:fs";
+import { type BigIntStats, globSync, rmSync, statSync } from "node:fs";
 import { chmod, lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { errorCode } from "./failure.ts";
@@ -28,21 +28,31 @@ export async function isFolder(path: string): Promise<boolean> {
 
 const draftName = (mark: string) => `.norvane-${mark}.tmp`;
 
-/** Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. */
-export async function writeAtomically(path: string, content: string | Uint8Array, mode?: number) {
+/**
+ * Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. Answers
+ * what now lies there.
+ */
+export async function writeAtomically(
+  path: string,
+  content: string | Uint8Array,
+  mode?: number,
+): Promise<BigIntStats> {
   // not made from the file's name, which may already be as long as a name can be
   const draft = join(dirname(path), draftName(randomUUID()));
   const rights = mode ?? (await rightsOf(path));
+  let found: BigIntStats;
   try {
     const file = await open(draft, "wx", rights);
     try {
       if (rights !== undefined) await file.chmod(rights);
       await file.writeFile(content);
       await file.sync();
+      found = await file.stat({ bigint: true });
     } finally {
       await file.close();
     }
     await rename(draft, path);
+    return found;
   } catch (error) {
     await rm(draft, { force: true });
     throw error;

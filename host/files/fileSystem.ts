@@ -1,12 +1,20 @@
 import { lstat, opendir } from "node:fs/promises";
+import { join, relative } from "node:path";
 import type { FileEdit, ReplaceInFilesResult } from "#protocol/host/files.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
+import type { Page } from "../bridge/connectedPages.ts";
+import { findIgnored } from "../checkpoints/ignored.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
-import { notYet } from "../notYet.ts";
 import { applyEdits } from "./edits.ts";
-import type { Grants, Owner } from "./grants.ts";
+import { createEntry, deleteEntries, moveEntry, readDirectory, trashEntries } from "./entries.ts";
+import { ALL_FILES, listFiles } from "./fileList.ts";
+import type { Grants, Owner, Place } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
+import { readText, writeText } from "./texts.ts";
+import { searchText } from "./textSearch.ts";
+import type { Watching } from "./watching.ts";
+import { written } from "./written.ts";
 
 const NOT_OPEN = "This place was not opened in Norvane, so nothing is read there.";
 const DEFAULT_PREVIEW_BYTES = 256 * 1024;
@@ -17,7 +25,22 @@ export const NOT_ALLOWED = "This place was not opened in Norvane, so nothing is 
 export function createFileSystem(
   grants: Grants,
   ownerOfPage: () => Promise<Owner>,
+  watching: Watching,
+  page: Page,
 ): HostOperations["fileSystem"] {
+  let lastSearch = new AbortController();
+
+  const findPlace = async (path: string): Promise<Place> => {
+    const place = await grants.find(await ownerOfPage(), path);
+    if (!place) throw new HostFailure("EACCES", NOT_OPEN);
+    return place;
+  };
+  const change = (work: (owner: Owner) => Promise<void>) =>
+    attempt(async () => {
+      await work(await ownerOfPage());
+      return {};
+    });
+
   return {
     ensureDefaultAgentDir: ({ organizationName, spaceName, organizationId = null }) =>
       attempt(async () => {
@@ -31,6 +54,7 @@ export function createFileSystem(
         const place = await grants.find(await ownerOfPage(), path);
         if (!place) throw new Error(NOT_ALLOWED);
         await writeInside(place.root, place.path, Buffer.from(base64, "base64"));
+        written(place.root, [relative(place.root, place.path)]);
         return {};
       }),
 
@@ -76,8 +100,13 @@ export function createFileSystem(
     async replaceInFiles({ rootPath, edits }) {
       const owner = await ownerOfPage();
       const byFile = Map.groupBy(edits, ({ file }) => file);
+      const ignored = await findUnheld(rootPath, [...byFile.keys()]);
       const files = await Promise.all(
-        [...byFile].map(([file, own]) => replaceInFile(grants, owner, rootPath, file, own)),
+        [...byFile].map(([file, own]) =>
+          ignored.has(file)
+            ? ({ file, status: "skipped", reason: NOT_HELD } as const)
+            : replaceInFile(grants, owner, rootPath, file, own),
+        ),
       );
       const changed = files.filter(({ status }) => status === "success");
       const isComplete = changed.length === files.length;
@@ -89,17 +118,31 @@ export function createFileSystem(
       };
     },
 
-    readDir: notYet,
-    readText: notYet,
-    writeText: notYet,
-    createEntry: notYet,
-    moveEntry: notYet,
-    trashEntries: notYet,
-    deleteEntries: notYet,
-    watch: notYet,
-    unwatch: async () => undefined,
-    listFiles: notYet,
-    searchText: notYet,
+    readDir: (path) => attempt(async () => readDirectory(grants, await ownerOfPage(), path)),
+    readText: (path) => attempt(async () => readText(await findPlace(path))),
+    writeText: (path, file) =>
+      attempt(async () => ({ version: await writeText(await findPlace(path), file) })),
+    createEntry: (path, kind) => change((owner) => createEntry(grants, owner, path, kind)),
+    moveEntry: (from, to) => change((owner) => moveEntry(grants, owner, from, to)),
+    trashEntries: (paths) => attempt(async () => trashEntries(grants, await ownerOfPage(), paths)),
+    deleteEntries: (paths) => attempt(async () => deleteEntries(grants, await ownerOfPage(), paths)),
+
+    watch: (path) =>
+      attempt(async () => {
+        const place = await findPlace(path);
+        const repository = await grants.repositoryAround(await ownerOfPage(), place.path);
+        return { watchId: await watching.watch(page, place.path, path, repository?.gitFolder) };
+      }),
+    unwatch: async (watchId) => watching.leave(watchId),
+
+    listFiles: (path) => attempt(async () => listFiles(await findPlace(path), ALL_FILES, page.signal)),
+    searchText: (request) =>
+      attempt(async () => {
+        lastSearch.abort();
+        lastSearch = new AbortController();
+        const signal = AbortSignal.any([lastSearch.signal, page.signal]);
+        return searchText(await findPlace(request.rootPath), request, signal);
+      }),
   };
 }
 
@@ -108,6 +151,19 @@ type FileResult = ReplaceInFilesResult["files"][number];
 async function showsNothing(folder: string): Promise<boolean> {
   for await (const { name } of await opendir(folder)) if (!name.startsWith(".")) return false;
   return true;
+}
+
+const NOT_HELD = "Git ignores this file, so the replacement couldn't be undone.";
+
+/** Files that no checkpoint of the folder holds. Without git there are none, and no checkpoints either. */
+async function findUnheld(folder: string, files: string[]): Promise<Set<string>> {
+  const root = await realPath(folder);
+  const ways = new Map(
+    await Promise.all(files.map(async (file) => [relative(root, await realPath(file)), file] as const)),
+  );
+  const inside = [...ways.keys()].filter((way) => isInside(root, join(root, way)));
+  const ignored = await findIgnored(root, inside).catch(() => new Set<string>());
+  return new Set([...ignored].flatMap((way) => ways.get(way) ?? []));
 }
 
 async function replaceInFile(
@@ -124,6 +180,7 @@ async function replaceInFile(
     const content = applyEdits(await readInside(place.root, place.path), edits);
     if (!content) return { file, status: "skipped", reason: "The file changed since it was searched." };
     await writeInside(place.root, place.path, content);
+    written(place.root, [relative(place.root, place.path)]);
     return { file, status: "success" };
   } catch (error) {
     return { file, status: "failed", reason: messageOf(error) };

@@ -17,6 +17,7 @@ import { createFileSystem } from "./fileSystem.ts";
 import { createGrants, type Owner } from "./grants.ts";
 import { onlyWhereAllowed } from "./onlyWhereAllowed.ts";
 import { safeName } from "../core/safeName.ts";
+import { createWatching } from "./watching.ts";
 
 let root: string;
 const at = (...path: string[]) => join(root, ...path);
@@ -41,7 +42,15 @@ function open(owner = ada) {
   const page = async () => owner;
   return {
     grants,
-    files: createFileSystem(grants, page),
+    files: createFileSystem(
+      grants,
+      page,
+      createWatching(() => undefined),
+      {
+        signal: new AbortController().signal,
+        unsentBytes: 0,
+      },
+    ),
     dialog: createFileDialog(grants, page, at("agents")),
     opener: createFileOpener(grants, page),
   };

@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { dirname, isAbsolute, join, parse } from "node:path";
+import { basename, dirname, isAbsolute, join, parse, resolve } from "node:path";
 import type { KnownFolder } from "#protocol/host/folders.ts";
 import { messageOf } from "../core/failure.ts";
 import { isFolder, isInside, readJson, realPath, writePrivately } from "../core/files.ts";
@@ -135,6 +135,15 @@ export function createGrants({ file, agentFolders, ownData }: GrantOptions) {
       const file = { accountId: owner.accountId, path: target };
       const isChosen = chosen.has(keyOfFile(file)) || !files.every(isOther(file));
       return isChosen ? { root: dirname(target), path: target } : null;
+    },
+
+    /** The place of what has this name, where that is a link as well: to be moved or removed itself. */
+    async findEntry(owner: Owner, path: string): Promise<Place | null> {
+      const full = resolve(path);
+      const folder = full !== dirname(full) && (await grants.find(owner, dirname(full)));
+      if (!folder) return null;
+      const entry = join(folder.path, basename(full));
+      return isInside(entry, await realPath(ownData)) ? null : { root: folder.root, path: entry };
     },
 
     /** When the person opened the folder, or one around it; empty for one of Norvane's own. */

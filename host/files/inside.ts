@@ -57,7 +57,8 @@ export function readStart(
   });
 }
 
-function withFile<Result>(
+/** Calls `work` with an open regular file. */
+export function withFile<Result>(
   root: string,
   path: string,
   work: (file: FileHandle, size: number) => Promise<Result>,
@@ -77,8 +78,8 @@ function withFile<Result>(
 }
 
 /** Replaces the file whole or not at all, and makes the folders on the way. A link there is replaced, not followed. */
-export function writeInside(root: string, path: string, content: string | Uint8Array): Promise<void> {
-  return within(root, path, (name) => writeAtomically(name, content), { make: true });
+export async function writeInside(root: string, path: string, content: string | Uint8Array) {
+  await within(root, path, (name) => writeAtomically(name, content), { make: true });
 }
 
 /** Removes a file, a link, or a folder with all it holds. */

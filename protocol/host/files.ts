@@ -82,7 +82,7 @@ export interface FileSystemOperations {
   trashEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
   /** For where `trashEntries` says "NO_TRASH", after a question. */
   deleteEntries(paths: string[]): Promise<Outcome<{ failed: FailedEntry[] }>>;
-  /** With all that lies below; the page gets the events until `unwatch` or its end. */
+  /** With all that lies below. What happened before the answer isn't told; the rest until `unwatch`, or the page's end. */
   watch(path: string, options?: { recursive: true }): Promise<Outcome<{ watchId: string }>>;
   unwatch(watchId: string): Promise<void>;
   onWatchEvent(listener: (event: FileSystemWatchEvent) => void): Unsubscribe;

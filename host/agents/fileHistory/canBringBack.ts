@@ -1,9 +1,6 @@
-import { execFile } from "node:child_process";
-import { rmSync } from "node:fs";
-import { lstat, mkdtemp, readdir } from "node:fs/promises";
-import { devNull, tmpdir } from "node:os";
+import { lstat, readdir } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
-import { createGit, list } from "../../checkpoints/git.ts";
+import { findIgnored } from "../../checkpoints/ignored.ts";
 import { isStorable } from "../../checkpoints/snapshot.ts";
 
 /** What a package manager or a build makes again from the rest. */
@@ -45,38 +42,4 @@ async function isWhollyKept(folder: string, path: string, budget: { left: number
 }
 
 /** Whether the folder's own rules leave one of them out. */
-async function isIgnored(folder: string, ...ways: string[]): Promise<boolean> {
-  const names = ways.filter(Boolean);
-  if (names.length === 0) return false;
-  const env = {
-    ...process.env,
-    GIT_DIR: await emptyRepository(),
-    GIT_WORK_TREE: folder,
-    GIT_CONFIG_GLOBAL: devNull,
-    GIT_CONFIG_NOSYSTEM: "1",
-  };
-  const args = ["check-ignore", "--no-index", "--quiet", "--stdin", "-z"];
-  return new Promise((resolve, reject) => {
-    const checking = execFile("git", args, { cwd: folder, env }, (error) => {
-      if (!error || error.code === 1) resolve(!error);
-      else reject(error);
-    });
-    checking.stdin?.on("error", () => undefined); // git may have read enough
-    checking.stdin?.end(list(names));
-  });
-}
-
-let making: Promise<string> | undefined;
-
-/** Git tells rules only where it has a repository; ours must not depend on what the folder's own one says. */
-const emptyRepository = () =>
-  (making ??= (async () => {
-    const repository = await mkdtemp(join(tmpdir(), "norvane-rules-"));
-    process.once("exit", () => rmSync(repository, { recursive: true, force: true }));
-    await createGit({ repository, folder: repository, ownData: repository })([
-      "init",
-      "--quiet",
-      "--template=",
-    ]);
-    return repository;
-  })());
+const isIgnored = async (folder: string, ...ways: string[]) => (await findIgnored(folder, ways)).size > 0;

@@ -1,5 +1,7 @@
 interface ReadText {
   text: string;
+  /** As `TextDecoder` names its encoding. */
+  label: string;
   /** Only of what isn't UTF-8, as `iconv` names it. */
   encoding?: string;
 }
@@ -11,7 +13,7 @@ export function decodeText(bytes: Uint8Array): ReadText | null {
   // text has no zeros, apart from kinds that hardly any source uses
   if (bytes.subarray(0, 8_000).includes(0) || isPdf(bytes)) return null;
   try {
-    return { text: new TextDecoder("utf-8", { fatal: true }).decode(bytes) };
+    return { text: new TextDecoder("utf-8", { fatal: true }).decode(bytes), label: "utf-8" };
   } catch {
     return isChinese(bytes) ? read(bytes, "gb18030", "GB18030") : read(bytes, "windows-1252", "WINDOWS-1252");
   }
@@ -19,6 +21,7 @@ export function decodeText(bytes: Uint8Array): ReadText | null {
 
 const read = (bytes: Uint8Array, label: string, encoding: string): ReadText => ({
   text: new TextDecoder(label).decode(bytes),
+  label,
   encoding,
 });
 

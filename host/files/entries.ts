@@ -1,0 +1,141 @@
+import { access, constants, link, lstat, mkdir, open, rename, unlink } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import type { DirectoryEntry, FailedEntry } from "#protocol/host/files.ts";
+import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
+import { isInside } from "../core/files.ts";
+import type { Grants, Owner, Place } from "./grants.ts";
+import { listInside, removeInside, within } from "./inside.ts";
+import { written } from "./written.ts";
+
+const MAX_ENTRIES = 20_000;
+
+const byName = new Intl.Collator(undefined, { numeric: true }).compare;
+
+/** What lies in a folder, under the name by which the page knows that folder. */
+export async function readDirectory(
+  grants: Grants,
+  owner: Owner,
+  folder: string,
+): Promise<{ entries: DirectoryEntry[]; isCut?: true }> {
+  const place = await findOpen(grants.find(owner, folder));
+  const found = (await listInside(place.root, place.path)).filter(({ name }) => name !== ".git");
+  const shown = found.slice(0, MAX_ENTRIES);
+  const entries = await Promise.all(
+    shown.map(async ({ name, kind }): Promise<DirectoryEntry> => {
+      const path = join(folder, name);
+      if (kind !== "link") return { name, path, isDirectory: kind === "folder" };
+      const target = await grants.find(owner, path);
+      const isDirectory = target !== null && (await isOpenFolder(target));
+      return { name, path, isDirectory, isLink: true };
+    }),
+  );
+  entries.sort(
+    (one, other) => Number(other.isDirectory) - Number(one.isDirectory) || byName(one.name, other.name),
+  );
+  return { entries, ...(found.length > shown.length && { isCut: true }) };
+}
+
+export async function createEntry(grants: Grants, owner: Owner, path: string, kind: "file" | "folder") {
+  const place = await findOpen(grants.findEntry(owner, path));
+  await within(place.root, place.path, (name) =>
+    kind === "folder" ? mkdir(name) : open(name, "wx").then((file) => file.close()),
+  );
+  tellWritten(place);
+}
+
+export async function moveEntry(grants: Grants, owner: Owner, from: string, to: string) {
+  const [old, next] = [await findMovable(grants, owner, from), await findOpen(grants.findEntry(owner, to))];
+  await within(old.root, old.path, (source) =>
+    within(next.root, next.path, (target) => move(source, target, isOtherCase(old.path, next.path))),
+  );
+  tellWritten(old);
+  tellWritten(next);
+}
+
+export const trashEntries = (grants: Grants, owner: Owner, paths: readonly string[]) =>
+  forEach(paths, async (path) => {
+    const place = await findMovable(grants, owner, path);
+    await trashAt(place);
+    tellWritten(place);
+  });
+
+export const deleteEntries = (grants: Grants, owner: Owner, paths: readonly string[]) =>
+  forEach(paths, async (path) => {
+    const place = await findMovable(grants, owner, path);
+    await removeInside(place.root, place.path);
+    tellWritten(place);
+  });
+
+/** Into the system's trash; "NO_TRASH" where it has none for this disk. */
+export async function trashAt({ root, path }: Place) {
+  await within(root, path, (name) => lstat(name));
+  const { default: trash } = await import("trash");
+  try {
+    await trash(path, { glob: false });
+  } catch (error) {
+    const mayMove = await access(dirname(path), constants.W_OK).then(
+      () => true,
+      () => false,
+    );
+    throw mayMove ? new HostFailure("NO_TRASH", messageOf(error)) : error;
+  }
+}
+
+async function move(source: string, target: string, isOtherCase: boolean) {
+  const [moved, inTheWay] = await Promise.all([lstat(source), lstat(target).catch(() => null)]);
+  const isItself = isOtherCase && inTheWay?.ino === moved.ino && inTheWay.dev === moved.dev;
+  if (inTheWay && !isItself) throw new HostFailure("EEXIST", "Something has that name already.");
+  if (!moved.isFile() || isItself) return rename(source, target);
+  // a rename would take the place of what has come there this very moment
+  const isLinked = await link(source, target).then(
+    () => true,
+    (error) => {
+      if (errorCode(error) === "EEXIST") throw error;
+      return false;
+    },
+  );
+  if (!isLinked) return rename(source, target);
+  await unlink(source).catch(async (error) => {
+    await unlink(target);
+    throw error;
+  });
+}
+
+const isOtherCase = (one: string, other: string) =>
+  dirname(one) === dirname(other) && basename(one).toLowerCase() === basename(other).toLowerCase();
+
+async function findOpen(found: Promise<Place | null>): Promise<Place> {
+  const place = await found;
+  if (!place) throw new HostFailure("EACCES", "This place was not opened in Norvane.");
+  return place;
+}
+
+async function findMovable(grants: Grants, owner: Owner, path: string): Promise<Place> {
+  const place = await findOpen(grants.findEntry(owner, path));
+  if ((await grants.foldersOf(owner)).some((folder) => isInside(place.path, folder)))
+    throw new HostFailure("EPERM", "This folder is open in Norvane and stays where it is.");
+  return place;
+}
+
+async function isOpenFolder({ root, path }: Place): Promise<boolean> {
+  if (path === root) return true;
+  return within(root, path, lstat).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+}
+
+async function forEach(
+  paths: readonly string[],
+  remove: (path: string) => Promise<void>,
+): Promise<{ failed: FailedEntry[] }> {
+  const failed: FailedEntry[] = [];
+  for (const path of paths)
+    await remove(path).catch((error) => {
+      const code = errorCode(error);
+      failed.push({ path, error: messageOf(error), ...(code && { code }) });
+    });
+  return { failed };
+}
+
+const tellWritten = ({ root, path }: Place) => written(root, [relative(root, path)]);

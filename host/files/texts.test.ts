@@ -1,0 +1,122 @@
+import {
+  chmodSync,
+  linkSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { expect, test } from "vitest";
+import { openProject } from "./testing.ts";
+
+const GB = Buffer.from([0xd6, 0xd0, 0xce, 0xc4, 0x0a]);
+
+test.each([
+  ["plain text", Buffer.from("a\nb\n"), { encoding: "utf-8", lineEnd: "\n", hasBom: false }, "a\nb\n"],
+  [
+    "Windows lines",
+    Buffer.from("a\r\nb\r\n"),
+    { encoding: "utf-8", lineEnd: "\r\n", hasBom: false },
+    "a\nb\n",
+  ],
+  ["a mark at the start", Buffer.from("\uFEFFa\n"), { encoding: "utf-8", hasBom: true }, "a\n"],
+  ["UTF-16", Buffer.from("\uFEFFaé\r\n", "utf16le"), { encoding: "utf-16le", hasBom: true }, "aé\n"],
+  ["GB18030", GB, { encoding: "gb18030", hasBom: false }, "中文\n"],
+  ["windows-1252", Buffer.from("caf\xe9", "latin1"), { encoding: "windows-1252" }, "café"],
+  ["nothing", Buffer.alloc(0), { encoding: "utf-8", lineEnd: "\n" }, ""],
+])("%s comes back from an editor byte by byte", async (_, bytes, form, text) => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  writeFileSync(project.at("a"), bytes);
+  const read = await files.readText(project.at("a"));
+  expect(read).toMatchObject({ success: true, text, isWritable: true, ...form });
+  if (!read.success) return;
+  expect(await files.writeText(project.at("a"), { ...read, text: `${text}x` })).toMatchObject({
+    success: true,
+  });
+  const again = await files.readText(project.at("a"));
+  expect(again).toMatchObject({ text: `${text}x`, ...form });
+  await files.writeText(project.at("a"), { ...read, ...(again.success && { version: again.version }) });
+  expect(readFileSync(project.at("a"))).toEqual(bytes);
+});
+
+test("mixed line ends become the more frequent one, and the editor is told", async () => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  writeFileSync(project.at("a"), "a\r\nb\nc\r\n");
+  const read = await files.readText(project.at("a"));
+  expect(read).toMatchObject({ lineEnd: "\r\n", hasMixedLineEnds: true });
+  if (read.success) await files.writeText(project.at("a"), read);
+  expect(readFileSync(project.at("a"), "utf8")).toBe("a\r\nb\r\nc\r\n");
+});
+
+test("nobody's words are written over", async () => {
+  const project = await openProject();
+  const [one, other] = [project.openPage().files, project.openPage().files];
+  const file = { text: "one", encoding: "utf-8", lineEnd: "\n", hasBom: false } as const;
+  const first = await one.writeText(project.at("new", "a"), { ...file, version: null });
+  expect(first).toMatchObject({ success: true });
+  expect(await other.writeText(project.at("new", "a"), { ...file, version: null })).toMatchObject({
+    code: "CHANGED",
+  });
+
+  const version = first.success ? first.version : "";
+  const answers = await Promise.all(
+    ["two", "three"].map((text) => one.writeText(project.at("new", "a"), { ...file, text, version })),
+  );
+  expect(answers).toMatchObject([{ success: true }, { code: "CHANGED" }]);
+  expect(readFileSync(project.at("new", "a"), "utf8")).toBe("two");
+
+  rmSync(project.at("new", "a"));
+  expect(await one.writeText(project.at("new", "a"), { ...file, version })).toMatchObject({
+    code: "CHANGED",
+  });
+});
+
+test("a letter that the file's encoding lacks is refused", async () => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  writeFileSync(project.at("a"), "caf\xe9", "latin1");
+  const read = await files.readText(project.at("a"));
+  if (!read.success) throw new Error(read.error);
+  expect(await files.writeText(project.at("a"), { ...read, text: "中" })).toMatchObject({ code: "ENCODING" });
+  expect(readFileSync(project.at("a"), "latin1")).toBe("caf\xe9");
+});
+
+test("a file with several names stays one file", async () => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  writeFileSync(project.at("a"), "a long text");
+  linkSync(project.at("a"), project.at("b"));
+  const read = await files.readText(project.at("a"));
+  if (read.success) await files.writeText(project.at("a"), { ...read, text: "short" });
+  expect(readFileSync(project.at("b"), "utf8")).toBe("short");
+  expect(statSync(project.at("b")).nlink).toBe(2);
+});
+
+test("what is no text, too large, write-protected or closed says so", async () => {
+  const project = await openProject();
+  const { files } = project.openPage();
+  mkdirSync(project.at("folder"));
+  writeFileSync(project.at("binary"), Buffer.from([1, 0, 2]));
+  writeFileSync(project.at("large"), Buffer.alloc(20 * 1024 * 1024 + 1, "a"));
+  writeFileSync(project.outside("key"), "secret");
+  symlinkSync(project.outside("key"), project.at("link"));
+  // what can't be read as UTF-16 would be lost
+  writeFileSync(project.at("damaged"), Buffer.from([0xff, 0xfe, 0x41, 0x00, 0x42]));
+  writeFileSync(project.at("protected"), "a");
+  chmodSync(project.at("protected"), 0o444);
+
+  const codes = ["binary", "large", "link", "none", "folder"].map(async (name) => {
+    const read = await files.readText(project.at(name));
+    return read.success ? "read" : read.code;
+  });
+  expect(await Promise.all(codes)).toEqual(["BINARY", "TOO_LARGE", "EACCES", "ENOENT", "EISDIR"]);
+  expect(await files.readText(project.at("damaged"))).toMatchObject({ isWritable: false });
+  const read = await files.readText(project.at("protected"));
+  expect(read).toMatchObject({ isWritable: false });
+  if (read.success)
+    expect(await files.writeText(project.at("protected"), read)).toMatchObject({ code: "EACCES" });
+});
