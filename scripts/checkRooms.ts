@@ -28,7 +28,7 @@ const ORDER: Partial<Record<string, string[]>> = {
     ["gateway", "im", "collab", "system"],
   ].flat(),
   host: [
-    ["core", "processes", "checkpoints", "files", "git", "server", "launcher", "bridge"],
+    ["core", "bridge", "processes", "checkpoints", "files", "git", "server", "launcher"],
     ["requests", "auth", "link", "desktop"],
     ["browser", "terminals", "skills", "connectors", "imports", "agents"],
   ].flat(),
