@@ -10,6 +10,8 @@ export const CATCH_UP_CHECK_MS = 250;
 export const ABORT_PATIENCE_MS = 5_000;
 /** A turn's end is told when the backend has its messages, or doesn't take them. */
 export const SYNC_PATIENCE_MS = 5_000;
-/** What an answer has brought so far is kept so often: a crash costs no more than this. */
-export const KEEP_PARTIAL_MS = 1_000;
-export const FIRST_PARTIAL_MS = 200;
+/** What an answer has brought so far is kept so often: a crash costs no more than somebody can have read since. */
+export const KEEP_PARTIAL_MS = 200;
+/** Of so many characters it costs time to write it. */
+export const LARGE_PARTIAL = 64 * 1024;
+export const KEEP_LARGE_PARTIAL_MS = 1_000;

@@ -1,7 +1,7 @@
 import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
-import { FIRST_PARTIAL_MS, KEEP_PARTIAL_MS } from "./constants.ts";
+import { KEEP_LARGE_PARTIAL_MS, KEEP_PARTIAL_MS, LARGE_PARTIAL } from "./constants.ts";
 import type { Draft } from "./draft.ts";
 
 const fileIn = (folder: string) => join(folder, "partial.json");
@@ -10,7 +10,7 @@ export type PartialKeeper = ReturnType<typeof createPartialKeeper>;
 
 /**
  * Keeps on disk what an answer has brought so far, until it is stored whole. Of a write that a crash cut off, the
- * answer before it is lost too: it is a second old.
+ * answer before it is lost too.
  */
 export function createPartialKeeper(folder: string) {
   let timer: NodeJS.Timeout | undefined;
@@ -23,14 +23,14 @@ export function createPartialKeeper(folder: string) {
       timer = undefined;
       if (!draft) return void inTurn(() => rm(fileIn(folder), { force: true }));
       let last = 0;
-      let keptAt = -Infinity;
+      let nextAt = 0;
       timer = setInterval(() => {
-        // the first words are kept as soon as somebody can have read them
-        if (draft.changes() === last || performance.now() - keptAt < KEEP_PARTIAL_MS) return;
+        if (draft.changes() === last || performance.now() < nextAt) return;
         last = draft.changes();
-        keptAt = performance.now();
-        void inTurn(() => writeFile(fileIn(folder), JSON.stringify(draft.stored()), { mode: 0o600 }));
-      }, FIRST_PARTIAL_MS);
+        const text = JSON.stringify(draft.stored());
+        nextAt = text.length > LARGE_PARTIAL ? performance.now() + KEEP_LARGE_PARTIAL_MS : 0;
+        void inTurn(() => writeFile(fileIn(folder), text, { mode: 0o600 }));
+      }, KEEP_PARTIAL_MS);
     },
   };
 }
