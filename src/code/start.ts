@@ -1,8 +1,2 @@
-import { initSnapshotManager } from "./snapshotManager.ts";
-import { initPaneStatusListener } from "./terminalPaneStatusStore.ts";
-
 /** Once a window. */
-export function start(): void {
-  initPaneStatusListener();
-  initSnapshotManager();
-}
+export function start(): void {}

@@ -25,6 +25,8 @@ export const PERSIST_KEYS = {
   agents: "norvane-agent-store",
   approvalModes: "norvane-approval-modes",
   modelHabits: "norvane-model-habits",
+  terminalSessions: "terminal-sessions",
+  terminalSplit: "norvane-terminal-split",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -35,6 +37,8 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.approvalModes,
   PERSIST_KEYS.modelHabits,
+  PERSIST_KEYS.terminalSessions,
+  PERSIST_KEYS.terminalSplit,
 ];
 
 export function dropAccountRecords(): void {
@@ -61,6 +65,8 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.chatDrafts,
   PERSIST_KEYS.approvalModes,
   PERSIST_KEYS.modelHabits,
+  PERSIST_KEYS.terminalSessions,
+  PERSIST_KEYS.terminalSplit,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import type { TextKey } from "#src/locales/textKey.ts";
 import { type CloseFinding, findBreach, reportBreach, type ScopeSnapshot } from "./tabs/closeGuard.ts";
 import { buildTabKey, parseTabKey } from "./tabs/tabKeys.ts";
 
@@ -76,8 +77,8 @@ export interface ContextTypeHandler {
 
   /** Makes something new for a tab of its own; nothing when the person changed their mind. */
   create?(place: TabContext, argument?: string): Promise<{ id: string; title: string } | undefined>;
-  /** Offers `create` wherever people begin something, as by "+" beside a task. The keys name their namespace. */
-  quickAction?: { icon: ReactNode; labelKey: string; shortLabelKey: string };
+  /** Offers `create` wherever people begin something, as by "+" beside a task. */
+  quickAction?: { icon: ReactNode; labelKey: TextKey; shortLabelKey: TextKey; keys?: string };
 
   /** Opens the resource in its own way, in place of a plain tab. */
   onSelect?(tab: ContextTabItem, context: TabContext): void | Promise<void>;
@@ -95,6 +96,8 @@ export interface ContextAttachment {
   label: string;
   meta?: Record<string, unknown>;
 }
+
+export type QuickAction = ReturnType<typeof contextRegistry.getQuickActions>[number];
 
 const handlers = new Map<string, ContextTypeHandler>();
 let readScope: ((scopeKey: string) => ScopeSnapshot) | undefined;

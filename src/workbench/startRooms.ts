@@ -15,6 +15,7 @@ import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
+import { start as terminals } from "#src/terminals/start.ts";
 import { followPlaces } from "./places.ts";
 import { revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
@@ -27,6 +28,7 @@ const ROOMS = {
   chatRuntime,
   files,
   code,
+  terminals,
   browser,
   agents,
   chatSessions,

@@ -1,44 +1,26 @@
-import { isLastWindow } from "#src/accounts/deviceHeartbeat.ts";
 import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
-import { isHeldByUnsavedWork } from "#src/shell/exitGuard.ts";
+import { askBeforeClosing } from "#src/shell/closingQuestion.ts";
 import { notify } from "#src/ui/notify.ts";
 import { getStreamingSessionIds, projectionOf } from "./runState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
-/** A window that hasn't closed by then stays. */
-const CLOSING_MS = 5_000;
 /** Names in one sentence. */
 const MOST_NAMED = 5;
 
-/**
- * With the last window Norvane ends, and its agents with it. The browser asks first, in its own words, which speak of
- * changes; whoever stays then sees which tasks are at work.
- */
+/** Agents work on this computer, and end with the last window. */
 export function guardAgentsAtWork(): void {
-  let isAgreed = false;
-
-  const ask = async () => {
-    const tasks = agentsHere();
-    if (tasks.length === 0) return;
-    isAgreed = await notify.confirm({
-      title: i18n.t("common:agentSwitch.stopTitle", "停止正在运行的 Agent？"),
-      description: i18n.t("chat:closing.description", {
-        defaultValue: "关闭最后一个窗口会停止这些任务：{{tasks}}。",
-        tasks: namesOf(tasks),
+  askBeforeClosing({
+    isAtWork: () => agentsHere().length > 0,
+    ask: () =>
+      notify.confirm({
+        title: i18n.t("common:agentSwitch.stopTitle", "停止正在运行的 Agent？"),
+        description: i18n.t("chat:closing.description", {
+          defaultValue: "关闭最后一个窗口会停止这些任务：{{tasks}}。",
+          tasks: namesOf(agentsHere()),
+        }),
+        confirmLabel: i18n.t("chat:closing.confirm", "停止并关闭"),
+        destructive: true,
       }),
-      confirmLabel: i18n.t("chat:closing.confirm", "停止并关闭"),
-      destructive: true,
-    });
-    if (!isAgreed) return;
-    window.close();
-    setTimeout(() => (isAgreed = false), CLOSING_MS);
-  };
-  window.addEventListener("beforeunload", (event) => {
-    // unsaved work is asked about first, and closes the window again
-    if (isAgreed || isHeldByUnsavedWork() || !isLastWindow() || agentsHere().length === 0) return;
-    event.preventDefault();
-    // runs once the browser's question is answered, and only in a window that stays
-    setTimeout(() => void ask());
   });
 }
 

@@ -3,9 +3,16 @@ import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
-import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import {
+  type ContextTabItem,
+  contextRegistry,
+  type QuickAction,
+  type TabContext,
+} from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
 import { reopenClosedTab } from "#src/shell/recentlyClosedTabs.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { workbench } from "#src/shell/workbenchPort.ts";
@@ -49,6 +56,19 @@ export function refOfTab(tab: ContextTabItem, { spaceId }: TabContext): Composer
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   const { tabKey } = tab;
   return space && openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space)[0];
+}
+
+/** Makes something new of this kind, and shows it. */
+export async function beginTab({ type, labelKey, create }: QuickAction, context: TabContext): Promise<void> {
+  try {
+    const made = await create(context);
+    if (made) openTab(context.tabScopeKey, { type, ...made });
+  } catch (error) {
+    const appName = i18n.t(labelKey);
+    toast.error(
+      failureText(error, i18n.t("context:apps.createFailed", "无法在 {{appName}} 中新建", { appName })),
+    );
+  }
 }
 
 /** Without a pane for files there is nothing to open them in. */

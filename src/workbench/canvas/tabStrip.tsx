@@ -1,4 +1,4 @@
-import { ChevronDown, Columns2, Plus, X } from "lucide-react";
+import { ChevronDown, Columns2, X } from "lucide-react";
 import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { writeContextDragData } from "#src/chat/runtime/dragData.ts";
@@ -10,9 +10,10 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
-import { canOpenFiles, closeTabs, openChosenFile, refOfTab } from "./tabCommands.ts";
+import { closeTabs, refOfTab } from "./tabCommands.ts";
 import { TabDirtyIndicator } from "./tabDirtyIndicator.tsx";
 import { endTabDrag, startTabDrag } from "./tabDrag.ts";
 import { currentItem, iconOf, labelOf } from "./tabLook.tsx";
@@ -100,11 +101,7 @@ export function TabStrip({ context, scope, activeKey, children }: TabStripProps)
         )}
       </div>
       {hidden.length > 0 && <HiddenTabs tabKeys={hidden} scope={scope} context={context} />}
-      {canOpenFiles() && (
-        <IconButton label={t("tab.openFile", "打开文件…")} onClick={() => void openChosenFile(context)}>
-          <Plus size={16} />
-        </IconButton>
-      )}
+      <NewTabMenu context={context} />
       <span className="flex-1" />
       {children}
       <ContextMenu open={entries.length > 0} anchorPosition={menu} onClose={() => setMenu(null)}>

@@ -1,9 +1,11 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import {
+  beginTab,
   canOpenFiles,
   closeTabs,
   openChosenFile,
@@ -37,6 +39,12 @@ export function useTaskKeys(
         run: () => void openChosenFile(context),
         isEnabled: canOpenFiles,
       },
+      ...contextRegistry.getQuickActions().map((action) => ({
+        id: `tabs.begin.${action.type}`,
+        label: () => t(action.labelKey),
+        run: () => void beginTab(action, context),
+        ...(action.keys && { keys: action.keys }),
+      })),
       {
         id: "tabs.reopen",
         keys: "Mod+Shift+T",

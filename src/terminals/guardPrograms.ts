@@ -1,0 +1,30 @@
+import i18n from "#src/services/i18n.ts";
+import { askBeforeClosing } from "#src/shell/closingQuestion.ts";
+import { notify } from "#src/ui/notify.ts";
+import { isAgentSessionId } from "./sessions/sessionIds.ts";
+import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
+
+/** Whether a program of the person runs in one of these terminals, or in any. Agents' commands are theirs to end. */
+export function isProgramRunning(sessionIds?: readonly string[]): boolean {
+  const { statuses } = useTerminalPaneStatusStore.getState();
+  return Object.entries(statuses).some(
+    ([id, { status }]) => status === "running" && !isAgentSessionId(id) && (sessionIds?.includes(id) ?? true),
+  );
+}
+
+export const confirmEnd = (description: string): Promise<boolean> =>
+  notify.confirm({
+    title: i18n.t("terminal:closing.title", "结束正在运行的程序？"),
+    description,
+    confirmLabel: i18n.t("terminal:closing.confirm", "结束并关闭"),
+    destructive: true,
+  });
+
+/** Programs end with Norvane, and Norvane with its last window. */
+export function guardPrograms(): void {
+  askBeforeClosing({
+    isAtWork: isProgramRunning,
+    ask: () =>
+      confirmEnd(i18n.t("terminal:closing.lastWindow", "关闭最后一个窗口会结束终端中正在运行的程序。")),
+  });
+}

@@ -1,0 +1,66 @@
+import { norvane } from "#src/bridge/host.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { message, toast } from "#src/ui/toast.tsx";
+import { pasteToTerminal, quoteShellPath, quoteShellPaths } from "../screen/paste.ts";
+
+const MAX_PICTURE_BYTES = 10 * 1024 * 1024;
+const MAX_FILE_BYTES = 50 * 1024 * 1024;
+
+const log = createLogger("TerminalSession");
+
+/** The picture that was copied, if there is one. */
+export function pictureOf({ items }: DataTransfer): File | undefined {
+  const item = [...items].find(({ kind, type }) => kind === "file" && type.startsWith("image/"));
+  return item?.getAsFile() ?? undefined;
+}
+
+/** Programs take pictures by their path: the host keeps it, and the terminal gets to know where. */
+export async function pastePicture(sessionId: string, picture: File): Promise<void> {
+  if (picture.size > MAX_PICTURE_BYTES) {
+    const size = Math.round(picture.size / 1024 / 1024);
+    toast.error(i18n.t("terminal:imagePaste.tooLarge", "图片过大 ({{size}}MB)，最大 10MB", { size }));
+    return;
+  }
+  const saving = message.loading(i18n.t("terminal:imagePaste.saving", "正在保存图片…"));
+  try {
+    const path = await keep(picture);
+    await pasteToTerminal(sessionId, `${quoteShellPath(path)} `);
+  } catch (error) {
+    log.error("图片粘贴失败:", error);
+    toast.error(i18n.t("terminal:imagePaste.failed", "图片粘贴失败"));
+  } finally {
+    saving.destroy();
+  }
+}
+
+/** Types the paths of what was let go over the terminal. */
+export async function dropInto(sessionId: string, transfer: DataTransfer): Promise<void> {
+  const path = transfer.getData("text/plain");
+  // a folder has no content, and browsers don't tell where anything lies
+  const files = [...transfer.items].flatMap((item) => {
+    const isFolder = item.kind === "file" && item.webkitGetAsEntry?.()?.isDirectory;
+    return isFolder ? [] : (item.getAsFile() ?? []);
+  });
+  if (files.length === 0 && path) return pasteToTerminal(sessionId, `${quoteShellPath(path)} `);
+  try {
+    if (files.length === 0) throw new Error("nothing with a path");
+    const paths = await Promise.all(files.map(keep));
+    await pasteToTerminal(sessionId, `${quoteShellPaths(paths)} `);
+  } catch (error) {
+    log.warn("drop:", error);
+    toast.error(i18n.t("terminal:dragDrop.pathError", "无法读取文件路径"));
+  }
+}
+
+async function keep(file: File): Promise<string> {
+  if (file.size > MAX_FILE_BYTES) throw new Error("too large");
+  const answer = await norvane()?.pty?.pasteImage?.({
+    bytes: new Uint8Array(await file.arrayBuffer()),
+    mimeType: file.type,
+    // what was copied has no name of its own
+    ...(file.name && file.name !== "image.png" && { name: file.name }),
+  });
+  if (!answer?.success) throw new Error(answer?.error ?? "no host");
+  return answer.filePath;
+}

@@ -1,0 +1,94 @@
+import { X } from "lucide-react";
+import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { IconButton } from "#src/ui/button.tsx";
+import { claimTerminal, fitTerminal, showTerminal } from "../screen/createTerminal.ts";
+import { pasteToTerminal } from "../screen/paste.ts";
+import { dropInto, pastePicture, pictureOf } from "./insertFiles.ts";
+
+const BANNER_MS = 3_000;
+
+/** The place in a pane where the session's screen is. */
+export function TerminalSessionView({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("terminal");
+  const pane = useRef<HTMLDivElement>(null);
+  const [isRestored, setRestored] = useState(false);
+  const [isOver, setOver] = useState(false);
+
+  useLayoutEffect(() => {
+    const box = pane.current!;
+    const hide = showTerminal(sessionId, box, () => setRestored(true));
+    let frame: number | undefined;
+    const observer = new ResizeObserver(() => {
+      frame ??= requestAnimationFrame(() => {
+        frame = undefined;
+        fitTerminal(sessionId);
+      });
+    });
+    observer.observe(box);
+    const claim = () => claimTerminal(sessionId);
+    window.addEventListener("focus", claim);
+    // before the screen itself, which would type control characters too
+    const paste = (event: ClipboardEvent) => {
+      const picture = event.clipboardData && pictureOf(event.clipboardData);
+      const text = event.clipboardData?.getData("text/plain");
+      if (!picture && !text) return;
+      event.preventDefault();
+      event.stopPropagation();
+      void (text ? pasteToTerminal(sessionId, text) : pastePicture(sessionId, picture!));
+    };
+    box.addEventListener("paste", paste, { capture: true });
+    return () => {
+      hide();
+      observer.disconnect();
+      if (frame !== undefined) cancelAnimationFrame(frame);
+      window.removeEventListener("focus", claim);
+      box.removeEventListener("paste", paste, { capture: true });
+    };
+  }, [sessionId]);
+
+  useEffect(() => {
+    if (!isRestored) return;
+    const timer = setTimeout(() => setRestored(false), BANNER_MS);
+    return () => clearTimeout(timer);
+  }, [isRestored]);
+
+  const allow = (event: DragEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    event.dataTransfer.dropEffect = "copy";
+    setOver(true);
+  };
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- at the keyboard one types or pastes the path
+    <div
+      className="relative min-h-0 flex-1"
+      onDragOver={allow}
+      onDragLeave={() => setOver(false)}
+      onDrop={(event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        setOver(false);
+        void dropInto(sessionId, event.dataTransfer);
+      }}
+    >
+      <div ref={pane} data-terminal-pane-slot={sessionId} className="absolute inset-x-3 top-0 bottom-1" />
+      {isRestored && (
+        <div
+          role="status"
+          className="absolute inset-x-3 top-0 flex animate-fade-in items-center justify-between gap-2 rounded-control bg-raised py-1 pr-1 pl-3 text-sm text-muted shadow-raised"
+        >
+          {t("restore.title", "已恢复历史输出（进程已断开）")}
+          <IconButton size="small" label={t("restore.dismiss", "关闭")} onClick={() => setRestored(false)}>
+            <X size={14} />
+          </IconButton>
+        </div>
+      )}
+      {isOver && (
+        <div className="pointer-events-none absolute inset-1 flex items-center justify-center rounded-card border-2 border-line-strong bg-selected text-sm">
+          {t("dragDrop.hint", "松开以插入文件路径")}
+        </div>
+      )}
+    </div>
+  );
+}

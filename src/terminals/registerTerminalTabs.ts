@@ -1,0 +1,123 @@
+import { SquareTerminal } from "lucide-react";
+import { createElement, lazy } from "react";
+import { text } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { confirmEnd, isProgramRunning } from "./guardPrograms.ts";
+import { clearTerminal, destroyTerminalSession } from "./screen/terminalCache.ts";
+import { createTerminalSessionTab, openTerminalTab } from "./sessions/createTerminalSessionTab.ts";
+import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
+import { isAgentSessionId } from "./sessions/sessionIds.ts";
+import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
+import { defaultTerminalTitle, useTerminalSessionsStore } from "./sessions/useTerminalSessionsStore.ts";
+import { saveAgentCommandSnapshot } from "./snapshotManager.ts";
+import { useTerminalSplitLayoutStore } from "./splits/useTerminalSplitLayoutStore.ts";
+import { TerminalTabIcon } from "./terminalTabIcon.tsx";
+
+const load = () => import("./pane/terminalPane.tsx");
+const TerminalPane = lazy(load);
+
+const log = createLogger("Terminals");
+const sessions = () => useTerminalSessionsStore.getState();
+const entryOf = (id: string) => sessions().getSessionEntry(id)?.session;
+
+export function registerTerminalTabs(): void {
+  contextRegistry.register({
+    type: "terminal",
+    appId: "terminal",
+    displayLabel: "Terminal",
+    displayEmoji: "💻",
+    renderMode: "persistent",
+    keepAlive: true,
+    prefetch: load,
+    async create({ spaceId, tabScopeKey }) {
+      const { sessionId } = createTerminalSessionTab({ spaceId, storageKey: tabScopeKey });
+      return { id: sessionId, title: defaultTerminalTitle() };
+    },
+    quickAction: {
+      icon: createElement(SquareTerminal, { size: 16 }),
+      labelKey: "context:home.quickActions.newTerminal",
+      shortLabelKey: "context:home.quickActions.shortTerminal",
+      keys: "Ctrl+`",
+    },
+    renderPane: (tab, { tabScopeKey }) => createElement(TerminalPane, { tab, scopeKey: tabScopeKey }),
+
+    /** An agent's command, which the person wants to see as a terminal. */
+    async onSelect(tab, { tabScopeKey, spaceId }) {
+      const { id, title, meta = {} } = tab;
+      const [cwd, command] = [text(meta["cwd"]), text(meta["command"])];
+      if (isAgentSessionId(id)) {
+        const printed = { stdout: text(meta["stdout"]) ?? "", stderr: text(meta["stderr"]) ?? "" };
+        await saveAgentCommandSnapshot({ sessionId: id, command: command ?? "", cwd: cwd ?? "", ...printed });
+        sessions().addSpaceSession(tabScopeKey, id, title ?? command, "agent", cwd, spaceId ?? undefined);
+      }
+      openTerminalTab(tabScopeKey, id, title ? { title } : {});
+    },
+    onRefresh({ id }) {
+      // a program that runs draws its own screen
+      if (useTerminalPaneStatusStore.getState().getStatus(id) === "idle") clearTerminal(id);
+    },
+
+    beforeClose: ({ id }) =>
+      !isProgramRunning(sessionsOf(id)) ||
+      confirmEnd(i18n.t("terminal:closing.tab", "关闭终端会结束其中正在运行的程序。")),
+    async onClose({ id }) {
+      const all = sessionsOf(id);
+      useTerminalSplitLayoutStore.getState().removeLayout(id);
+      for (const sessionId of all) {
+        destroyTerminalSession(sessionId);
+        useTerminalPaneStatusStore.getState().removeStatus(sessionId);
+        const scopeKey = sessions().getSessionEntry(sessionId)?.key;
+        if (scopeKey && sessionId !== id) sessions().removeSpaceSession(scopeKey, sessionId);
+        // the tab doesn't wait for programs that tidy up
+        killPtySessionTree(sessionId).catch((error) => log.warn("killPtySession failed:", error));
+      }
+    },
+    onAfterClose({ id }) {
+      const scopeKey = sessions().getSessionEntry(id)?.key;
+      if (scopeKey) sessions().removeSpaceSession(scopeKey, id);
+    },
+
+    resolveTabItem(id, { tabKey, persistedItem }) {
+      const entry = entryOf(id);
+      if (!entry) return persistedItem;
+      const { title, source, status, cwd, createdAt } = entry;
+      return {
+        tabKey,
+        type: "terminal",
+        id,
+        title: title || defaultTerminalTitle(),
+        meta: { source, status, createdAt, ...(cwd && { cwd }) },
+      };
+    },
+    getTabLabel(tab) {
+      const title = tab.title || defaultTerminalTitle();
+      return tab.meta?.["status"] === "closed"
+        ? `${title} (${i18n.t("context:label.closed", "已关闭")})`
+        : title;
+    },
+    getTabIcon: (item) => createElement(TerminalTabIcon, { item }),
+    appMeta: {
+      idField: "",
+      resolve: ({ id }) => {
+        const cwd = entryOf(id)?.cwd;
+        return cwd ? { current_terminal_cwd: cwd } : {};
+      },
+    },
+    attachToChat: {
+      refType: "terminal_session",
+      buildRef: ({ id, title }: ContextTabItem) => {
+        const cwd = entryOf(id)?.cwd;
+        return { resourceId: id, label: title || defaultTerminalTitle(), ...(cwd && { meta: { cwd } }) };
+      },
+    },
+  });
+}
+
+/** The terminals of the tab. */
+function sessionsOf(rootSessionId: string): string[] {
+  const layout = useTerminalSplitLayoutStore.getState().getLayout(rootSessionId);
+  const inPanes = Object.values(layout?.panes ?? {}).map(({ sessionId }) => sessionId);
+  return [...new Set([rootSessionId, ...inPanes])];
+}

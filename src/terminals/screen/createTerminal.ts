@@ -1,0 +1,169 @@
+import "@xterm/xterm/css/xterm.css";
+import { FitAddon } from "@xterm/addon-fit";
+import { SearchAddon } from "@xterm/addon-search";
+import { SerializeAddon } from "@xterm/addon-serialize";
+import { Terminal } from "@xterm/xterm";
+import type { TerminalSize } from "#protocol/host/pty.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { traceWorkspaceEvent } from "#src/shell/trace.ts";
+import { isForWindow } from "../pane/terminalKeys.ts";
+import { useTerminalSessionsStore } from "../sessions/useTerminalSessionsStore.ts";
+import { connectTerminal } from "./connectTerminal.ts";
+import {
+  getTerminalEntry,
+  setTerminalAtBottom,
+  setTerminalEntry,
+  type TerminalCacheEntry,
+} from "./terminalCache.ts";
+import { createLinkProvider } from "./linkProvider.ts";
+import { buildTerminalTheme, onThemeChange } from "./terminalTheme.ts";
+
+/** Smaller than that is no room for a program, but a pane on its way. */
+const SMALLEST: TerminalSize = { cols: 20, rows: 4 };
+const FONT_SIZE = 13;
+
+const log = createLogger("TerminalSession");
+
+/** The screen of the session, made at the first look at it. */
+export function getOrCreateTerminalEntry(sessionId: string): TerminalCacheEntry {
+  const known = getTerminalEntry(sessionId);
+  if (known) return known;
+  log.debug("创建新终端实例:", sessionId);
+  traceWorkspaceEvent("terminalCache:create", { sessionId });
+
+  const terminal = new Terminal({
+    cursorBlink: true,
+    cursorStyle: "block",
+    cursorInactiveStyle: "outline",
+    fontSize: FONT_SIZE,
+    lineHeight: 1.2,
+    scrollback: 10_000,
+    fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--font-mono"),
+    theme: buildTerminalTheme(),
+    // programs choose colours for other backgrounds than ours
+    minimumContrastRatio: 4.5,
+    allowProposedApi: true,
+    linkHandler: { activate: (_event, address) => openLink(address) },
+  });
+  const [fitAddon, searchAddon, serializeAddon] = [new FitAddon(), new SearchAddon(), new SerializeAddon()];
+  for (const addon of [fitAddon, searchAddon, serializeAddon]) terminal.loadAddon(addon);
+
+  terminal.attachCustomKeyEventHandler((event) => !isForWindow(event));
+  terminal.registerLinkProvider(createLinkProvider(terminal, openLink));
+
+  const element = document.createElement("div");
+  element.className = "size-full";
+  const connection = connectTerminal({
+    sessionId,
+    terminal,
+    place() {
+      const { cwd, executionSpaceId } =
+        useTerminalSessionsStore.getState().getSessionEntry(sessionId)?.session ?? {};
+      return { cwd, spaceId: executionSpaceId };
+    },
+    onRestored: () => entry.onRestored?.(),
+    onOutput() {
+      entry.dirtyForSnapshot = true;
+      entry.lastOutputAt = Date.now();
+    },
+  });
+  const scrolling = terminal.onScroll(() => {
+    const { viewportY, baseY } = terminal.buffer.active;
+    setTerminalAtBottom(sessionId, viewportY >= baseY);
+  });
+  const entry: TerminalCacheEntry = {
+    terminal,
+    fitAddon,
+    searchAddon,
+    serializeAddon,
+    element,
+    connection,
+    dirtyForSnapshot: false,
+    lastOutputAt: 0,
+    createdAt: Date.now(),
+    cleanup: [
+      () => scrolling.dispose(),
+      connection.close,
+      onThemeChange(() => {
+        terminal.options.theme = buildTerminalTheme();
+      }),
+    ],
+  };
+  setTerminalEntry(sessionId, entry);
+  return entry;
+}
+
+/** Only to the web: programs can print any address. */
+function openLink(address: string) {
+  if (/^https?:/i.test(address)) void norvane()?.openExternal?.(address);
+}
+
+/**
+ * Puts the screen into a pane; the function it returns takes it out again, and it goes on working. `onRestored` tells
+ * that a new shell has begun below old output.
+ */
+export function showTerminal(sessionId: string, pane: HTMLElement, onRestored: () => void): () => void {
+  const entry = getOrCreateTerminalEntry(sessionId);
+  const { terminal, element, connection } = entry;
+  entry.onRestored = onRestored;
+  pane.append(element);
+  if (!terminal.element) terminal.open(element);
+  fitTerminal(sessionId);
+  if (!connection.isAttached())
+    void connection.attach().then((answer) => {
+      // somebody has just opened it; what a start brings back leaves the focus where it is
+      if (answer?.isNew && !answer.output && !answer.snapshot) terminal.focus();
+    });
+  return () => {
+    if (element.parentElement === pane) element.remove();
+  };
+}
+
+const SMALLEST_PANE_PX = 40;
+
+/** Fills the pane, unless another window says how large the terminal is. */
+export function fitTerminal(sessionId: string): void {
+  const { terminal, fitAddon, element, connection } = getTerminalEntry(sessionId) ?? {};
+  if (!terminal || !element || !fitAddon || connection?.isUsedElsewhere()) return;
+  const { clientWidth, clientHeight } = element;
+  if (clientWidth < SMALLEST_PANE_PX || clientHeight < SMALLEST_PANE_PX) return;
+  if (!fitAddon.proposeDimensions()) measureAgain(terminal);
+  const size = fitAddon.proposeDimensions();
+  if (!size || size.cols < SMALLEST.cols || size.rows < SMALLEST.rows) return;
+  terminal.resize(size.cols, size.rows);
+  syncTerminalPtySize(sessionId);
+}
+
+/** Tells the host the size of the screen, if that is news or `isForced`. */
+export function syncTerminalPtySize(sessionId: string, isForced = false): TerminalSize | undefined {
+  const entry = getTerminalEntry(sessionId);
+  if (!entry?.connection.isAttached()) return undefined;
+  const { cols, rows } = entry.terminal;
+  if (cols < SMALLEST.cols || rows < SMALLEST.rows) return undefined;
+  const last = entry.lastSyncedPtySize;
+  if (!isForced && last?.cols === cols && last.rows === rows) return last;
+  entry.lastSyncedPtySize = { cols, rows };
+  entry.connection.claim();
+  return entry.lastSyncedPtySize;
+}
+
+/** The person is in this window: the terminal gets its size, also when another window gave it one. */
+export function claimTerminal(sessionId: string): void {
+  const { connection } = getTerminalEntry(sessionId) ?? {};
+  if (!connection?.isAttached()) return;
+  connection.claim();
+  fitTerminal(sessionId);
+}
+
+/** Opened out of sight, it knows no size of a letter, and another font makes it look again. */
+function measureAgain(terminal: Terminal): void {
+  const { fontSize = FONT_SIZE } = terminal.options;
+  terminal.options.fontSize = fontSize + 1;
+  terminal.options.fontSize = fontSize;
+}
+
+/** A new shell below what the last one has printed. */
+export async function restartTerminalSession(sessionId: string): Promise<void> {
+  await getTerminalEntry(sessionId)?.connection.attach(true);
+}

@@ -1,0 +1,54 @@
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import type { TerminalSessionEntry } from "./readSessions.ts";
+import { newSessionId } from "./sessionIds.ts";
+import { defaultTerminalTitle, useTerminalSessionsStore } from "./useTerminalSessionsStore.ts";
+
+interface TerminalTabRequest {
+  spaceId?: string | null;
+  /** The scope of its tab. */
+  storageKey: string;
+  title?: string;
+  source?: TerminalSessionEntry["source"];
+  cwd?: string;
+}
+
+/** Opens a new terminal in the workspace's folder, which must lie on this device. */
+export function createTerminalSessionTab({
+  spaceId,
+  storageKey,
+  title = defaultTerminalTitle(),
+  source = "user",
+  cwd,
+}: TerminalTabRequest): { sessionId: string; tabKey: string } {
+  const sessionId = newSessionId(spaceId || "desktop");
+  const isOfConversation = storageKey.startsWith("conversation:");
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  if (isOfConversation && space?.type === "workspace" && resolveRunLocation({ spaceId }) !== "local")
+    throw new Error("TERMINAL_NOT_ON_CONTROL_DEVICE");
+  const folder = cwd ?? (isOfConversation ? resolveSpaceWorkingDir(spaceId) : undefined);
+  const executionSpaceId = (isOfConversation && spaceId) || undefined;
+  useTerminalSessionsStore
+    .getState()
+    .addSpaceSession(storageKey, sessionId, title, source, folder, executionSpaceId);
+  return { sessionId, tabKey: openTerminalTab(storageKey, sessionId, { title }) };
+}
+
+/** Answers the tab's key. */
+export function openTerminalTab(
+  scopeKey: string,
+  sessionId: string,
+  { title }: { title?: string } = {},
+): string {
+  const entry = useTerminalSessionsStore.getState().getSessionEntry(sessionId)?.session;
+  const { createdAt, source = "user", status = "active", cwd } = entry ?? {};
+  openTab(scopeKey, {
+    type: "terminal",
+    id: sessionId,
+    title: entry?.title || title || defaultTerminalTitle(),
+    meta: { createdAt, source, status, cwd },
+  });
+  return contextRegistry.buildTabKey("terminal", sessionId);
+}

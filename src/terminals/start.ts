@@ -1,0 +1,16 @@
+import { followAgentTerminals } from "./agents/followAgentTerminals.ts";
+import { guardPrograms } from "./guardPrograms.ts";
+import { registerTerminalTabs } from "./registerTerminalTabs.ts";
+import { destroyWithAccount } from "./screen/terminalCache.ts";
+import { initPaneStatusListener } from "./sessions/useTerminalPaneStatusStore.ts";
+import { initSnapshotManager } from "./snapshotManager.ts";
+
+/** Once a window. */
+export function start(): void {
+  registerTerminalTabs();
+  initPaneStatusListener();
+  initSnapshotManager();
+  followAgentTerminals();
+  destroyWithAccount();
+  guardPrograms();
+}
