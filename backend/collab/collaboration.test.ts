@@ -17,6 +17,14 @@ import { PATIENCE_MS } from "../../tests/patience.ts";
 import { MINUTE } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
+// what people wait for between two tries needn't be waited for here
+vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
+  ...(await original<object>()),
+  RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
+  CONFIRMATION_MS: 100,
+}));
+vi.mock("./limits.ts", async (original) => ({ ...(await original<object>()), REVIEW_EVERY: 50 }));
+
 let backend: TestBackend;
 let endings: (() => unknown)[];
 beforeEach(async () => {

@@ -5,6 +5,7 @@ import { startDemo } from "../startDemo.ts";
 import {
   expect,
   hasStarted,
+  inFront,
   openAs,
   organizationMenu,
   press,
@@ -100,14 +101,14 @@ test("an owner may invite in every window, however often they switch, and leavin
   await other.goto(new URL("/", page.url()).href);
   const windows = [page, other];
   const enter = async (window: Page, organization: string) => {
-    await organizationMenu(window).click();
+    await organizationMenu(await inFront(window)).click();
     await window.getByRole("menuitemradio", { name: organization }).click();
     for (const one of windows) await expect(organizationMenu(one)).toContainText(organization);
   };
 
   await enter(page, "Team 1");
   for (const window of windows) {
-    await tourTarget(window, "me-entry").click();
+    await tourTarget(await inFront(window), "me-entry").click();
     await tourTarget(window, "members-entry").click();
   }
   for (const [round, window] of [page, page, other, page, other, other].entries()) {

@@ -1,22 +1,14 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
-import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, press, test as base } from "./norvane.ts";
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, test } from "./demo.ts";
+import { hasStarted, press } from "./norvane.ts";
 
 /** What people decide about an agent's work: the model hunts a bug, and needs their word for each step. */
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
 
 test.use({ locale: "en-US" });
 
-const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 const card = (page: Page) => page.getByRole("region", { name: "Action confirmation required" });
 
 async function begin(page: Page, { norvane }: Demo, message: string) {

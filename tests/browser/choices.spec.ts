@@ -1,32 +1,18 @@
 import type { Page } from "@playwright/test";
 import { type CreatedProvider, LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, openAs, press, test as base } from "./norvane.ts";
-
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, open, test } from "./demo.ts";
+import { inFront, openAs, press } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
-const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 const modelChoice = (page: Page) => page.getByRole("combobox", { name: /^Model:/ });
 /** The button, not the search in its list, which takes a moment to go. */
 const permissions = (page: Page) => page.getByRole("combobox", { name: /permissions/i }).first();
 
-async function open(page: Page, { norvane }: Demo) {
-  await page.goto(norvane.address());
-  await hasStarted(page);
-  await expect(composer(page)).toBeVisible();
-}
-
 async function choose(page: Page, what: ReturnType<typeof modelChoice>, option: string) {
+  await inFront(what.page());
   await what.click();
   await page.getByRole("option", { name: option }).click();
 }

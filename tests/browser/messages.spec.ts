@@ -2,26 +2,17 @@ import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
-import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, press, test as base } from "./norvane.ts";
-
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, test } from "./demo.ts";
+import { hasStarted, press } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
 async function ask(page: Page, { norvane }: Demo, words: string) {
   await page.goto(norvane.address());
   await hasStarted(page);
-  const composer = page.locator('[data-chat-input-textarea="true"]');
-  await composer.fill(words);
-  await composer.press("Enter");
+  await composer(page).fill(words);
+  await composer(page).press("Enter");
 }
 
 test("a failed answer says why, and goes on when the person wants it", async ({ demo, page }) => {

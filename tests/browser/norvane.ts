@@ -13,9 +13,27 @@ export const test = base.extend<{ norvane: Norvane }>({
     await provide(norvane);
     await norvane.close();
   },
+
+  /** A browser asks whoever loads a window anew while agents work in it. They go on. */
+  page: async ({ page }, provide) => {
+    page.on("dialog", (dialog) => void dialog.accept());
+    await provide(page);
+  },
 });
 
-export const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+/**
+ * Whoever works in one of several windows has it in front. One behind another draws once a second, and each press
+ * waits until it has drawn twice.
+ */
+export async function inFront(window: Page): Promise<Page> {
+  await window.bringToFront();
+  return window;
+}
+
+export async function press(page: Page, name: string): Promise<void> {
+  await inFront(page);
+  await page.getByRole("button", { name, exact: true }).click();
+}
 
 /** The part of the window that the tour for newcomers points at under this name. */
 export const tourTarget = (page: Page, name: string) =>

@@ -4,23 +4,14 @@ import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { writePrivately } from "../../host/core/files.ts";
 import { huntBug } from "../models/bugHunt.ts";
 import { textOf } from "../models/scriptedServer.ts";
-import { type Demo, startDemo } from "../startDemo.ts";
 import { startNorvane } from "../startNorvane.ts";
-import { expect, hasStarted, press, test as base } from "./norvane.ts";
+import { composer, expect, test } from "./demo.ts";
+import { hasStarted, press } from "./norvane.ts";
 
 /** What a window says of agents whose conversation isn't on screen. */
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
 
 test.use({ locale: "en-US" });
 
-const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 const list = (page: Page) => page.getByRole("group", { name: "Conversations" });
 const sign = (page: Page, name: string) => list(page).getByRole("img", { name });
 const bell = (page: Page) => page.getByRole("button", { name: "Notifications" });

@@ -1,21 +1,11 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "@playwright/test";
-import { type Demo, startDemo } from "../startDemo.ts";
-import { expect, hasStarted, press, screenSays, test as base, tourTarget } from "./norvane.ts";
-
-const test = base.extend<{ demo: Demo }>({
-  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from it that no other fixture is needed
-  demo: async ({}, provide) => {
-    const demo = await startDemo();
-    await provide(demo);
-    await demo.close();
-  },
-});
+import { composer, expect, test } from "./demo.ts";
+import { hasStarted, press, screenSays, tourTarget } from "./norvane.ts";
 
 test.use({ locale: "en-US" });
 
-const composer = (page: Page) => page.locator('[data-chat-input-textarea="true"]');
 const tab = (page: Page, name: string) => page.getByRole("tab", { name });
 const row = (page: Page, name: string) =>
   page.getByRole("group", { name: "Conversations" }).getByRole("button", { name, exact: true });

@@ -17,6 +17,16 @@ import { openJournal, type RunRecord } from "./journal.ts";
 import { type News, newsMessage, newsRequest, replaceResult } from "./news.ts";
 import { modeOfRun } from "./mode.ts";
 import { createPartialKeeper } from "./partial.ts";
+import {
+  addFirst,
+  addLast,
+  hold,
+  nextOf,
+  positionOf,
+  promote,
+  queueAfterRestart,
+  withoutRun,
+} from "./queue.ts";
 import { recoverRuns } from "./recovery.ts";
 import { NORVANE_ENDS, type RunEnd } from "./run.ts";
 import { runRefOf } from "./runRef.ts";
@@ -47,9 +57,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   const inTurn = createQueues();
   let transcript: Transcript | undefined;
   let active: { turn: Turn; ended: Promise<void> } | undefined;
-  let waiting = journal.runs().filter(({ state }) => state === "queued");
-  /** They wait until somebody sends them, as does what an earlier start of the host left. */
-  const held = new Set(waiting.map(({ runId }) => runId));
+  let queue = queueAfterRestart(journal.runs());
   /** What the agent has to hear of with its next step. */
   const news: News[] = [];
   /** The person has stopped the agent: it doesn't go on by itself. */
@@ -96,10 +104,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
 
     async promote(runId: string) {
-      const record = waiting.find((run) => run.runId === runId);
-      if (!record) return { promoted: false, error: "This message no longer waits.", abortedActive: false };
-      held.delete(runId);
-      waiting = [record, ...waiting.filter((run) => run !== record)];
+      if (positionOf(queue, runId) === 0)
+        return { promoted: false, error: "This message no longer waits.", abortedActive: false };
+      queue = promote(queue, runId);
       const running = active?.turn.run.runId;
       if (running) await stopActive();
       else next();
@@ -111,8 +118,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     },
 
     async cancelQueued(runId: string): Promise<boolean> {
-      if (!waiting.some((run) => run.runId === runId)) return false;
-      waiting = waiting.filter((run) => run.runId !== runId);
+      if (positionOf(queue, runId) === 0) return false;
+      queue = withoutRun(queue, runId);
       stream.emit({ type: "agent.stream.message_dequeued", payload: { run_id: runId } });
       queueChanged();
       await noting("the journal can't be written", journal.change({ runId, state: "cancelled" }));
@@ -149,7 +156,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     /** Somebody else works here now, or Norvane ends: what waits stays until it is sent. */
     async pause(reason?: Error) {
-      for (const { runId } of waiting) held.add(runId);
+      queue = hold(queue);
       if (active) await stopActive(reason);
     },
 
@@ -183,20 +190,20 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
     await journal.add(record);
     if (!active || line.canPassOver()) {
-      waiting = [record, ...waiting];
+      queue = addFirst(queue, record);
       if (active) goOnWithout(active.turn);
       else next();
       return { success: true, runDisposition: "started", runId: record.runId };
     }
-    waiting = [...waiting, record];
-    stream.emit(queuedEvent(record, waiting.length));
+    queue = addLast(queue, record);
+    stream.emit(queuedEvent(record, queue.length));
     queueChanged();
     return answerOf(record);
   }
 
   function answerOf(record: RunRecord): StartRunAnswer {
-    const queuePosition = waiting.indexOf(record) + 1;
     const { runId } = record;
+    const queuePosition = positionOf(queue, runId);
     return queuePosition > 0
       ? { success: true, runDisposition: "queued", runId, queuePosition }
       : { success: true, runDisposition: "started", runId };
@@ -211,9 +218,9 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
   /** Begins what waits first, unless it waits for somebody to send it. */
   function next() {
-    const record = nextInLine();
+    const record = nextOf(queue);
     if (active || !record) return;
-    waiting = waiting.filter((run) => run !== record);
+    queue = withoutRun(queue, record.runId);
     const turn = createTurn(record, {
       session: ref,
       agentMode: modeOfRun(record, journal.agentMode()),
@@ -223,7 +230,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       stream,
       partial,
       takeNews: () => news.splice(0).map(newsMessage),
-      queueDepth: () => waiting.length,
+      queueDepth: () => queue.length,
       isTidy: tidying,
     });
     active = { turn, ended: Promise.resolve() };
@@ -267,8 +274,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
   /** For a window that comes late: what is open at this moment. */
   function retell(tell: SessionTeller) {
-    if (active || waiting.length > 0) tell.event({ type: "agent.stream.run_sync", payload: runSync() });
-    for (const [index, record] of waiting.entries()) tell.event(queuedEvent(record, index + 1));
+    if (active || queue.length > 0) tell.event({ type: "agent.stream.run_sync", payload: runSync() });
+    for (const [index, { record }] of queue.entries()) tell.event(queuedEvent(record, index + 1));
     active?.turn.retell(tell);
     line.retell(tell.event);
   }
@@ -284,7 +291,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   function runSync(ended: string | null = null): RunSync {
-    const following = nextInLine();
+    const following = nextOf(queue);
     return {
       session_id: ref.sessionId,
       run_id: active?.turn.run.runId ?? following?.runId ?? ended,
@@ -294,12 +301,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     };
   }
 
-  function nextInLine() {
-    return waiting.find(({ runId }) => !held.has(runId));
-  }
-
   function queuedRunIds() {
-    return waiting.map(({ runId }) => runId);
+    return queue.map(({ record }) => record.runId);
   }
 
   async function keep(message: StoredMessage) {
@@ -312,7 +315,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   async function settleWhenIdle() {
-    if (!active && waiting.length === 0) await noting("the journal can't be closed", settle());
+    if (!active && queue.length === 0) await noting("the journal can't be closed", settle());
   }
 
   /** A command in the background is unfinished, too: should a crash take it along, the next start says so. */

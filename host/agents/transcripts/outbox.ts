@@ -4,7 +4,8 @@ import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
 import type { SessionRef } from "../contracts.ts";
 import { PAGE_TIMEOUT_MS, RETRY_DELAYS_MS } from "./constants.ts";
-import { RUN, type SessionRecord } from "./record.ts";
+import { RUN } from "./facts.ts";
+import type { SessionRecord } from "./record.ts";
 
 /** Statuses that say nothing about the message itself. */
 const PASSING = [401, 408, 425, 429];

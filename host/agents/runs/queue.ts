@@ -1,0 +1,37 @@
+import type { RunRecord } from "./journal.ts";
+
+/** A message that waits until the agent has time for it. */
+interface Waiting {
+  record: RunRecord;
+  /** The agent doesn't begin with it by itself: somebody has to send it. */
+  isHeld: boolean;
+}
+
+/** What waits in a conversation, in its order. */
+export type Queue = readonly Waiting[];
+
+/** What an earlier start of the host left waits for the person, who may no longer want it. */
+export const queueAfterRestart = (runs: readonly RunRecord[]): Queue =>
+  runs.filter(({ state }) => state === "queued").map((record) => ({ record, isHeld: true }));
+
+export const addLast = (queue: Queue, record: RunRecord): Queue => [...queue, { record, isHeld: false }];
+export const addFirst = (queue: Queue, record: RunRecord): Queue => [{ record, isHeld: false }, ...queue];
+
+/** Somebody sends it now: it comes before all others. */
+export function promote(queue: Queue, runId: string): Queue {
+  const chosen = queue.find(({ record }) => record.runId === runId);
+  return chosen ? addFirst(withoutRun(queue, runId), chosen.record) : queue;
+}
+
+export const withoutRun = (queue: Queue, runId: string): Queue =>
+  queue.filter(({ record }) => record.runId !== runId);
+
+/** Nothing of it begins until somebody sends it. */
+export const hold = (queue: Queue): Queue => queue.map(({ record }) => ({ record, isHeld: true }));
+
+/** What the agent begins with as soon as it has time. */
+export const nextOf = (queue: Queue): RunRecord | undefined => queue.find(({ isHeld }) => !isHeld)?.record;
+
+/** From 1 on; 0 for what doesn't wait. */
+export const positionOf = (queue: Queue, runId: string): number =>
+  queue.findIndex(({ record }) => record.runId === runId) + 1;
