@@ -25,6 +25,17 @@ async function start(page: Page, query = "scene=none") {
   await page.waitForFunction(() => "conversation" in window);
 }
 
+/** What the window's hidden status says. */
+async function told(page: Page): Promise<string> {
+  const devtools = await page.context().newCDPSession(page);
+  const { nodes } = await devtools.send("Accessibility.getFullAXTree");
+  const statuses = nodes.filter(({ role }) => role?.value === "status").flatMap(({ childIds }) => childIds);
+  return nodes
+    .filter(({ nodeId }) => statuses.includes(nodeId))
+    .map(({ name }) => String(name?.value))
+    .join("\n");
+}
+
 const loadedCount = (page: Page, id: string) =>
   page.evaluate((name) => window.conversation.chat.getState().messagesBySessionId[name]!.length, id);
 
@@ -120,6 +131,9 @@ test("notes lead to their words and back, and their coming moves nothing", async
   const { y } = (await read.boundingBox())!;
   const drawn = await read.elementHandle();
   await streaming;
+  // whoever hears the window is told the answer once it is there
+  expect(await told(page)).toContain("Paragraph 39 goes on for a while.");
+  await expect(page.getByRole("article", { name: "Pellor" })).toBeVisible();
   expect(await drawn!.evaluate((element) => element.isConnected)).toBe(true);
   expect((await read.boundingBox())!.y).toBe(y);
 
@@ -140,4 +154,24 @@ test("exponents are smaller than their base, and formulas as large as the text",
   const [text, pi, , exponent] = sizes;
   expect(pi! / text!).toBeCloseTo(1.05);
   expect(exponent! / pi!).toBeCloseTo(0.7);
+});
+
+test("Ctrl+F finds what was said anywhere in a conversation", async ({ page }) => {
+  await start(page);
+  await open(page, "long", 300);
+  await page.keyboard.press("Control+f");
+  const field = page.getByRole("textbox", { name: "Find in the conversation" });
+  // partly set as code, and more often than there are answers in sight
+  await field.fill("by roundToCents. the TOTALS");
+  await expect(page.getByRole("search")).toContainText(/^\d{3}\/\d{3}$/);
+  await field.fill("question 8:");
+  await expect(page.getByRole("search")).toContainText("1/1");
+  await expect(page.getByText("Question 8:")).toBeInViewport();
+  await field.fill("question 1");
+  await expect(page.getByText("Question 196:")).toBeInViewport();
+  await field.press("Enter");
+  await expect(page.getByText("Question 192:")).toBeInViewport();
+  await field.press("Escape");
+  await expect(field).toBeHidden();
+  await expect(list(page)).toBeFocused();
 });

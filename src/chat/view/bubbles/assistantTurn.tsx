@@ -43,9 +43,10 @@ export function AssistantTurn({
   const isWriting = useChatRuntimeStore(
     ({ openMessagesBySessionId }) => openMessagesBySessionId[sessionId]?.[last.id] !== undefined,
   );
+  const name = useAgentName(messages[0]);
   return (
-    <div className="group/turn flex flex-col gap-2">
-      {!continues && <AgentName message={messages[0]!} />}
+    <article aria-label={name} className="group/turn flex flex-col gap-2">
+      {!continues && <AgentName name={name} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
@@ -65,7 +66,7 @@ export function AssistantTurn({
       {!isLive && !isContinued && (
         <TurnFooter messages={messages} blocks={blocks} sessionId={sessionId} isLast={isLast} />
       )}
-    </div>
+    </article>
   );
 }
 
@@ -73,7 +74,7 @@ export function AssistantTurn({
 export function AwaitedTurn({ sessionId }: { sessionId: string }) {
   return (
     <div className="flex flex-col gap-2">
-      <AgentName />
+      <AgentName name={useAgentName()} />
       <Working sessionId={sessionId} activity="none" sign={null} />
     </div>
   );
@@ -92,19 +93,19 @@ function useBlocks(
   );
 }
 
-function AgentName({ message }: { message?: ChatMessage }) {
+function useAgentName(message?: ChatMessage): string {
   const { t } = useTranslation("chat");
   const agent = useAgentStore(({ agents, selectedAgent }) =>
     message?.agent_id ? (agents[message.agent_id] ?? selectedAgent) : selectedAgent,
   );
-  return (
-    <div className="flex items-center gap-2">
-      <span className="flex size-8 items-center justify-center rounded-full bg-primary/18 text-primary">
-        <Bot size={20} strokeWidth={1.6} aria-hidden />
-      </span>
-      <b className="font-semibold">
-        {message?.agent_name || agent?.name || t("message.assistant", "AI 助手")}
-      </b>
-    </div>
-  );
+  return message?.agent_name || agent?.name || t("message.assistant", "AI 助手");
 }
+
+const AgentName = ({ name }: { name: string }) => (
+  <div className="flex items-center gap-2">
+    <span className="flex size-8 items-center justify-center rounded-full bg-primary/18 text-primary">
+      <Bot size={20} strokeWidth={1.6} aria-hidden />
+    </span>
+    <b className="font-semibold">{name}</b>
+  </div>
+);

@@ -50,6 +50,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           key={keyOf(item)}
           data-testid={item.kind === "fold" ? "block-steps" : `block-${item.entry.block.type}`}
           data-message-id={item.kind === "fold" ? item.steps[0]!.messageId : item.messageId}
+          data-words={item.kind === "entry" && item.entry.block.type === "text" ? item.messageId : undefined}
           // steps stand close together, words have room around them
           className={cx(
             "min-w-0 empty:hidden",

@@ -25,9 +25,10 @@ export interface UserMessageBubbleProps {
 export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessageBubbleProps) {
   const { content = "", attachments_json: attachments = [], content_blocks_json: blocks = [] } = message;
   const references = blocks.filter((block) => !isBlock(block, "text"));
+  const author = useAuthor(message);
   return (
-    <div className="group/turn flex flex-col items-end gap-1.5 pl-12">
-      <Author message={message} sessionId={sessionId} />
+    <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
+      <Author message={message} sessionId={sessionId} author={author} />
       {message.reply_to_preview && (
         <p className="max-w-80 truncate border-l-2 border-line-strong pl-2 text-sm text-muted">
           {message.reply_to_preview}
@@ -44,7 +45,7 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
         </div>
       )}
       {content.trim() && <Words id={message.id} text={content} />}
-    </div>
+    </article>
   );
 }
 
@@ -57,7 +58,10 @@ function Words({ id, text }: { id: string; text: string }) {
   const isFolded = isLong && !isOpen;
   return (
     <div className="max-w-full rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2">
-      <p className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", isFolded && "line-clamp-8")}>
+      <p
+        data-words={id}
+        className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", isFolded && "line-clamp-8")}
+      >
         {isFolded ? text.slice(0, LONG_MESSAGE.characters) : text}
       </p>
       {isLong && (
@@ -77,8 +81,7 @@ function Words({ id, text }: { id: string; text: string }) {
   );
 }
 
-function Author({ message, sessionId }: { message: ChatMessage; sessionId: string }) {
-  const { i18n } = useTranslation("chat");
+function useAuthor(message: ChatMessage) {
   const own = useAuthStore((state) => state.user);
   const userId = message.sender_user_id ?? own?.id;
   const profile = useUserProfile(userId);
@@ -88,6 +91,17 @@ function Author({ message, sessionId }: { message: ChatMessage; sessionId: strin
   const account = userId === own?.id ? own : undefined;
   const name =
     profile?.nickname || message.sender_display_name || account?.nickname || account?.username || "";
+  return { name, userId, avatarUrl: profile?.avatar };
+}
+
+interface AuthorProps {
+  message: ChatMessage;
+  sessionId: string;
+  author: ReturnType<typeof useAuthor>;
+}
+
+function Author({ message, sessionId, author: { name, userId, avatarUrl } }: AuthorProps) {
+  const { i18n } = useTranslation("chat");
   const { content = "" } = message;
   return (
     <div className="flex items-center gap-2 text-sm text-muted">
@@ -103,7 +117,7 @@ function Author({ message, sessionId }: { message: ChatMessage; sessionId: strin
         </time>
       </span>
       {name}
-      {name && <UserAvatar name={name} avatarUrl={profile?.avatar} seed={userId} size={24} decorative />}
+      {name && <UserAvatar name={name} avatarUrl={avatarUrl} seed={userId} size={24} decorative />}
     </div>
   );
 }

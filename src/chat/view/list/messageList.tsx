@@ -16,7 +16,10 @@ import { NoticeRow } from "../bubbles/noticeRow.tsx";
 import { UserMessageBubble } from "../bubbles/userMessage.tsx";
 import { LOAD_MORE_PX, ROW_PX } from "../constants.ts";
 import type { MessageViewProps } from "../messageView.tsx";
+import { Announcement } from "./announcement.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
+import { SearchBar } from "./search/searchBar.tsx";
+import { useSearchKey } from "./search/useSearchKey.ts";
 import { createViewport, type ReadingPlace, type Viewport } from "./viewport.ts";
 import { createWayToStart } from "./wayToStart.ts";
 
@@ -50,6 +53,15 @@ export function MessageList({
     );
   });
   const filledWith = useRef<readonly MessageRow[]>(undefined);
+  const [isSearching, setSearching] = useState(false);
+  const searchField = useRef<HTMLInputElement>(null);
+  const shown = useMemo(() => rows.flatMap(messagesOf), [rows]);
+  useSearchKey(box, () => {
+    searchField.current?.select();
+    // the words may stand in what hasn't been loaded yet
+    filledWith.current = undefined;
+    setSearching(true);
+  });
   const [wayToStart] = useState(() => createWayToStart(viewport));
   const drawn = viewport.arrange(rows);
 
@@ -77,7 +89,7 @@ export function MessageList({
 
   const loadMore = () => {
     if (!hasMore || isLoadingMore || !box.current || viewport.isBarHeld()) return;
-    if (wayToStart.isWanted() || box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
+    if (isSearching || wayToStart.isWanted() || box.current.scrollTop < LOAD_MORE_PX) onLoadMore?.();
   };
   // also when a page doesn't fill the window and can't be scrolled; one that failed waits for the next scroll
   useEffect(() => {
@@ -125,6 +137,23 @@ export function MessageList({
           {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
         </div>
       </div>
+      <Announcement sessionId={sessionId} />
+      {isSearching && (
+        <SearchBar
+          field={searchField}
+          messages={shown}
+          isLoading={isLoadingMore}
+          content={content}
+          onShow={(messageId) => {
+            const row = rows.find((other) => idsOf(other).includes(messageId));
+            if (row) viewport.show(row.key, messageId, false);
+          }}
+          onClose={() => {
+            setSearching(false);
+            box.current?.focus();
+          }}
+        />
+      )}
       {isLoadingMore && <Spinner className="absolute top-2 left-1/2 -translate-x-1/2" />}
       {!viewport.isFollowing() && (
         <IconButton
@@ -152,8 +181,8 @@ function useScrollTarget(rows: readonly MessageRow[], viewport: Pick<Viewport, "
   }, [target, rows, viewport]);
 }
 
-const idsOf = (row: MessageRow): string[] =>
-  row.kind === "turn" ? row.messages.map(({ id }) => id) : [row.message.id];
+const messagesOf = (row: MessageRow) => (row.kind === "turn" ? row.messages : [row.message]);
+const idsOf = (row: MessageRow): string[] => messagesOf(row).map(({ id }) => id);
 
 /** Remembers its rows, so that the next ones take over what hasn't changed. */
 function rowBuilder() {
@@ -180,7 +209,7 @@ const Row = memo(function Row(props: RowProps) {
 
 function BrokenRow({ row }: { row: MessageRow }) {
   const { t } = useTranslation("chat");
-  const messages = row.kind === "turn" ? row.messages : [row.message];
+  const messages = messagesOf(row);
   const who = row.kind === "person" ? t("message.user", "你") : t("message.assistant", "AI 助手");
   return (
     <StatusNotice

@@ -1,0 +1,29 @@
+import { useCallback, useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { blocksOf, textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
+import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { describeRunError } from "../bubbles/runErrors.ts";
+import { plainWords } from "./search/findHits.ts";
+
+/** Tells those who hear the window what came of a turn: its last words, or why there are none. */
+export function Announcement({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const isBusy = useSessionBusy(sessionId);
+  const wasBusy = useRef(isBusy);
+  const told = useRef<ShadowRoot>(undefined);
+  useEffect(() => {
+    if (isBusy === wasBusy.current) return;
+    wasBusy.current = isBusy;
+    const last = useChatStore.getState().messagesBySessionId[sessionId]?.at(-1);
+    const error = describeRunError(last?.error_info_json);
+    const said = last?.role === "assistant" ? textOfBlocks(blocksOf(last).map(({ block }) => block)) : "";
+    const words = error ? t(error.title) : plainWords(said) || t("card.completed", "已完成");
+    told.current!.textContent = isBusy ? "" : words;
+  }, [isBusy, sessionId, t]);
+  // the same words stand in the list: whoever searches, marks or copies them must not find them twice
+  const hideFromPage = useCallback((element: HTMLElement | null) => {
+    if (element) told.current ??= element.attachShadow({ mode: "closed" });
+  }, []);
+  return <div ref={hideFromPage} role="status" className="sr-only select-none" />;
+}
