@@ -34,6 +34,27 @@ test("a busy service is asked again by itself, and the window counts down to it"
   await expect(page.getByText("The service is busy")).toBeHidden();
 });
 
+test("what an answer had said stays readable until it has begun anew", async ({ demo, page }) => {
+  const read = Promise.withResolvers<void>();
+  const compared = Promise.withResolvers<void>();
+  demo.models.play([
+    [{ text: "The first half of an answer." }, { until: read.promise }, "cut"],
+    [{ until: compared.promise }, { text: "A whole answer." }],
+  ]);
+  await ask(page, demo, "Hello");
+  const broken = page.getByText("The first half of an answer.");
+  const why = page.getByText("The connection broke, the answer begins anew");
+  await expect(broken).toBeVisible();
+  await expect(why).toBeHidden();
+  read.resolve();
+  await expect(why).toBeVisible();
+  await expect(broken).toBeVisible();
+  compared.resolve();
+  await expect(page.getByText("A whole answer.")).toBeVisible();
+  await expect(broken).toBeHidden();
+  await expect(why).toBeHidden();
+});
+
 test("an answer can neither run code nor load anything by itself", async ({ demo, page }) => {
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));

@@ -45,6 +45,8 @@ export interface OpenMessage {
   /** As it will stand on the timeline, without its blocks. */
   message: ChatMessage;
   blocks: readonly ContentBlockEntry[];
+  /** What it said before the connection to its model broke and it began anew. */
+  broken?: readonly ContentBlockEntry[];
   /** What isn't above it has been seen. */
   lastSeq: number;
 }

@@ -11,6 +11,7 @@ import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { finalizeTurn } from "./finishTurn.ts";
 import {
+  breakMessage,
   describeMessage,
   growBlock,
   startBlock,
@@ -49,10 +50,12 @@ const HANDLERS: {
   "agent.stream.access_barrier_required": openAccessBarrier,
   "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
   "agent.stream.capability": pushCapabilityBanner,
-  "agent.stream.model_retry": (sessionId, retry) =>
+  "agent.stream.model_retry": (sessionId, retry) => {
+    if (retry.message_id) breakMessage(sessionId, retry.message_id);
     changeRuntime(({ modelRetryBySessionId: all }) => ({
       modelRetryBySessionId: { ...all, [sessionId]: retry },
-    })),
+    }));
+  },
   "agent.stream.message_queued": queueMessage,
   "agent.stream.message_dequeued": (sessionId, { run_id }) =>
     useChatStore.getState().removeHostPendingSend(sessionId, run_id),

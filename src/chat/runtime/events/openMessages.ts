@@ -29,8 +29,15 @@ export function startMessage(sessionId: string, event: EngineEvents["agent.strea
     ...((subagent_run_id ?? run_id) && { agent_run_id: subagent_run_id ?? run_id }),
     ...(subagent_run_id && { subagent_run_id }),
   };
-  write(sessionId, message.id, { message, blocks: [], lastSeq: event._seq });
+  const broken = known?.broken;
+  write(sessionId, message.id, { message, blocks: [], lastSeq: event._seq, ...(broken && { broken }) });
   listMessage(sessionId, message);
+}
+
+/** Its model is asked again: what it has said so far counts no longer, but somebody may be reading it. */
+export function breakMessage(sessionId: string, messageId: string): void {
+  const open = openMessage(sessionId, messageId);
+  if (open?.blocks.length) write(sessionId, messageId, { ...open, blocks: [], broken: open.blocks });
 }
 
 export function startBlock(sessionId: string, event: EngineEvents["agent.stream.content_block_start"]): void {

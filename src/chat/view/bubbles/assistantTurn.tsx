@@ -8,7 +8,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { BlockTimeline, resultsById } from "./blockTimeline.tsx";
-import { resolveTailActivity } from "./groupBlocks.ts";
+import { isPassive, resolveTailActivity } from "./groupBlocks.ts";
 import { RunError } from "./runError.tsx";
 import { useHeldWhileSelecting } from "./selectionHold.ts";
 import { TurnFooter } from "./turnFooter.tsx";
@@ -55,6 +55,7 @@ export function AssistantTurn({
         tabScopeKey={tabScopeKey}
         isLive={isLive}
       />
+      {isLive && <BrokenAnswer message={last} sessionId={sessionId} tabScopeKey={tabScopeKey} />}
       {isLast && !isLive && <RunError message={last} sessionId={sessionId} />}
       {isLive && (
         <Working
@@ -69,6 +70,32 @@ export function AssistantTurn({
     </article>
   );
 }
+
+interface BrokenAnswerProps {
+  message: ChatMessage;
+  sessionId: string;
+  tabScopeKey: string | null;
+}
+
+/** Stays readable until the answer that takes its place has its first words. */
+function BrokenAnswer({ message, ...rest }: BrokenAnswerProps) {
+  const { t } = useTranslation("chat");
+  const broken = useChatRuntimeStore(({ openMessagesBySessionId }) => {
+    const open = openMessagesBySessionId[rest.sessionId]?.[message.id];
+    return open?.blocks.some((entry) => !isPassive(entry)) ? undefined : open?.broken;
+  });
+  if (!broken) return null;
+  return (
+    <div>
+      <p className="mb-2 text-sm text-muted">{t("stream.beginsAnew", "连接中断，回答将重新开始")}</p>
+      <div className="opacity-50">
+        <BlockTimeline messages={[message]} blocks={[broken]} results={NO_RESULTS} isLive={false} {...rest} />
+      </div>
+    </div>
+  );
+}
+
+const NO_RESULTS = new Map();
 
 /** Before the agent's first sign of life. */
 export function AwaitedTurn({ sessionId }: { sessionId: string }) {

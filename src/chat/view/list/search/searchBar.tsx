@@ -71,6 +71,7 @@ export function SearchBar({ field, messages, isLoading, content, onShow, onClose
     event.preventDefault();
   };
   return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the keys of its field work on its buttons, too
     <search
       onKeyDown={readKeys}
       className="absolute top-2 right-5 z-10 flex items-center gap-1 rounded-card border border-line bg-raised p-1 shadow-floating"
