@@ -65,6 +65,7 @@ export function CodeFile({
     <VirtualList
       listRef={list}
       scrollerRef={scrollerRef}
+      isText
       items={lines}
       keyOf={(_, index) => String(index)}
       rowHeight={LINE_PX}

@@ -40,6 +40,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   listRef?: Ref<VirtualListHandle>;
   /** The box that scrolls. */
   scrollerRef?: Ref<HTMLDivElement> | undefined;
+  /** Nothing in the list takes the focus: the box itself does, for the keys that scroll. */
+  isText?: boolean;
   /** The list scrolls with the page around it, and needs no height of its own. */
   inPage?: boolean;
   /** Of the box that scrolls; it needs a height. All other attributes belong to the list in it. */
@@ -61,6 +63,7 @@ export function VirtualList<Item>({
   enabled = true,
   listRef,
   scrollerRef,
+  isText = false,
   inPage = false,
   className,
   listClassName,
@@ -107,7 +110,13 @@ export function VirtualList<Item>({
   return (
     <div
       ref={box}
-      className={cx(!inPage && "relative min-h-0 overflow-y-auto [overflow-anchor:none]", className)}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- without a stop the keyboard can't scroll it
+      tabIndex={isText ? 0 : undefined}
+      className={cx(
+        isText && "focus-visible:-outline-offset-2",
+        !inPage && "relative min-h-0 overflow-y-auto [overflow-anchor:none]",
+        className,
+      )}
     >
       {before}
       <div

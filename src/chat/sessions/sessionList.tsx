@@ -115,12 +115,9 @@ export function SessionList({ organizationId, className }: { organizationId: str
   };
 
   const currentId = useChatStore((state) => state.currentSessionId);
-  const entry = Math.max(
-    items.findIndex((item) => item.type === "session" && item.session.id === currentId),
-    // a new task has no row
-    currentId === null ? items.findIndex(({ type }) => type === "space_header") : 0,
-    0,
-  );
+  const openRow = items.findIndex((item) => item.type === "session" && item.session.id === currentId);
+  // a new task has no row, and that of the open one may be folded away
+  const entry = openRow >= 0 ? openRow : items.findIndex(({ type }) => type === "space_header");
   const spaceId = useSpaceStore((state) => state.selectedSpace?.id);
   const show = useEffectEvent((sessionId: string | null, inSpace: string | undefined) => {
     const isSought = (item: SessionListItem) =>

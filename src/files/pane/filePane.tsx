@@ -96,7 +96,12 @@ interface MarkdownTextProps {
 function MarkdownText({ text, place, onLink }: MarkdownTextProps) {
   const scroller = useKeptScroll(`${place}/preview`);
   return (
-    <div ref={scroller} className="relative min-h-0 flex-1 overflow-y-auto">
+    <div
+      ref={scroller}
+      // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
+      tabIndex={0}
+      className="relative min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2"
+    >
       <div>
         <Markdown className="mx-auto max-w-190 px-5 py-4" text={text} onLink={onLink} />
       </div>

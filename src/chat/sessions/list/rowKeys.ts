@@ -10,7 +10,7 @@ interface RowKeysInput {
   listRef: RefObject<VirtualListHandle | null>;
   /** How many rows the list has, drawn or not. */
   count: number;
-  /** The row at which the keyboard enters the list. */
+  /** The row at which the keyboard enters the list; -1 while there is none. */
   entry: number;
 }
 
@@ -38,7 +38,7 @@ export function useRowKeys({ listRef, count, entry }: RowKeysInput) {
       else if (target === currentTarget && target.matches(":focus-visible")) {
         // the buttons of a heading come before the rows, but not for whoever comes back from a row that has gone
         const [first] = tabStopsIn(currentTarget);
-        if (relatedTarget && first && indexOf(first) < entry) first.focus();
+        if (relatedTarget && first && (entry < 0 || indexOf(first) < entry)) first.focus();
         else focusRow(currentTarget, entry);
       }
     },

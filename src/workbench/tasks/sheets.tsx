@@ -1,0 +1,94 @@
+import { type ReactNode, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { LayoutConstraints } from "#src/shell/constants.ts";
+import { useUIStore } from "#src/shell/useUIStore.ts";
+import { cx } from "#src/ui/className.ts";
+import { ResizeHandle } from "../layout/resizeHandle.tsx";
+
+/** The first one has a round corner where the frame's two sides meet. */
+export const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";
+
+/** As a panel it stands to the right of the files, as wide as the person likes it. */
+export function ConversationSheet({ isPanel, children }: { isPanel: boolean; children: ReactNode }) {
+  const { t } = useTranslation("sidebar");
+  const { chatSidePanelWidth, setChatSidePanelWidth } = useUIStore();
+  const [dragged, setDragged] = useState<number | null>(null);
+  const width = dragged ?? chatSidePanelWidth;
+  const { canvasSidePanel, chatSidePanel } = LayoutConstraints;
+  const rest = `100% - ${canvasSidePanel.minWidth}px`;
+  return (
+    <section
+      style={
+        isPanel
+          ? { width: `max(min(${width}px, ${rest}), min(${chatSidePanel.minWidth}px, 50%))` }
+          : undefined
+      }
+      className={cx(SHEET, isPanel ? "relative order-last shrink-0 rounded-none!" : "flex-1")}
+    >
+      {children}
+      {isPanel && (
+        <ResizeHandle
+          {...chatSidePanel}
+          aria-label={t("chatWidth", "对话宽度")}
+          edge="left"
+          width={width}
+          onDrag={setDragged}
+          onCommit={setChatSidePanelWidth}
+        />
+      )}
+    </section>
+  );
+}
+
+interface FilesSheetProps {
+  isInSight: boolean;
+  /** It takes all the room that the conversation leaves. */
+  isWide: boolean;
+  /** Two panes need more room than one. */
+  hasSplit: boolean;
+  children: ReactNode;
+}
+
+/** A conversation gets no wider: what lies beside its text is free. */
+const WIDEST_CONVERSATION_PX = 760;
+
+/** As wide as the person likes it, as long as the conversation keeps its room. */
+export function FilesSheet({ isInSight, isWide, hasSplit, children }: FilesSheetProps) {
+  const { t } = useTranslation("sidebar");
+  const { canvasSidePanelWidth, setCanvasSidePanelWidth } = useUIStore();
+  const [dragged, setDragged] = useState<number | null>(null);
+  const width = dragged ?? canvasSidePanelWidth;
+  const { minWidth, defaultWidth } = LayoutConstraints.canvasSidePanel;
+  const isChosen = dragged !== null || canvasSidePanelWidth !== defaultWidth;
+  const wanted = isChosen
+    ? `${width}px`
+    : `max(${defaultWidth * (hasSplit ? 2 : 1)}px, 100% - ${WIDEST_CONVERSATION_PX}px)`;
+  const rest = `100% - ${LayoutConstraints.chatSidePanel.minWidth}px`;
+  return (
+    <section
+      // in a narrow window both have half of it
+      style={isWide ? undefined : { width: `max(min(${wanted}, ${rest}), min(${minWidth}px, 50%))` }}
+      inert={!isInSight}
+      className={cx(
+        SHEET,
+        // out of sight it keeps its size, so that nothing in it is laid out anew
+        isInSight ? "relative" : "invisible absolute inset-y-0 right-0",
+        // the window's corner, whichever part stands there
+        isWide ? "flex-1 rounded-tl-sheet" : "shrink-0",
+      )}
+    >
+      {children}
+      {isInSight && !isWide && (
+        <ResizeHandle
+          aria-label={t("canvasWidth", "文件区宽度")}
+          edge="left"
+          width={width}
+          minWidth={minWidth}
+          maxWidth={Infinity}
+          onDrag={setDragged}
+          onCommit={setCanvasSidePanelWidth}
+        />
+      )}
+    </section>
+  );
+}
