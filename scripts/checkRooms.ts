@@ -4,7 +4,14 @@
 // in it are its doors: other rooms import these and nothing deeper. A room imports only rooms before it in the
 // order, by import() too. Upwards goes what the upper room registers with the lower one.
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
+
+/** Chat and editors meet only in what both register with rooms below them, also where the order would allow an import. */
+const EDITORS = [
+  ["tables/data", "tables/records", "tables/panels", "tables/grid", "tables/views"],
+  ["docs", "slides", "code", "terminals", "browser"],
+].flat();
+const CHAT = ["chat/sessions", "chat/view", "chat/composer", "chat/panel"];
 
 /** Each room imports only those before it. What lies beside the rooms (backend/server.ts) may import them all. */
 const ORDER: Partial<Record<string, string[]>> = {
@@ -13,9 +20,8 @@ const ORDER: Partial<Record<string, string[]>> = {
     ["realtime", "accounts"],
     ["shell", "spaces", "notifications"],
     ["chat/runtime", "opening", "versions", "sharing", "files"],
-    ["tables/data", "tables/records", "tables/panels", "tables/grid", "tables/views"],
-    ["docs", "slides", "code", "terminals", "browser"],
-    ["chat/sessions", "chat/view", "chat/composer", "chat/panel"],
+    EDITORS,
+    CHAT,
     ["skills", "connectors", "automations", "apps", "agents"],
     ["im", "resources", "projects", "settings", "organization"],
     ["workbench", "boot"],
@@ -32,6 +38,11 @@ const ORDER: Partial<Record<string, string[]>> = {
     ["requests", "auth", "link", "desktop"],
     ["browser", "terminals", "skills", "connectors", "imports", "agents"],
   ].flat(),
+};
+
+/** Rooms whose folders stand in an order, too. What lies beside these serves them all. */
+const ORDER_WITHIN: Partial<Record<string, string[]>> = {
+  "host/agents": ["permissions", "fileHistory", "transcripts", "tools", "models", "compaction", "runs"],
 };
 
 /** In these an area's files may be imported wherever they lie: the areas are small, and only their order counts. */
@@ -67,6 +78,14 @@ if (problems.length > 0) {
   process.exit(1);
 }
 console.log(`Rooms, doors and their order hold (${files.length} files, ${imports.length} imports).`);
+const closed = closedDoors();
+if (process.argv.includes("--doors"))
+  for (const [room, doors] of Map.groupBy(closed, (file) => roomOf(file)!.name))
+    console.log(`${room}/: ${doors.map((file) => basename(file)).join(", ")}`);
+else
+  console.log(
+    `Nobody outside opens ${closed.length} of the doors: "npm run check:rooms -- --doors" names them.`,
+  );
 
 function checkImport({ from, to, line }: Import) {
   const complain = (what: string) => problems.push(`${from}:${line}  ${what}`);
@@ -75,6 +94,7 @@ function checkImport({ from, to, line }: Import) {
   if (!PROGRAMS[program]?.includes(target)) return complain(`${program}/ must not import ${target}/ (${to})`);
   if (program !== target || !ORDER[program]) return;
 
+  checkWithin(from, to, complain);
   const [here, there] = [roomOf(from), roomOf(to)];
   if (!here || !there) return;
   if (here.place < 0)
@@ -84,6 +104,30 @@ function checkImport({ from, to, line }: Import) {
     complain(`${to} is private to ${there.name}/: import one of its doors`);
   if (there.place > here.place)
     complain(`${here.name}/ comes before ${there.name}/ and can't import it: let ${there.name}/ register`);
+  if (program === "src" && CHAT.includes(here.name) && EDITORS.includes(there.name))
+    complain(`${here.name}/ and ${there.name}/ know nothing of each other: register with a room below both`);
+}
+
+function checkWithin(from: string, to: string, complain: (what: string) => void) {
+  for (const [room, order = []] of Object.entries(ORDER_WITHIN)) {
+    const [here, there] = [from, to].map((file) =>
+      file.startsWith(`${room}/`) ? order.indexOf(file.slice(room.length + 1).split("/")[0]!) : -1,
+    ) as [number, number];
+    if (here >= 0 && there > here)
+      complain(`${order[here]}/ comes before ${order[there]}/ in ${room}/ and can't import it`);
+  }
+}
+
+/** They may lie deeper in their rooms. The kit is there for rooms to come. */
+function closedDoors(): string[] {
+  const opened = new Set(
+    imports.filter(({ from, to }) => roomOf(from)?.name !== roomOf(to)?.name).map(({ to }) => to),
+  );
+  return files.filter((file) => {
+    const room = roomOf(file);
+    const isDoor = room !== undefined && dirname(file) === `src/${room.name}`;
+    return isDoor && room.name !== "ui" && !isTest(file) && !opened.has(file);
+  });
 }
 
 function checkCycles() {

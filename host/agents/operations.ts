@@ -6,7 +6,7 @@ import { safeName } from "../core/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
 import { wordsFor } from "./runs/failure.ts";
-import { NEWS } from "./runs/news.ts";
+import { NEWS } from "./models/contextBlock.ts";
 import { removeAccount } from "./transcripts/removeAccount.ts";
 
 interface Surroundings {

@@ -5,8 +5,8 @@ import type { Log } from "../../core/log.ts";
 import type { ModelCall, Transcript } from "../contracts.ts";
 import { asModelFailure } from "../models/failures.ts";
 import type { CompactionSettings } from "./settings.ts";
-import { NEWS } from "../runs/news.ts";
-import { estimate, sizeOf } from "./size.ts";
+import { NEWS } from "../models/contextBlock.ts";
+import { estimate, sizeOf } from "../models/size.ts";
 import { summarize } from "./summary.ts";
 import { condensedAt, condensedView, hasPictures, type Marks } from "./view.ts";
 

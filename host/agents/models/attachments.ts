@@ -11,10 +11,10 @@ import { safeName } from "../../core/safeName.ts";
 import type { SendRequest } from "../../requests/client.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { SessionRef } from "../contracts.ts";
-import { contextBlock } from "../runs/question.ts";
+import { contextBlock } from "./contextBlock.ts";
 import { ATTACHMENTS } from "../permissions/describeCall.ts";
 import { sessionFolder } from "../sessionFolder.ts";
-import { asFit, type FitPicture, fitPicture } from "./fitPicture.ts";
+import { asFit, type FitPicture, fitPicture } from "../tools/fitPicture.ts";
 
 /** What is longer is better read piece by piece. */
 const MAX_INLINE_BYTES = 20_000;

@@ -9,6 +9,7 @@ import {
   type StoredMessage,
   type ToolResultBlock,
 } from "#protocol/agent/messages.ts";
+import type { ToolWords } from "../tools/result.ts";
 
 export interface HistoryOptions {
   system: string;
@@ -20,11 +21,6 @@ export interface HistoryOptions {
   resultForModel: (toolName: string, content: string) => ToolWords;
   /** That came with a person's message, by its id. */
   pictures: ReadonlyMap<string, readonly LanguageModelV4FilePart[]>;
-}
-
-export interface ToolWords {
-  text: string;
-  pictures?: readonly { name: string; mediaType: string; data: Uint8Array }[];
 }
 
 type Answer = Extract<LanguageModelV4Message, { role: "assistant" }>;

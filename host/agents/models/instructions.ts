@@ -1,6 +1,6 @@
 import type { AgentProfile } from "../agentRecords.ts";
 import type { RunRef, Whereabouts } from "../contracts.ts";
-import { contextBlock } from "../runs/question.ts";
+import { contextBlock } from "./contextBlock.ts";
 
 /**
  * What stands in front of every conversation. It stays the same from request to request, so that services find what

@@ -6,13 +6,13 @@ import { DEFAULT_EFFORT, LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protoc
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
-import { readBy } from "../compaction/size.ts";
+import { readBy } from "./size.ts";
 import type { ModelCall, Prompt, SessionRef } from "../contracts.ts";
 import type { Attachments } from "./attachments.ts";
 import { callModel, type CallSettings, PATIENCE } from "./call.ts";
 import { asModelFailure, ModelFailure } from "./failures.ts";
 import { heldWindow } from "./heldWindow.ts";
-import type { ToolWords } from "./history.ts";
+import type { ToolWords } from "../tools/result.ts";
 import { type Shortcoming, shortcomingsOf } from "./shortcomings.ts";
 
 /** A model that a run can ask. */

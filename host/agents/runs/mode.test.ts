@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { AgentMode } from "#protocol/agent/operations.ts";
 import { modeOfRun } from "./mode.ts";
-import { NEWS } from "./news.ts";
+import { NEWS } from "../models/contextBlock.ts";
 
 test.each<
   [what: string, sent: AgentMode, triggeredBy: string | undefined, inForce: AgentMode, mode: AgentMode]

@@ -1,5 +1,5 @@
 import type { AgentMode } from "#protocol/agent/operations.ts";
-import { NEWS } from "./news.ts";
+import { NEWS } from "../models/contextBlock.ts";
 import type { RunRecord } from "./journal.ts";
 
 /** From what changes nothing to what may do all. */

@@ -1,5 +1,6 @@
 import type { ContentBlock, StoredMessage } from "#protocol/agent/messages.ts";
 import type { RunRef } from "../contracts.ts";
+import { contextBlock } from "../models/contextBlock.ts";
 
 /** The person's message as everybody keeps it. What only the model reads stands in `metadata.model_text`. */
 export function questionOf(run: RunRef, message: string, context: string): StoredMessage {
@@ -49,9 +50,4 @@ function describeReference(block: ContentBlock): string {
     ([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`,
   );
   return contextBlock(block.type, lines.join("\n"));
-}
-
-/** What the person didn't type: the model must be able to tell it apart. */
-export function contextBlock(type: string, text: string): string {
-  return `<context type="${type}">\n${text.replaceAll("</context>", "<\\/context>")}\n</context>`;
 }

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { safeName } from "../../core/safeName.ts";
 import type { SessionRef } from "../contracts.ts";
-import type { FitPicture } from "../models/fitPicture.ts";
+import type { FitPicture } from "./fitPicture.ts";
 import { OWN_FILES } from "../permissions/describeCall.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 

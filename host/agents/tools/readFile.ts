@@ -3,7 +3,7 @@ import { z } from "zod";
 import { isFolder } from "../../core/files.ts";
 import { MAX_FILE_BYTES, readInside } from "../../files/inside.ts";
 import type { Tool } from "../contracts.ts";
-import { fitPicture } from "../models/fitPicture.ts";
+import { fitPicture } from "./fitPicture.ts";
 import { MAX_LINE_LENGTH, MAX_READ_LINES } from "./constants.ts";
 import { decodeText } from "../../files/decodeText.ts";
 import { ToolFailure } from "./failure.ts";

@@ -1,7 +1,6 @@
 import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
 import type { TodoItem } from "#protocol/agent/todo.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
-import type { ToolWords } from "../models/history.ts";
 import { type KeptPicture, readPicture } from "./pictures.ts";
 
 /** The answer as the conversation keeps it. `room` is what of it the model can hold, in bytes. */
@@ -27,6 +26,11 @@ function fitted(words: string, room: number): string {
     each.toString().replaceAll("\uFFFD", ""),
   );
   return `${start}\n[… This was too long: ask for less at once …]\n${end}`;
+}
+
+export interface ToolWords {
+  text: string;
+  pictures?: readonly { name: string; mediaType: string; data: Uint8Array }[];
 }
 
 /** What a stored answer says to a model: always the same words for the same answer. */

@@ -1,6 +1,6 @@
 import type { Prompt } from "../contracts.ts";
 import type { OtherBlock, StoredMessage, TokenUsage } from "#protocol/agent/messages.ts";
-import { isPicture } from "../models/attachments.ts";
+import { isPicture } from "./attachments.ts";
 import { showsPicture } from "../tools/result.ts";
 
 /** Four letters of English or one Chinese character are about a token; this errs to the safe side for both. */
