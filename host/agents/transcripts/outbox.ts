@@ -91,7 +91,7 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
         error instanceof BackendRefusal && error.status < 500 && !PASSING.includes(error.status);
       if (!isFinal) throw error;
       refused.add(change);
-      if (error.status === 404) onUnseen(record.session);
+      if (error.code === "NOT_FOUND") onUnseen(record.session);
       log.write("warn", "transcripts", "the backend refuses a message", {
         session: record.session.sessionId,
         message: id,
