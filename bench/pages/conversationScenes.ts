@@ -145,6 +145,30 @@ ${"averyveryverylongwordwithoutanyplacetobreak".repeat(12)}
 \`\`\`js
 while (true) {`;
 
+function* todoTurn(turn: Turn): TurnScript {
+  const tasks = ["Read the invoices", "Sort them by month", "Write the summary"];
+  const listed = (done: number) =>
+    tasks.map((content, place) => ({
+      id: `${place}`,
+      content,
+      status: place < done ? "completed" : place === done ? "in_progress" : "pending",
+    }));
+  yield* turn.begin();
+  yield* turn.startMessage();
+  for (let done = 0; done <= tasks.length; done++) {
+    const closed = done === tasks.length;
+    const action = done === 0 ? "open" : closed ? "close" : "update";
+    yield* turn.call(`todo${done}`, "todo", { action });
+    yield* turn.runTool(`todo${done}`, { success: true, data: { action, items: listed(done), closed } });
+    if (closed) break;
+    yield* turn.call(`read${done}`, "read_file", { path: `invoices/${done}.csv` });
+    yield* turn.runTool(`read${done}`, { success: true, data: { content: "…" } });
+  }
+  yield* turn.say("All three months are in `summary.md`.");
+  yield* turn.endMessage();
+  yield* turn.end();
+}
+
 function* backgroundTurn(turn: Turn): TurnScript {
   yield* turn.begin();
   yield* turn.startMessage();
@@ -174,6 +198,7 @@ export const SCENES: Record<string, readonly Exchange[]> = {
     { message: "Thanks! Now upgrade the PDF library.", script: errorTurn },
     { message: "And run all tests.", script: abortTurn },
   ],
+  todos: [{ message: "Sum up the invoices.", script: todoTurn }],
   news: [{ message: NEWS, script: backgroundTurn }],
   long: [{ message: "All of it, please.\n".repeat(400), script: says(LONG) }],
   markdown: [{ message: "Show me everything.", script: says(MARKDOWN) }],

@@ -10,14 +10,19 @@ export interface ToolCard {
   name: TextKey;
   /** What it has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject. */
   done?: TextKey;
-  /** What a call is about, from arguments that may still be coming in. */
-  subject?: (input: Readonly<Record<string, unknown>>) => string | undefined;
+  /** What a call is about, from arguments that may still be coming in, or from its answer. */
+  subject?: (
+    input: Readonly<Record<string, unknown>>,
+    data: Readonly<Record<string, unknown>>,
+  ) => string | undefined;
   /** What the call does exactly, where its subject is the agent's own words for it. */
   exactly?: (input: Readonly<Record<string, unknown>>) => string | undefined;
   /** What a press on the step opens. Without one: arguments and result as they are. */
   View?: ComponentType<ToolViewProps>;
   /** The step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
+  /** The step is open until somebody closes it. */
+  staysOpen?: boolean;
 }
 
 export interface ToolViewProps {

@@ -1,12 +1,11 @@
-import { ChevronUp, CircleCheck, CirclePause, CircleDashed } from "lucide-react";
+import { ChevronUp } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { TodoItem } from "#protocol/agent/todo.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { TodoList, TodoSign } from "#src/chat/view/todoList.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { typedKey } from "#src/ui/ime.ts";
-import { Spinner } from "#src/ui/progress.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { summarizeTodos, type TodoSummary } from "./summarizeTodos.ts";
 import { useSessionTodos } from "./useSessionTodos.ts";
@@ -36,15 +35,12 @@ export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripPr
   return (
     <section className="overflow-hidden rounded-sheet border border-line">
       {isOpen && (
-        <ul
+        <TodoList
           id={listId}
-          aria-label={t("card.todo", "待办事项")}
+          todos={todos}
+          isRunning={isRunning}
           className="max-h-60 overflow-y-auto border-b border-line px-3 py-2"
-        >
-          {todos.map((todo) => (
-            <TodoRow key={todo.id} todo={todo} isRunning={isRunning} />
-          ))}
-        </ul>
+        />
       )}
       <div className="relative flex h-8 items-center gap-2 pr-1 pl-3">
         <button
@@ -56,7 +52,7 @@ export function TodoStrip({ sessionId, whyNotContinue, onContinue }: TodoStripPr
           onKeyDown={closeByEscape}
           className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
         >
-          <StateSign state={state} />
+          <TodoSign state={state} />
           <Label summary={summary} />
           <span className="text-muted tabular-nums">
             {t("card.todoProgressText", "{{done}}/{{total}}", { done, total })}
@@ -110,43 +106,3 @@ function Label({ summary: { state, current } }: { summary: TodoSummary }) {
   };
   return <span className="min-w-0 flex-1 truncate">{text()}</span>;
 }
-
-function TodoRow({ todo: { content, status }, isRunning }: { todo: TodoItem; isRunning: boolean }) {
-  const isOver = status === "completed" || status === "cancelled";
-  return (
-    <li className="flex gap-2 py-1">
-      <span className="flex h-5 items-center">
-        <StateSign state={ROW_STATES[status === "in_progress" && !isRunning ? "paused" : status]} />
-      </span>
-      <span
-        className={cx(
-          "min-w-0 break-words",
-          isOver && "text-muted",
-          status === "cancelled" && "line-through",
-        )}
-      >
-        {content}
-      </span>
-    </li>
-  );
-}
-
-const ROW_STATES = {
-  completed: "done",
-  cancelled: "waiting",
-  pending: "waiting",
-  in_progress: "working",
-  paused: "paused",
-} as const;
-
-function StateSign({ state }: { state: TodoSummary["state"] }) {
-  if (state === "working") return <Spinner size={14} />;
-  const [Icon, color] = SIGNS[state];
-  return <Icon size={14} aria-hidden className={cx("shrink-0", color)} />;
-}
-
-const SIGNS = {
-  done: [CircleCheck, "text-success"],
-  paused: [CirclePause, "text-muted"],
-  waiting: [CircleDashed, "text-muted"],
-} as const;

@@ -4,8 +4,16 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "../entryViews.ts";
 import "../results/resultView.tsx";
+import { isQuietTodo } from "../tools/todoView.tsx";
 import "../tools/toolStep.tsx";
-import { groupBlocks, isStep, latestChange, type TimelineItem, type TurnEntry } from "./groupBlocks.ts";
+import {
+  groupBlocks,
+  isPassive,
+  isStep,
+  latestChange,
+  type TimelineItem,
+  type TurnEntry,
+} from "./groupBlocks.ts";
 import "./plainViews.tsx";
 import { StepFold } from "./stepFold.tsx";
 
@@ -21,24 +29,22 @@ export interface BlockTimelineProps {
 
 /** What an agent did and said, in its order. */
 export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimelineProps) {
-  const items = useMemo(
-    () =>
-      groupBlocks(
-        blocks.flatMap((entries, place) =>
-          entries.map((entry) => ({ entry, messageId: messages[place]!.id })),
-        ),
-      ),
-    [blocks, messages],
-  );
-  const resultOf = ({ block }: ContentBlockEntry) =>
-    "id" in block ? results.get(String(block.id)) : undefined;
+  const items = useMemo(() => {
+    const entries = blocks.flatMap((own, place) =>
+      own.map((entry) => ({ entry, messageId: messages[place]!.id })),
+    );
+    return groupBlocks(
+      entries,
+      (entry) => isPassive(entry) || isQuietTodo(entry.block, resultOf(results, entry)),
+    );
+  }, [blocks, messages, results]);
   const inFocus = [latestChange(items), rest.isLive && items.at(-1)];
   const draw = ({ entry, messageId }: TurnEntry, isInFocus = false) => (
     <EntryView
       key={entry.block_id}
       entry={entry}
       messageId={messageId}
-      result={resultOf(entry)}
+      result={resultOf(results, entry)}
       isInFocus={isInFocus}
       {...rest}
     />
@@ -63,7 +69,9 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
             <StepFold
               id={item.key}
               steps={item.steps}
-              isRunning={rest.isLive && place === items.length - 1 && !resultOf(item.steps.at(-1)!.entry)}
+              isRunning={
+                rest.isLive && place === items.length - 1 && !resultOf(results, item.steps.at(-1)!.entry)
+              }
             >
               {() => item.steps.map((step) => draw(step))}
             </StepFold>
@@ -73,6 +81,9 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
     </div>
   );
 }
+
+const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBlockEntry) =>
+  "id" in block ? results.get(String(block.id)) : undefined;
 
 const keyOf = (item: TimelineItem) => (item.kind === "fold" ? `fold:${item.key}` : item.entry.block_id);
 const isLine = (item: TimelineItem) => item.kind === "fold" || isStep(item.entry);

@@ -30,9 +30,13 @@ export const foldedKindOf = ({ block }: ContentBlockEntry): FoldedKind | undefin
 
 /**
  * What the agent changed, ran or asked stands by itself; what it only looked at folds into one line, together with
- * its thoughts in between. Entries that show nothing are left out.
+ * its thoughts in between. Entries that show nothing are
+ * left out.
  */
-export function groupBlocks(entries: readonly TurnEntry[]): TimelineItem[] {
+export function groupBlocks(
+  entries: readonly TurnEntry[],
+  isQuiet: (entry: ContentBlockEntry) => boolean = isPassive,
+): TimelineItem[] {
   const items: TimelineItem[] = [];
   let steps: TurnEntry[] = [];
   /** They belong to the fold only when another step follows. */
@@ -45,7 +49,7 @@ export function groupBlocks(entries: readonly TurnEntry[]): TimelineItem[] {
     [steps, thoughts] = [[], []];
   };
   for (const item of entries) {
-    if (isPassive(item.entry)) continue;
+    if (isQuiet(item.entry)) continue;
     if (foldedKindOf(item.entry)) {
       steps.push(...thoughts, item);
       thoughts = [];

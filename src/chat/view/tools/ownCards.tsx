@@ -19,6 +19,7 @@ import { ChangeView } from "./changeView.tsx";
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { ReadView } from "./readView.tsx";
+import { progressOf, TodoView } from "./todoView.tsx";
 
 type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
 
@@ -93,7 +94,14 @@ registerToolCards({
     subject: ({ pattern }) => text(pattern),
     View: FoundView,
   },
-  todo: { icon: ListTodo, name: "chat:tool.todo" },
+  todo: {
+    icon: ListTodo,
+    name: "chat:tool.todo",
+    done: "chat:step.todos",
+    subject: (_, data) => progressOf(data),
+    View: TodoView,
+    staysOpen: true,
+  },
   ask_user: { ...asking, name: "chat:tool.ask" },
   ask_form: { ...asking, name: "chat:tool.ask" },
   request_approval: { ...asking, name: "chat:tool.askApproval" },

@@ -31,7 +31,7 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   const hasDetails = call.phase !== "calling" || card?.isOpenFirst === true;
   // while it waits, the approval shows the same
   const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
-  const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, isInFocus && opensItself);
+  const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, card?.staysOpen || (isInFocus && opensItself));
   const View = call.phase === "failed" ? CallDetails : (card?.View ?? CallDetails);
   return (
     <>
@@ -53,10 +53,10 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   );
 }
 
-function Label({ call: { name, input, phase } }: { call: ToolCall }) {
+function Label({ call: { name, input, data, phase } }: { call: ToolCall }) {
   const { t } = useTranslation("chat");
   const card = toolCardOf(name);
-  const subject = card?.subject?.(input);
+  const subject = card?.subject?.(input, data);
   if (!subject) return getToolDisplayName(name);
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
   const exactly = card?.exactly?.(input);

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import type { ToolResultBlock } from "#protocol/agent/messages.ts";
+import type { ContentBlock, ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ToolEvent } from "#src/chat/runtime/types.ts";
 import { countChanges, layOut, readChanges, writeUnifiedDiff } from "./changes.ts";
 import { plainOutput } from "./plainOutput.ts";
 import { proposedChanges } from "./proposedChanges.ts";
+import { isQuietTodo, progressOf } from "./todoView.tsx";
 import { readAnswer } from "./useToolCall.ts";
 
 const DIFF = [
@@ -102,4 +103,23 @@ test.each([
   ["a call that nobody knows more of", undefined, undefined, { hasEnded: false }],
 ])("%s is understood", (_, result, told, answer) => {
   expect(readAnswer(result, told)).toEqual(answer);
+});
+
+test("of an agent's list only the call that closes it has a step, with all tasks", () => {
+  const call: ContentBlock = { type: "tool_use", id: "t", name: "todo", input: {} };
+  const items = [
+    { id: "1", content: "Read", status: "completed" },
+    { id: "2", content: "Write", status: "completed" },
+    { id: "3", content: "Sing", status: "cancelled" },
+  ];
+  const answered = (data: object): ToolResultBlock => ({
+    type: "tool_result",
+    tool_use_id: "t",
+    content: JSON.stringify({ success: true, data }),
+    is_error: false,
+  });
+  expect(isQuietTodo(call, undefined)).toBe(true);
+  expect(isQuietTodo(call, answered({ action: "update", items, closed: false }))).toBe(true);
+  expect(isQuietTodo(call, answered({ action: "close", items, closed: true }))).toBe(false);
+  expect(progressOf({ items, closed: true })).toBe("2/2");
 });
