@@ -1,2 +1,6 @@
+import { registerFolderTabs } from "./folderTabs.ts";
+
 /** Once a window. */
-export function start(): void {}
+export function start(): void {
+  registerFolderTabs();
+}

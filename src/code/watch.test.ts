@@ -1,12 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FileSystemWatchEvent } from "#protocol/host/files.ts";
-import { type FolderChange, followFile, watchFolders } from "./watch.ts";
+import { type FolderChange, watchFolders } from "./watch.ts";
 import { classifyWatchSetupError, recordWatchSetupFailure } from "./watching/setupFailures.ts";
 
 const listeners = new Set<(event: FileSystemWatchEvent) => void>();
 const watch = vi.fn();
 const unwatch = vi.fn();
-const pathExists = vi.fn();
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -14,18 +13,17 @@ beforeEach(() => {
   listeners.clear();
   watch.mockReset().mockImplementation(async (path: string) => ({ success: true, watchId: `watch:${path}` }));
   unwatch.mockReset().mockResolvedValue(undefined);
-  pathExists.mockReset();
   const onWatchEvent = (listener: (event: FileSystemWatchEvent) => void) => {
     listeners.add(listener);
     return () => void listeners.delete(listener);
   };
-  window.Norvane = { fileSystem: { watch, unwatch, onWatchEvent, pathExists } };
+  window.Norvane = { fileSystem: { watch, unwatch, onWatchEvent } };
   return () => vi.useRealTimers();
 });
 
-const happens = (root: string, name: string, eventType: FileSystemWatchEvent["eventType"] = "change") =>
+const happens = (root: string, name: string) =>
   listeners.forEach((listen) =>
-    listen({ watchId: `watch:${root}`, fullPath: `${root}/${name}`, eventType, isGlobal: false }),
+    listen({ watchId: `watch:${root}`, fullPath: `${root}/${name}`, eventType: "change", isGlobal: false }),
   );
 
 async function startWatching(...paths: string[]) {
@@ -91,21 +89,6 @@ test("a folder that can't be watched is looked at every 10 seconds", async () =>
   expect(first).toEqual([]);
   await vi.advanceTimersByTimeAsync(10_200);
   expect(batches).toEqual([["/a", [undefined]]]);
-});
-
-test("a file is gone only when nothing has taken its place", async () => {
-  const states: string[] = [];
-  followFile("/a/1", (state) => states.push(state));
-  pathExists.mockResolvedValueOnce({ success: true, exists: true });
-  happens("/a", "1", "rename");
-  happens("/a", "other", "rename");
-  await vi.advanceTimersByTimeAsync(80);
-  pathExists.mockResolvedValueOnce({ success: true, exists: false });
-  happens("/a", "1", "rename");
-  await vi.advanceTimersByTimeAsync(80);
-  happens("/a", "1");
-  await vi.advanceTimersByTimeAsync(80);
-  expect(states).toEqual(["written", "gone", "written"]);
 });
 
 test.each([

@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent } from "react";
 import type { FileSystemWatchEvent } from "#protocol/host/files.ts";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
-import { isSamePath } from "#src/services/paths.ts";
 import { recordWatchSetupFailure } from "./watching/setupFailures.ts";
 
 export interface WatchedRoot {
@@ -21,8 +20,6 @@ const QUIET_MS = 200;
 const LONGEST_WAIT_MS = 1_000;
 /** Where the system can't tell. */
 const LOOK_AGAIN_MS = 10_000;
-/** A file that is replaced is gone for a moment. */
-const FILE_SETTLES_MS = 80;
 
 const ANYTHING: FolderChange = { eventType: "change", isGlobal: true };
 
@@ -53,31 +50,6 @@ export function useFolderWatchBatches(roots: readonly WatchedRoot[], onBatch: On
     const watched = (JSON.parse(signature) as [string, string][]).map(([id, rootPath]) => ({ id, rootPath }));
     return watchFolders(watched, (id, changes) => tell(id, changes));
   }, [signature]);
-}
-
-/** Tells of each change to one file. Somebody must watch a folder around it. */
-export function followFile(path: string, onChange: (state: "written" | "gone") => void): () => void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let isOver = false;
-  const settle = async ({ eventType }: FolderChange) => {
-    const found =
-      eventType === "rename"
-        ? await norvane()
-            ?.fileSystem?.pathExists?.(path)
-            .catch(() => undefined)
-        : undefined;
-    if (!isOver) onChange(found?.success && !found.exists ? "gone" : "written");
-  };
-  const end = norvane()?.fileSystem?.onWatchEvent?.((event) => {
-    if (!event.fullPath || !isSamePath(event.fullPath, path)) return;
-    clearTimeout(timer);
-    timer = setTimeout(() => void settle(event), FILE_SETTLES_MS);
-  });
-  return () => {
-    isOver = true;
-    clearTimeout(timer);
-    end?.();
-  };
 }
 
 function watchFolder(rootPath: string, onBatch: (changes: readonly FolderChange[]) => void): () => void {

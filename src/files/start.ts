@@ -4,7 +4,7 @@ import { text } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { FileIcon } from "./pane/fileIcon.tsx";
+import { FileIcon } from "./fileIcon.tsx";
 
 const load = () => import("./pane/filePane.tsx");
 const FilePane = lazy(load);

@@ -32,8 +32,8 @@ export interface OpenFileOptions {
 export type OpenFileResult = { ok: true; in: "tab" | "program" } | { ok: false; message: string };
 
 /**
- * Opens a file that a person or an agent named, also by its way from the space's folder. What no tab can show
- * opens in its own program, and a folder in the system's window for files.
+ * Opens a file or folder that a person or an agent named, also by its way from the space's folder. What no tab can show
+ * opens in its own program.
  */
 export async function openLocalFileInSpace(
   spaceId: string | null,
@@ -48,8 +48,14 @@ export async function openLocalFileInSpace(
   if (!found?.success) return refused("outside");
   if (!found.exists) return refused("missing");
   const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
-  if (outside || found.isDirectory || !scopeKey || !contextRegistry.getHandler("file"))
-    return openOutside(target);
+  const type = found.isDirectory ? "kivfolder" : "file";
+  if (outside || !scopeKey || !contextRegistry.getHandler(type)) return openOutside(target);
+  if (found.isDirectory) {
+    const meta = { path: target };
+    const folder = { tabKey: contextRegistry.buildTabKey(type, target), type, id: target, meta };
+    await contextRegistry.dispatchSelect(folder, { spaceId, tabScopeKey: scopeKey });
+    return { ok: true, in: "tab" };
+  }
 
   const meta: LocalFileMeta = {
     artifact_kind: "local_file",

@@ -27,6 +27,7 @@ export const PERSIST_KEYS = {
   modelHabits: "norvane-model-habits",
   terminalSessions: "terminal-sessions",
   terminalSplit: "norvane-terminal-split",
+  contextFolders: "context-folder-v2",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -39,6 +40,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.modelHabits,
   PERSIST_KEYS.terminalSessions,
   PERSIST_KEYS.terminalSplit,
+  PERSIST_KEYS.contextFolders,
 ];
 
 export function dropAccountRecords(): void {
@@ -67,6 +69,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.modelHabits,
   PERSIST_KEYS.terminalSessions,
   PERSIST_KEYS.terminalSplit,
+  PERSIST_KEYS.contextFolders,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

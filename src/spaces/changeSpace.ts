@@ -6,7 +6,7 @@ import { createLogger } from "#src/services/log.ts";
 import { settleUnsavedWork } from "#src/shell/dirtyExitConfirm.ts";
 import { discardWithSpace } from "#src/shell/spaceDeletion.ts";
 import { listUnsavedResourcesForSpace } from "#src/shell/unsavedResources.ts";
-import { chooseWorkFolder } from "./creation/chooseFolder.ts";
+import { chooseWorkFolder } from "./chooseFolder.ts";
 import { moveFileTabs } from "./moveFileTabs.ts";
 import { reloadSpaces, resolveSpaceWorkingDir, useSpaceStore } from "./useSpaceStore.ts";
 import { WorkspaceApiService } from "./workspaceApi.ts";

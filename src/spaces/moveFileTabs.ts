@@ -1,16 +1,27 @@
-import { text } from "#src/bridge/values.ts";
-import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
+import { isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 
-/** Tabs name their files by whole paths: those of a folder that was renamed or moved follow it. */
+/** Where tabs name files and folders of this computer. */
+const PATHS = ["path", "working_dir", "file_path"];
+
+/** Tabs name their files by whole paths: those of a file or folder that was renamed or moved follow it. */
 export function moveFileTabs(from: string, to: string): void {
   const { scopes, replaceTabKey } = useSpaceContextTabsStore.getState();
-  const folder = normalizeSlashPath(to);
+  const target = normalizeSlashPath(to);
+  const moved = (value: unknown) => {
+    if (typeof value !== "string") return value;
+    const below = pathBelow(from, value);
+    if (below) return `${target}/${below}`;
+    return isSamePath(from, value) ? target : value;
+  };
   for (const [scopeKey, { items }] of Object.entries(scopes))
-    for (const { tabKey, type, meta } of Object.values(items)) {
-      const below = pathBelow(from, text(meta?.["path"]) ?? "");
-      if (!below) continue;
-      const path = `${folder}/${below}`;
-      replaceTabKey(scopeKey, tabKey, `${type}:${path}`, path, { ...meta, path, working_dir: folder });
+    for (const { tabKey, type, meta = {} } of Object.values(items)) {
+      const path = moved(meta["path"]);
+      if (typeof path !== "string" || path === meta["path"]) continue;
+      const next = Object.entries(meta).map(([name, value]) => [
+        name,
+        PATHS.includes(name) ? moved(value) : value,
+      ]);
+      replaceTabKey(scopeKey, tabKey, `${type}:${path}`, path, Object.fromEntries(next));
     }
 }

@@ -1,7 +1,7 @@
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { accounts } from "#src/services/accountsPort.ts";
 import { fileNameOf } from "#src/services/paths.ts";
-import { chooseWorkFolder, findWorkingDirConflict } from "./creation/chooseFolder.ts";
+import { chooseWorkFolder, findWorkingDirConflict } from "./chooseFolder.ts";
 import { createWorkspace } from "./creation/createWorkspace.ts";
 
 /**

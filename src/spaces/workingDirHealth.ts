@@ -13,6 +13,14 @@ export type WorkingDirHealth =
   /** The workspace works on another device. */
   | "elsewhere";
 
+export type FolderHealth =
+  | "checking"
+  | "ok"
+  /** Moved, renamed, deleted, or on a disk that isn't there. */
+  | "missing"
+  /** The person hasn't opened it to Norvane on this device. */
+  | "closed";
+
 /** A disk that is plugged in, or a folder that the person has just allowed, is noticed by itself. */
 const RECHECK_MS = 4_000;
 
@@ -24,45 +32,56 @@ export function useWorkspaceRootHealth({
   working_dir: folder = "",
 }: Pick<SpaceRecord, "id" | "working_dir">) {
   const location = useDeviceStore(() => resolveRunLocation({ spaceId: id }));
+  const { status, ...rest } = useFolderHealth(location === "local" ? folder : undefined);
+  return { status: statusOf(location, status), ...rest };
+}
+
+/** Whether any folder of this computer can be used now. Nothing is looked at without one. */
+export function useFolderHealth(folder: string | undefined) {
   const [answer, setAnswer] = useState<FolderState & { folder: string }>();
-  const { isOk, isEmpty = false } = answer?.folder === folder ? answer : {};
+  const found = answer?.folder === folder ? answer : undefined;
+  const { status, isEmpty = false } = found ?? { status: "checking" as const };
 
   const retry = useCallback(() => {
-    if (location === "local") void lookAt(folder).then((found) => setAnswer({ folder, ...found }));
-  }, [location, folder]);
+    if (folder !== undefined) void lookAt(folder).then((found) => setAnswer({ folder, ...found }));
+  }, [folder]);
 
   useEffect(() => {
     retry();
     window.addEventListener("focus", retry);
     return () => window.removeEventListener("focus", retry);
   }, [retry]);
+  const isLost = status === "missing" || status === "closed";
   useEffect(() => {
-    if (isOk !== false) return;
+    if (!isLost) return;
     const timer = setInterval(retry, RECHECK_MS);
     return () => clearInterval(timer);
-  }, [isOk, retry]);
+  }, [isLost, retry]);
 
-  return { status: statusOf(location, isOk), isEmpty, retry };
+  return { status, isEmpty, retry };
 }
 
-function statusOf(location: RunLocation, isOk: boolean | undefined): WorkingDirHealth {
+function statusOf(location: RunLocation, health: FolderHealth): WorkingDirHealth {
   if (location === "remote") return "elsewhere";
-  if (location === "unresolved" || isOk === undefined) return "checking";
-  return isOk ? "ok" : "unreachable";
+  if (location === "unresolved" || health === "checking") return "checking";
+  return health === "ok" ? "ok" : "unreachable";
 }
 
 interface FolderState {
-  /** False also for a folder that the person hasn't opened to Norvane on this device. */
-  isOk: boolean;
+  status: FolderHealth;
   isEmpty?: boolean | undefined;
 }
 
 async function lookAt(folder: string): Promise<FolderState> {
   try {
     const found = await norvane()?.fileSystem?.pathExists?.(folder);
-    return { isOk: !found || (found.success && found.isDirectory), isEmpty: found?.isEmpty };
+    if (!found) return { status: "ok" };
+    return {
+      status: !found.success ? "closed" : found.isDirectory ? "ok" : "missing",
+      isEmpty: found.isEmpty,
+    };
   } catch (error) {
     log.warn("the folder could not be checked:", error);
-    return { isOk: true };
+    return { status: "ok" };
   }
 }

@@ -2,9 +2,12 @@ import { Ellipsis, Folder } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { IconButton } from "#src/ui/button.tsx";
+import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries } from "#src/ui/menuEntries.tsx";
@@ -49,15 +52,7 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
           <OverflowTooltipText text={title} />
         </h1>
       )}
-      {workspace && (
-        <span
-          title={workspace.working_dir ?? undefined}
-          className="flex min-w-0 shrink-[3] items-center gap-1.5 px-2 text-sm text-muted"
-        >
-          <Folder size={14} aria-hidden className="shrink-0" />
-          <span className="truncate">{workspace.name}</span>
-        </span>
-      )}
+      {workspace && <WorkspaceName workspace={workspace} sessionId={sessionId} />}
       <span className="flex-1" />
       {session && (
         <Menu>
@@ -73,5 +68,32 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
       )}
       {actions}
     </header>
+  );
+}
+
+/** Leads to the folder in which the agent works, where that lies on this computer. */
+function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessionId: string }) {
+  const { id, name, working_dir } = workspace;
+  const folder = useSpaceStore(() => resolveSpaceWorkingDir(id));
+  const open = async () => {
+    const tabScopeKey = resolveSpaceTabScopeKey(id, sessionId);
+    const result = await openLocalFileInSpace(id, folder!, { tabScopeKey });
+    if (!result.ok) toast.error(result.message);
+  };
+  const content = (
+    <>
+      <Folder size={14} aria-hidden className="shrink-0" />
+      <span className="truncate">{name}</span>
+    </>
+  );
+  const place = "min-w-0 shrink-[3] gap-1.5 px-2 text-sm";
+  return folder === undefined ? (
+    <span title={working_dir ?? undefined} className={cx("flex items-center text-muted", place)}>
+      {content}
+    </span>
+  ) : (
+    <Button variant="quiet" size="small" title={folder} onClick={() => void open()} className={place}>
+      {content}
+    </Button>
   );
 }

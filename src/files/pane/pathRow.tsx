@@ -1,15 +1,13 @@
 import { ChevronRight, Download, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment } from "react";
 import { useTranslation } from "react-i18next";
-import { norvane } from "#src/bridge/host.ts";
+import { openOutside } from "#src/opening/openOutside.ts";
 import { openStoredFileOutside, saveStoredFile } from "#src/opening/storedFiles.ts";
-import i18n from "#src/services/i18n.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import { toast } from "#src/ui/toast.tsx";
 import type { FileSource } from "./readFile.ts";
 
 export interface PathRowProps {
@@ -87,8 +85,3 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
 
 export const openInProgram = (source: FileSource, name: string): Promise<void> =>
   "path" in source ? openOutside("openPath", source.path) : openStoredFileOutside({ ...source, name });
-
-async function openOutside(how: "openPath" | "showItemInFolder", path: string): Promise<void> {
-  const opened = await norvane()?.[how]?.(path);
-  if (!opened?.success) toast.warning(i18n.t("context:openFile.noProgram", "没有可以打开它的程序"));
-}

@@ -17,7 +17,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
-import type { WorkFolder } from "./chooseFolder.ts";
+import type { WorkFolder } from "../chooseFolder.ts";
 import { createWorkspace } from "./createWorkspace.ts";
 import { FolderField } from "./folderField.tsx";
 import { isValidRemoteWorkingDir } from "./remoteWorkingDir.ts";

@@ -4,7 +4,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reloadSpaces } from "../useSpaceStore.ts";
 import { WorkspaceApiService } from "../workspaceApi.ts";
-import type { WorkFolder } from "./chooseFolder.ts";
+import type { WorkFolder } from "../chooseFolder.ts";
 import { prepareDefaultFolder } from "./defaultFolder.ts";
 
 const log = createLogger("Space");

@@ -7,7 +7,7 @@ import { Field, Input } from "#src/ui/input.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { useCreateSpaceDialogStore } from "../useCreateSpaceDialogStore.ts";
 import { useSpaceListStore } from "../useSpaceListStore.ts";
-import { chooseWorkFolder, findWorkingDirConflict, type WorkFolder } from "./chooseFolder.ts";
+import { chooseWorkFolder, findWorkingDirConflict, type WorkFolder } from "../chooseFolder.ts";
 
 interface FolderFieldProps {
   folder: WorkFolder | undefined;

@@ -1,13 +1,13 @@
 import { PanelsTopLeft } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
-import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
+import { useNewTabEntries } from "./newTabMenu.tsx";
 import { Panes } from "./panes.tsx";
-import { beginTab, canOpenFiles, openChosenFile } from "./tabCommands.ts";
 import { TabStrip } from "./tabStrip.tsx";
 
 export interface CanvasSheetProps extends TabContext {
@@ -37,6 +37,7 @@ export function CanvasSheet({ spaceId, tabScopeKey, isInSight, children }: Canva
 
 function NoTabs({ context }: { context: TabContext }) {
   const { t } = useTranslation("context");
+  const entries = useNewTabEntries(context);
   return (
     <EmptyState
       className="m-auto"
@@ -44,16 +45,13 @@ function NoTabs({ context }: { context: TabContext }) {
       title={t("canvasRail.noTabs", "没有打开的内容")}
       description={t("canvasRail.noTabsHint", "Agent 处理的文件和你打开的文件会显示在这里。")}
       action={
-        <span className="flex flex-wrap justify-center gap-2">
-          {canOpenFiles() && (
-            <Button onClick={() => void openChosenFile(context)}>{t("tab.openFile", "打开文件…")}</Button>
-          )}
-          {contextRegistry.getQuickActions().map((action) => (
-            <Button key={action.type} icon={action.icon} onClick={() => void beginTab(action, context)}>
-              {t(action.shortLabelKey)}
+        <div className="flex flex-col gap-1">
+          {entries.map(({ label, icon, onSelect }) => (
+            <Button key={label} icon={icon} onClick={onSelect} className="justify-start [&_svg]:size-4">
+              {label}
             </Button>
           ))}
-        </span>
+        </div>
       }
     />
   );

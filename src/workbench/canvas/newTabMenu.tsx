@@ -1,17 +1,19 @@
-import { FileText, Plus } from "lucide-react";
+import { FileText, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
-import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { type MenuAction, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { keysOf } from "#src/ui/shortcuts.ts";
 import { beginTab, canOpenFiles, openChosenFile } from "./tabCommands.ts";
 
 /** "+" beside the tabs: what people can begin or open there. */
 export function NewTabMenu({ context }: { context: TabContext }) {
   const { t } = useTranslation("context");
-  const actions = contextRegistry.getQuickActions();
-  if (actions.length === 0 && !canOpenFiles()) return null;
+  const entries = useNewTabEntries(context);
+  if (entries.length === 0) return null;
   return (
     <Menu>
       <MenuTrigger>
@@ -20,23 +22,36 @@ export function NewTabMenu({ context }: { context: TabContext }) {
         </IconButton>
       </MenuTrigger>
       <MenuContent align="start">
-        <MenuEntries
-          entries={[
-            ...actions.map((action) => ({
-              label: t(action.shortLabelKey),
-              icon: action.icon,
-              shortcut: keysOf(`tabs.begin.${action.type}`),
-              onSelect: () => void beginTab(action, context),
-            })),
-            canOpenFiles() && {
-              label: t("tab.openFile", "打开文件…"),
-              icon: <FileText size={16} />,
-              shortcut: keysOf("tabs.open"),
-              onSelect: () => void openChosenFile(context),
-            },
-          ]}
-        />
+        <MenuEntries entries={entries} />
       </MenuContent>
     </Menu>
   );
+}
+
+/** The folder of the workspace, what the rooms offer, and any file. */
+export function useNewTabEntries(context: TabContext): MenuAction[] {
+  const { t } = useTranslation("context");
+  const { spaceId, tabScopeKey } = context;
+  const folder = useSpaceStore(() => resolveSpaceWorkingDir(spaceId));
+  const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
+  const entries: MenuAction[] = contextRegistry.getQuickActions().map((action) => ({
+    label: t(action.shortLabelKey),
+    icon: action.icon,
+    shortcut: keysOf(`tabs.begin.${action.type}`),
+    onSelect: () => void beginTab(action, context),
+  }));
+  if (folder && contextRegistry.getHandler("kivfolder"))
+    entries.unshift({
+      label: t("tab.agentWorkingDir", { name, defaultValue: "{{name}}的目录" }),
+      icon: <FolderOpen size={16} />,
+      onSelect: () => void openLocalFileInSpace(spaceId, folder, { tabScopeKey }),
+    });
+  if (canOpenFiles())
+    entries.push({
+      label: t("tab.openFile", "打开文件…"),
+      icon: <FileText size={16} />,
+      shortcut: keysOf("tabs.open"),
+      onSelect: () => void openChosenFile(context),
+    });
+  return entries;
 }

@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { LayoutConstraints } from "#src/shell/constants.ts";
 import { useUIStore } from "#src/shell/useUIStore.ts";
 import { cx } from "#src/ui/className.ts";
-import { ResizeHandle } from "../layout/resizeHandle.tsx";
+import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 
 /** The first one has a round corner where the frame's two sides meet. */
 export const SHEET = "flex min-w-0 flex-col bg-surface first:rounded-tl-sheet";

@@ -9,7 +9,7 @@ import { useUIStore } from "#src/shell/useUIStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Keys } from "#src/ui/keys.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
-import { ResizeHandle } from "../layout/resizeHandle.tsx";
+import { ResizeHandle } from "#src/ui/resizeHandle.tsx";
 import { NEW_TASK_KEYS, startNewTask } from "./useNewTask.ts";
 
 /** A new task, and the workspaces with their tasks. */

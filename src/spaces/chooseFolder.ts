@@ -4,7 +4,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isSamePath } from "#src/services/paths.ts";
-import { type SpaceRecord, useSpaceStore, workspacesOf } from "../useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore, workspacesOf } from "./useSpaceStore.ts";
 
 const log = createLogger("WorkFolder");
 

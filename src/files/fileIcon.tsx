@@ -10,7 +10,7 @@ import {
   type LucideIcon,
   Presentation,
 } from "lucide-react";
-import { endingOf, type FileKind, kindOfName } from "./fileKind.ts";
+import { endingOf, type FileKind, kindOfName } from "./pane/fileKind.ts";
 
 const BY_KIND: Record<FileKind, LucideIcon> = {
   text: FileCode,

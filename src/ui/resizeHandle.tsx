@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from "react";
-import { cx } from "#src/ui/className.ts";
+import { cx } from "./className.ts";
 
 const KEY_STEP = 16;
 

@@ -1,0 +1,32 @@
+import { type ComponentType, createElement, lazy, type ReactNode } from "react";
+
+export interface GitFlowSwitch {
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+}
+
+export interface CodeViewProps {
+  rootPath: string;
+  spaceId: string | null;
+  /** The folder's id in `useContextFolderStore`. */
+  resourceId: string;
+  /** Off, the folder shows without git. */
+  gitFlowSwitch: GitFlowSwitch | undefined;
+  /** Known before git has answered. */
+  assumeGitRepo: true;
+  isPaneActive: boolean;
+  tabScopeKey: string;
+  contextTabKey: string;
+}
+
+type DrawCodeView = (props: CodeViewProps & { key: string }) => ReactNode;
+
+let draw: DrawCodeView | undefined;
+
+/** What shows folders that are repositories. Without it they look like all others. */
+export function registerCodeView(load: () => Promise<{ default: ComponentType<CodeViewProps> }>): void {
+  const CodeView = lazy(load);
+  draw = (props) => createElement(CodeView, props);
+}
+
+export const codeView = (): DrawCodeView | undefined => draw;

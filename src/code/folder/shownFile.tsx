@@ -1,0 +1,32 @@
+import { Suspense, useState } from "react";
+import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+
+export interface ShownFileProps {
+  path: string;
+  rootPath: string;
+  context: TabContext;
+  isPaneActive: boolean;
+}
+
+/** A file within another pane, as it looks in a tab of its own. */
+export function ShownFile({ path, rootPath, context, isPaneActive }: ShownFileProps) {
+  const [tab] = useState((): ContextTabItem => ({
+    tabKey: contextRegistry.buildTabKey("file", path),
+    type: "file",
+    id: path,
+    title: fileNameOf(path),
+    meta: { artifact_kind: "local_file", path, working_dir: rootPath },
+  }));
+  return (
+    <ErrorBoundary variant="region">
+      <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>
+        {contextRegistry
+          .getHandler("file")
+          ?.renderPane(tab, { ...context, isPaneActive, isGroupActive: isPaneActive, isVisible: true })}
+      </Suspense>
+    </ErrorBoundary>
+  );
+}

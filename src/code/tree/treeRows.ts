@@ -1,0 +1,92 @@
+import type { DirectoryEntry } from "#protocol/host/files.ts";
+
+/** What a folder holds, as it was read last. */
+export interface Listing {
+  entries: readonly DirectoryEntry[];
+  /** It holds more than anybody looks through. */
+  isCut?: boolean;
+  /** Why it can't be read. What it held before still shows. */
+  error?: string;
+}
+
+export type Listings = ReadonlyMap<string, Listing>;
+
+/** Where something new gets its name. */
+export interface Creation {
+  mode: "file" | "folder";
+  directory: string;
+}
+
+export interface EntryRow {
+  type: "entry";
+  entry: DirectoryEntry;
+  /** 0 in the root. */
+  depth: number;
+  isExpanded: boolean;
+  isLoading: boolean;
+}
+
+export type TreeRow =
+  | EntryRow
+  | { type: "new-input"; depth: number; mode: Creation["mode"]; directory: string }
+  /** In place of what can't be shown of a folder. */
+  | { type: "note"; depth: number; directory: string; note: "unreadable" | "cut" };
+
+export interface Tree {
+  rootPath: string;
+  listings: Listings;
+  expanded: ReadonlySet<string>;
+}
+
+/** What shows of a tree, from top to bottom. */
+export function visibleRows({ rootPath, listings, expanded }: Tree, creation?: Creation): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const addFolder = (directory: string, depth: number) => {
+    if (creation?.directory === directory)
+      rows.push({ type: "new-input", depth, mode: creation.mode, directory });
+    const listing = listings.get(directory);
+    if (listing?.error !== undefined) rows.push({ type: "note", depth, directory, note: "unreadable" });
+    for (const entry of listing?.entries ?? []) {
+      const isExpanded = entry.isDirectory && expanded.has(entry.path);
+      rows.push({
+        type: "entry",
+        entry,
+        depth,
+        isExpanded,
+        isLoading: isExpanded && !listings.has(entry.path),
+      });
+      if (isExpanded) addFolder(entry.path, depth + 1);
+    }
+    if (listing?.isCut) rows.push({ type: "note", depth, directory, note: "cut" });
+  };
+  addFolder(rootPath, 0);
+  return rows;
+}
+
+export function keyOfRow(row: TreeRow): string {
+  if (row.type === "entry") return row.entry.path;
+  return row.type === "note" ? `${row.note}\0${row.directory}` : "\0new";
+}
+
+/** What lies below a folder is named by it. */
+export const isBelow = (folder: string, path: string) => path.startsWith(withSlash(folder));
+
+export const parentOf = (path: string): string => {
+  const end = path.lastIndexOf("/");
+  // "/" and "C:/" keep their slash
+  return /^(?:[a-z]:)?$/i.test(path.slice(0, end)) ? path.slice(0, end + 1) : path.slice(0, end);
+};
+
+export const childOf = (folder: string, name: string) => withSlash(folder) + name;
+
+const withSlash = (folder: string) => (folder.endsWith("/") ? folder : `${folder}/`);
+
+/** Where a path lies after `from` was moved or renamed to `to`; elsewhere it stays. */
+export function movedPath(path: string, from: string, to: string): string {
+  return path === from || isBelow(from, path) ? to + path.slice(from.length) : path;
+}
+
+/** No folder goes into itself, and nothing to where it lies. */
+export function canMoveInto(path: string, directory: string): boolean {
+  return path !== directory && !isBelow(path, directory) && parentOf(path) !== directory;
+}
