@@ -1,9 +1,9 @@
+import { type ChatSession, isNewerRunState, type ReadPosition } from "#protocol/api/chat.ts";
 import {
-  type ChatSession,
-  isNewerRunState,
-  type ReadPosition,
-  type SessionReadState,
-} from "#protocol/api/chat.ts";
+  getLatestCompletedRun,
+  hasReadState,
+  mergeSessionReadState,
+} from "#src/services/sessionReadState.ts";
 
 /**
  * A session's newer record over the known one. Lists, single answers and live updates arrive in any order: what only
@@ -14,9 +14,9 @@ export function mergeSessionRecord(known: ChatSession | undefined, record: ChatS
   const merged = { ...known, ...record };
   if (known.run_state && !(record.run_state && isNewerRunState(record.run_state, known.run_state)))
     merged.run_state = known.run_state;
-  if (known.read_state && record.read_state) {
-    merged.read_state = mergeReadState(known.read_state, record.read_state);
-    merged.has_unread_reply = isUnread(merged.read_state);
+  if (hasReadState(known)) {
+    const { read_state, has_unread_reply } = mergeSessionReadState(known, record);
+    Object.assign(merged, { read_state, has_unread_reply });
   }
   if ((known.revision ?? 0) > (record.revision ?? 0))
     Object.assign(merged, {
@@ -29,49 +29,19 @@ export function mergeSessionRecord(known: ChatSession | undefined, record: ChatS
   return merged;
 }
 
-/** Up to where the person has read, and how far the agent has come, each from whoever knows more. */
-export function mergeReadState(one: SessionReadState, other: SessionReadState): SessionReadState {
-  const reader = isLater(readUpTo(one), readUpTo(other)) ? one : other;
-  const run = isLater(completedUpTo(one), completedUpTo(other)) ? one : other;
-  return {
-    last_read_run_sequence: reader.last_read_run_sequence,
-    last_read_terminal_revision: reader.last_read_terminal_revision,
-    read_at: reader.read_at,
-    latest_completed_run_id: run.latest_completed_run_id,
-    latest_completed_run_sequence: run.latest_completed_run_sequence,
-    latest_completed_terminal_revision: run.latest_completed_terminal_revision,
-  };
-}
-
-export const isUnread = (state: SessionReadState) => isLater(completedUpTo(state), readUpTo(state));
-
-type Position = readonly [sequence: number, revision: number];
-const NOWHERE: Position = [-1, -1];
-
-const readUpTo = (state: SessionReadState): Position => [
-  state.last_read_run_sequence,
-  state.last_read_terminal_revision,
-];
-
-const completedUpTo = (state: SessionReadState): Position => {
-  const { latest_completed_run_sequence: sequence, latest_completed_terminal_revision: revision } = state;
-  return sequence === null || revision === null ? NOWHERE : [sequence, revision];
-};
-
-const isLater = (one: Position, other: Position) =>
-  one[0] === other[0] ? one[1] > other[1] : one[0] > other[0];
-
 /** An agent's work was cut off, and its person hasn't looked at the session since. */
-export const isCutOffUnseen = ({ run_state, read_state }: Pick<ChatSession, "run_state" | "read_state">) =>
-  run_state?.status === "interrupted" &&
-  (!read_state || isLater([run_state.sequence, run_state.revision], readUpTo(read_state)));
+export function isCutOffUnseen({ run_state: run, read_state: read }: ChatSession): boolean {
+  if (run?.status !== "interrupted") return false;
+  if (!read) return true;
+  const runs = run.sequence - read.last_read_run_sequence;
+  return runs === 0 ? run.revision > read.last_read_terminal_revision : runs > 0;
+}
 
 /** The end that the person sees when they look at the session now; null when the server knows that they did. */
 export function unseenEndOf(session: ChatSession): ReadPosition | null {
   const { run_state, read_state, has_unread_reply } = session;
   if (isCutOffUnseen(session))
     return { run_sequence: run_state!.sequence, terminal_revision: run_state!.revision };
-  if (!has_unread_reply || !read_state) return null;
-  const [run_sequence, terminal_revision] = completedUpTo(read_state);
-  return run_sequence < 0 ? null : { run_sequence, terminal_revision };
+  const end = has_unread_reply && read_state ? getLatestCompletedRun(read_state) : null;
+  return end && { run_sequence: end.sequence, terminal_revision: end.revision };
 }

@@ -177,7 +177,7 @@ test("a host that crashed leaves no answer hanging", async () => {
 
 test("an answer that began before the session was loaded takes its place in it", async () => {
   const { engine, send } = openSession({ paceMs: 20 });
-  useChatStore.getState().forgetSessionMessages(["s"]);
+  useChatStore.setState({ messagesBySessionId: {} });
   await send("Hello");
   await vi.waitUntil(() => openBlocks("r1-a1"), { interval: 5 });
   useChatStore.getState().setSessionMessages("s", []);

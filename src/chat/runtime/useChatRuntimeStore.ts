@@ -58,17 +58,16 @@ export function inOneWrite(work: () => void): void {
   }
 }
 
-/** Drops what is known of these sessions. */
+/** Drops what is known of these sessions: all that the store keeps stands by session. */
 export function evictSessions(sessionIds: readonly string[]): void {
   const isKept = (id: string) => !sessionIds.includes(id);
-  changeRuntime((state) =>
-    changeOnly(state, {
-      runProjectionBySessionId: keepEntries(state.runProjectionBySessionId, isKept),
-      runStateBySessionId: keepEntries(state.runStateBySessionId, isKept),
-      toolEventsBySessionId: keepEntries(state.toolEventsBySessionId, isKept),
-      openMessagesBySessionId: keepEntries(state.openMessagesBySessionId, isKept),
-      capabilityBannersBySessionId: keepEntries(state.capabilityBannersBySessionId, isKept),
-      modelRetryBySessionId: keepEntries(state.modelRetryBySessionId, isKept),
-    }),
-  );
+  changeRuntime((state) => {
+    const maps = Object.entries<ById<unknown>>({ ...state });
+    return changeOnly(
+      state,
+      Object.fromEntries(
+        maps.map(([name, map]) => [name, keepEntries(map, isKept)]),
+      ) as Partial<ChatRuntimeState>,
+    );
+  });
 }

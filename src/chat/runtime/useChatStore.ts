@@ -138,25 +138,27 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
   });
 }
 
-const MAPS_BY_SESSION = [
-  "messagesBySessionId",
-  "hasMoreBySessionId",
-  "isLoadingMoreBySessionId",
-  "pendingApprovalBySessionId",
-  "approvalSubmittingBySessionId",
-  "pendingAskUserBySessionId",
-  "askUserSubmittingBySessionId",
-  "sendInFlightBySessionId",
-  "hostPendingSendsBySessionId",
-  "replyTargetBySessionId",
-  "lastContextSyncFingerprintBySessionId",
-] as const satisfies readonly (keyof ChatState)[];
+/** Everything that the store keeps by session: the compiler asks for whatever is missing here. */
+const MAPS_BY_SESSION: Record<Extract<keyof ChatState, `${string}BySessionId`>, true> = {
+  messagesBySessionId: true,
+  hasMoreBySessionId: true,
+  isLoadingMoreBySessionId: true,
+  pendingApprovalBySessionId: true,
+  approvalSubmittingBySessionId: true,
+  pendingAskUserBySessionId: true,
+  askUserSubmittingBySessionId: true,
+  sendInFlightBySessionId: true,
+  hostPendingSendsBySessionId: true,
+  replyTargetBySessionId: true,
+  lastContextSyncFingerprintBySessionId: true,
+};
 
 function withoutSessions(state: ChatState, sessionIds: readonly string[]): Partial<ChatState> {
   const ids = new Set(sessionIds);
   const isKept = (id: string) => !ids.has(id);
+  const names = Object.keys(MAPS_BY_SESSION) as (keyof typeof MAPS_BY_SESSION)[];
   const maps = Object.fromEntries(
-    MAPS_BY_SESSION.map((name) => [name, keepEntries(state[name] as ById<unknown>, isKept)]),
+    names.map((name) => [name, keepEntries<unknown>(state[name], isKept)]),
   ) as Partial<ChatState>;
   return {
     ...maps,

@@ -1,4 +1,4 @@
-import { type ById, keepEntries, without } from "#src/services/byId.ts";
+import { type ById, without } from "#src/services/byId.ts";
 import type { ChatMessage } from "../types.ts";
 import type { SliceAccess } from "./slice.ts";
 
@@ -27,7 +27,6 @@ export interface MessagesSlice {
   ): void;
   /** Puts a person's message on the timeline, or over the copy that already stands there. */
   upsertObservedUserMessage(sessionId: string, message: ChatMessage): void;
-  forgetSessionMessages(sessionIds: readonly string[]): void;
 }
 
 export function messagesSlice({ get, set }: SliceAccess): MessagesSlice {
@@ -96,15 +95,6 @@ export function messagesSlice({ get, set }: SliceAccess): MessagesSlice {
         const metadata = { ...known.metadata, ...message.metadata };
         return messages.with(at, { ...known, ...message, metadata, id: known.id });
       }),
-
-    forgetSessionMessages(sessionIds) {
-      const isKept = (id: string) => !sessionIds.includes(id);
-      set((state) => ({
-        messagesBySessionId: keepEntries(state.messagesBySessionId, isKept),
-        hasMoreBySessionId: keepEntries(state.hasMoreBySessionId, isKept),
-        isLoadingMoreBySessionId: keepEntries(state.isLoadingMoreBySessionId, isKept),
-      }));
-    },
   };
 }
 

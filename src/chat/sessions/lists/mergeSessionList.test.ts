@@ -36,6 +36,8 @@ test("an answer that comes late takes back neither a run nor what was read nor n
     ({
       last_read_run_sequence: upTo,
       last_read_terminal_revision: 1,
+      read_at: null,
+      latest_completed_run_id: `${completed}`,
       latest_completed_run_sequence: completed,
       latest_completed_terminal_revision: 1,
     }) as SessionReadState;

@@ -5,6 +5,8 @@ import { createStandInEngine } from "#src/chat/runtime/testing/standInEngine.ts"
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
 import { WaitingForPerson } from "../waitingForPerson.tsx";
+// the window loads it with its first question, which on a busy machine takes longer than a test waits
+import "./agentQuestion.tsx";
 
 let answerInteraction: MockInstance;
 const RESOLVED = { success: true, status: "resolved" } as const;
