@@ -1,7 +1,7 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderNamed } from "#protocol/host/folders.ts";
 import type { HostOperations } from "#protocol/host/operations.ts";
+import { createCodeRootOperations, isCodeRoot } from "./agents/codeRoots.ts";
 import { createAgentOperations } from "./agents/operations.ts";
 import { createWorkspaceFolders } from "./agents/permissions/workspaceFolders.ts";
 import { findBox, findBoxProblem } from "./processes/box.ts";
@@ -15,7 +15,7 @@ import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./core/safeName.ts";
-import { notYet } from "./notYet.ts";
+import { createGitOperations } from "./git/operations.ts";
 import type { HostServices } from "./services.ts";
 
 /** What the host answers to one page. */
@@ -47,10 +47,12 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     openExternal,
     ...createFileOpener(host.grants, owner),
 
-    agent: {
-      bindSessionCodeRoot: async () => ({ ...(await notYet()), reason: "session_busy" }),
-      listSessionCodeRoots: notYet,
-    },
+    agent: createCodeRootOperations({
+      accounts: host.accounts,
+      grants: host.grants,
+      ownerOfPage: owner,
+      isBusy: (sessionId) => host.agents.find(sessionId)?.state().busy === true,
+    }),
     agentEngine: createAgentOperations({
       engine: host.agents,
       accounts: host.accounts,
@@ -92,29 +94,12 @@ export function createOperations(host: HostServices, page: Page): HostOperations
         host.grants.forget({ accountId: await host.auth.accountId(), organizationId }, folder),
       history: host.describeHistory,
     },
-    git: {
-      async isGitRepo(folder) {
-        const place = await host.grants.find(await owner(), folder);
-        return { success: place !== null, isRepo: place !== null && existsSync(join(place.path, ".git")) };
-      },
-      fullStatus: notYet,
-      getStatus: notYet,
-      getBranchMeta: notYet,
-      rawDiff: notYet,
-      getFileAtHead: notYet,
-      getFileAtStaged: notYet,
-      getFileAtCommit: notYet,
-      listBranches: notYet,
-      listWorktrees: notYet,
-      listCommits: notYet,
-      stage: notYet,
-      unstage: notYet,
-      discard: notYet,
-      checkoutBranch: notYet,
-      stash: notYet,
-      createWorktree: notYet,
-      removeWorktree: notYet,
-    },
+    ...createGitOperations({
+      ...host.repositories,
+      grants: host.grants,
+      ownerOfPage: owner,
+      isInUse: (who, folder) => isCodeRoot(host.accounts, who, folder),
+    }),
     hostLog: { readRecent: host.log.readRecent },
     import: {
       async deleteArchivesForWorkspace({ organizationId, workspaceId }) {

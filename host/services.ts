@@ -23,6 +23,10 @@ import { watchForSleep } from "./desktop/sleep.ts";
 import { createGrants } from "./files/grants.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createWatching } from "./files/watching.ts";
+import { createOwnIndexes } from "./git/ownIndex.ts";
+import { createProgramAnswers } from "./git/programs.ts";
+import { createGitRunner } from "./git/run.ts";
+import { createStatusReader } from "./git/status.ts";
 import { createApiRequest } from "./requests/apiRequest.ts";
 import { createHttpClient } from "./requests/client.ts";
 import { createOwnRequests } from "./requests/ownRequests.ts";
@@ -101,6 +105,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accountId: auth.accountId,
     environment: personEnvironment,
   });
+  const programAnswers = createProgramAnswers(accounts);
+  const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
   const agents = createEngine({
     accounts,
     pages,
@@ -137,6 +143,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     grants,
     watching: createWatching((page, event) => pages.emitTo(page, "fileSystem:onWatchEvent", event)),
     allowances,
+    repositories: { git, answers: programAnswers, readStatus: createStatusReader(git) },
     /** The installation's data folder. */
     dataDir,
     agentFolders,

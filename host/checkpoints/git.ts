@@ -16,9 +16,9 @@ export type Git = (args: string[], input?: string | Buffer) => Promise<Buffer>;
 const TIME_LIMIT_MS = 5 * 60_000;
 
 /** Nobody waits for them any more once the host has ended. */
-const running = new Set<ChildProcess>();
+const running = new Map<ChildProcess, () => void>();
 process.once("exit", () => {
-  for (const git of running) git.kill();
+  for (const end of running.values()) end();
 });
 
 /**
@@ -43,28 +43,86 @@ export function createGit({ repository, folder }: GitFolders, indexFile = join(r
     LC_ALL: "C",
   };
 
-  return (args, input = "") =>
-    new Promise((resolve, reject) => {
-      const git = spawn("git", args, { cwd: folder, env: environment, timeout: TIME_LIMIT_MS });
-      running.add(git);
-      const output: Buffer[] = [];
-      const complaints: Buffer[] = [];
-      git.stdout.on("data", (bytes: Buffer) => output.push(bytes));
-      git.stderr.on("data", (bytes: Buffer) => complaints.push(bytes));
-      git.stdin.on("error", () => undefined); // git may end before it has read everything
-      git.once("error", (error: NodeJS.ErrnoException) =>
-        reject(error.code === "ENOENT" ? new Error("Git is not installed, or the folder is gone.") : error),
-      );
-      git.once("close", (code) => {
-        running.delete(git);
-        if (code === 0) resolve(Buffer.concat(output));
-        else
-          reject(
-            new Error(`git ${args[0]}: ${String(Buffer.concat(complaints)).trim() || `exit code ${code}`}`),
-          );
-      });
-      git.stdin.end(input);
+  return async (args, input = "") => {
+    const { output } = await runGit(args, { cwd: folder, env: environment, input, limitMs: TIME_LIMIT_MS });
+    return output;
+  };
+}
+
+export interface GitRun {
+  cwd: string;
+  env: NodeJS.ProcessEnv;
+  limitMs: number;
+  input?: string | Buffer;
+  /** More than this isn't waited for. */
+  maxBytes?: number;
+  /** With what it may start, away from the terminal that Norvane was started in, which could be asked for a password. */
+  isApart?: boolean;
+}
+
+/** How git ended, with its own words. */
+export class GitFailure extends Error {
+  readonly complaint: string;
+  readonly exitCode: number | null;
+
+  constructor(command: string, complaint: string, exitCode: number | null) {
+    super(`git ${command}: ${complaint || `exit code ${exitCode}`}`);
+    this.complaint = complaint;
+    this.exitCode = exitCode;
+  }
+}
+
+export function runGit(args: readonly string[], run: GitRun): Promise<{ output: Buffer; isCut: boolean }> {
+  const { cwd, env, limitMs, input = "", maxBytes = Infinity, isApart = false } = run;
+  return new Promise((resolve, reject) => {
+    const git = spawn("git", args, { cwd, env, detached: isApart && process.platform !== "win32" });
+    const end = () => endGit(git, isApart);
+    running.set(git, end);
+    const timer = setTimeout(end, limitMs);
+    const output: Buffer[] = [];
+    const complaints: Buffer[] = [];
+    let length = 0;
+    git.stdout.on("data", (bytes: Buffer) => {
+      if (length > maxBytes) return;
+      output.push(bytes);
+      length += bytes.length;
+      if (length > maxBytes) end();
     });
+    git.stderr.on("data", (bytes: Buffer) => complaints.push(bytes));
+    git.stdin.on("error", () => undefined); // git may end before it has read everything
+    git.once("error", (error: NodeJS.ErrnoException) => {
+      clearTimeout(timer);
+      running.delete(git);
+      reject(error.code === "ENOENT" ? new GitMissing() : error);
+    });
+    git.once("close", (code) => {
+      clearTimeout(timer);
+      running.delete(git);
+      const isCut = length > maxBytes;
+      if (code === 0 || isCut) resolve({ output: Buffer.concat(output).subarray(0, maxBytes), isCut });
+      else reject(new GitFailure(args[0] ?? "", String(Buffer.concat(complaints)).trim(), code));
+    });
+    git.stdin.end(input);
+  });
+}
+
+export class GitMissing extends Error {
+  constructor() {
+    super("Git is not installed, or the folder is gone.");
+  }
+}
+
+/** Asked to, it takes its locks away. */
+function endGit(git: ChildProcess, isApart: boolean) {
+  if (isApart && git.pid && process.platform !== "win32") {
+    try {
+      process.kill(-git.pid);
+      return;
+    } catch {
+      // it has ended already
+    }
+  }
+  git.kill();
 }
 
 let finding: Promise<boolean> | undefined;
@@ -77,7 +135,7 @@ export const hasGit = (): Promise<boolean> =>
       .once("exit", () => resolve(true));
   }));
 
-function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function withoutGitSettings(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(environment).filter(([name]) => !/^GIT_/i.test(name)));
 }
 

@@ -6,24 +6,32 @@ interface ReadText {
   encoding?: string;
 }
 
-/** The words of a text file, also of one that older programs wrote; nothing for what is no text. */
-export function decodeText(bytes: Uint8Array): ReadText | null {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read(bytes, "utf-16le", "UTF-16");
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read(bytes, "utf-16be", "UTF-16");
+/**
+ * The words of a text file, also of one that older programs wrote; nothing for what is no text. Of the beginning of a
+ * file (`isCut`) a letter that was cut in two is left out.
+ */
+export function decodeText(bytes: Uint8Array, isCut = false): ReadText | null {
+  const read = (label: string, encoding: string): ReadText => ({
+    text: new TextDecoder(label).decode(bytes, { stream: isCut }),
+    label,
+    encoding,
+  });
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read("utf-16le", "UTF-16");
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read("utf-16be", "UTF-16");
   // text has no zeros, apart from kinds that hardly any source uses
   if (bytes.subarray(0, 8_000).includes(0) || isPdf(bytes)) return null;
   try {
-    return { text: new TextDecoder("utf-8", { fatal: true }).decode(bytes), label: "utf-8" };
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: isCut });
+    return { text, label: "utf-8" };
   } catch {
-    return isChinese(bytes) ? read(bytes, "gb18030", "GB18030") : read(bytes, "windows-1252", "WINDOWS-1252");
+    // packed data without a zero in it
+    if (bytes.subarray(0, 8_000).some((byte) => byte < 0x20 && !BLANKS.includes(byte))) return null;
+    return isChinese(bytes) ? read("gb18030", "GB18030") : read("windows-1252", "WINDOWS-1252");
   }
 }
 
-const read = (bytes: Uint8Array, label: string, encoding: string): ReadText => ({
-  text: new TextDecoder(label).decode(bytes),
-  label,
-  encoding,
-});
+/** Tab, line ends, form feed and the beginning of a terminal's colours. */
+const BLANKS = [0x09, 0x0a, 0x0b, 0x0c, 0x0d, 0x1b];
 
 /** Some hold no zeros for a long while. */
 const isPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === "%PDF-";

@@ -1,10 +1,11 @@
-import { access, constants, link, lstat, mkdir, open, rename, unlink } from "node:fs/promises";
+import { link, lstat, mkdir, open, rename, unlink } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import type { DirectoryEntry, FailedEntry } from "#protocol/host/files.ts";
 import { errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isInside } from "../core/files.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
 import { listInside, removeInside, within } from "./inside.ts";
+import { trashAt } from "./trash.ts";
 import { written } from "./written.ts";
 
 const MAX_ENTRIES = 20_000;
@@ -65,21 +66,6 @@ export const deleteEntries = (grants: Grants, owner: Owner, paths: readonly stri
     await removeInside(place.root, place.path);
     tellWritten(place);
   });
-
-/** Into the system's trash; "NO_TRASH" where it has none for this disk. */
-export async function trashAt({ root, path }: Place) {
-  await within(root, path, (name) => lstat(name));
-  const { default: trash } = await import("trash");
-  try {
-    await trash(path, { glob: false });
-  } catch (error) {
-    const mayMove = await access(dirname(path), constants.W_OK).then(
-      () => true,
-      () => false,
-    );
-    throw mayMove ? new HostFailure("NO_TRASH", messageOf(error)) : error;
-  }
-}
 
 async function move(source: string, target: string, isOtherCase: boolean) {
   const [moved, inTheWay] = await Promise.all([lstat(source), lstat(target).catch(() => null)]);

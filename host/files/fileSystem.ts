@@ -6,6 +6,7 @@ import type { Page } from "../bridge/connectedPages.ts";
 import { findIgnored } from "../checkpoints/ignored.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
+import { decodeText } from "./decodeText.ts";
 import { applyEdits } from "./edits.ts";
 import { createEntry, deleteEntries, moveEntry, readDirectory, trashEntries } from "./entries.ts";
 import { ALL_FILES, listFiles } from "./fileList.ts";
@@ -82,9 +83,10 @@ export function createFileSystem(
         if (!place) return { success: false, code: "EACCES", error: NOT_OPEN };
         if (await isFolder(place.path)) return { success: false, code: "EISDIR", error: "This is a folder." };
         const { bytes, size } = await readStart(place.root, place.path, maxBytes);
-        // a letter that was cut in two is left out
-        const content = new TextDecoder().decode(bytes, { stream: true });
-        return { success: true, content, truncated: size > bytes.length };
+        const isCut = size > bytes.length;
+        // what is no text is recognized by its broken letters
+        const content = decodeText(bytes, isCut)?.text ?? new TextDecoder().decode(bytes, { stream: true });
+        return { success: true, content, truncated: isCut };
       } catch (error) {
         const code = errorCode(error);
         return { success: false, error: messageOf(error), ...(code && { code }) };

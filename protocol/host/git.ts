@@ -48,8 +48,8 @@ export type FullStatus =
       status: { entries: StatusEntries };
       branch: string | null;
       branchMeta: BranchMeta;
-      /** Since the last commit. */
-      diffStat: { total: { changed: number; added: number; deleted: number } };
+      /** Lines since the last commit; missing where it would take too long to count them. */
+      diffStat?: { total: { changed: number; added: number; deleted: number } };
       /** Only the first 10,000 changed files are listed. */
       isCut?: true;
     };
@@ -143,4 +143,10 @@ export interface RepositoryProgram {
   /** The hook's name, or the setting's. */
   what: string;
   command: string;
+}
+
+/** What the bridge's script tells about the question above. */
+export interface ProgramAnswerOperations {
+  /** Holds for exactly these programs, as long as neither they nor the scripts that they start change. */
+  answer(root: string, isAllowed: boolean): Promise<void>;
 }

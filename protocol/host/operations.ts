@@ -1,5 +1,6 @@
 import type { NorvaneBridge } from "./bridge.ts";
 import type { FileDialogOperations } from "./fileDialog.ts";
+import type { ProgramAnswerOperations } from "./git.ts";
 
 /**
  * How the bridge treats an operation:
@@ -178,12 +179,14 @@ export const SCRIPT_OPERATIONS = {
     allowForAgents: "call",
   },
   hostLog: { readRecent: "secret" },
+  repositoryPrograms: { answer: "call" },
 } as const satisfies OperationTable<ScriptOperations>;
 
 export interface ScriptOperations {
   fileDialog: FileDialogOperations;
   /** The last lines of the host's log, for the diagnostics bundle. */
   hostLog: { readRecent(): Promise<string> };
+  repositoryPrograms: ProgramAnswerOperations;
 }
 
 type OperationTable<Bridge> = {

@@ -65,7 +65,7 @@ export function createGate(options: GateOptions) {
   return {
     /** What an agent should know of its place before it calls anything. */
     async whereabouts(run: RunRef): Promise<Whereabouts> {
-      return { folder: await findRoot(grants, run), isBoxed: usesBox(await rulesFor(run)) };
+      return { folder: await findRoot(options, run), isBoxed: usesBox(await rulesFor(run)) };
     },
 
     /** As things are now; nothing of it comes from the model but the call itself. */

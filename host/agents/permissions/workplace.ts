@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { realPath } from "../../core/files.ts";
 import type { Grants, Owner } from "../../files/grants.ts";
+import { findCodeRoot } from "../codeRoots.ts";
 import type { RunRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import type { AllowanceStore, Where } from "./allowances.ts";
@@ -42,7 +43,7 @@ export async function findWorkplace(
   const { session, options } = run;
   const owner = { accountId: session.userId, organizationId: session.organizationId };
   const where = { session, workspaceId: options.spaceId ?? options.workspaceId };
-  const root = await findRoot(grants, run);
+  const root = await findRoot({ accounts, grants }, run);
   if (!options.workingDir) await mkdir(root, { recursive: true });
   const [{ folders, answers }, known, home, data] = await Promise.all([
     allowances.of(where),
@@ -72,8 +73,13 @@ export async function findWorkplace(
   };
 }
 
-/** Where relative paths start. A workspace without a folder has one of its own, which its first call makes. */
-export async function findRoot(grants: Grants, { session, options }: RunRef): Promise<string> {
+/** Where relative paths start: the conversation's own folder comes first. A workspace without a folder has one of its own, which its first call makes. */
+export async function findRoot(
+  { accounts, grants }: Pick<WorkplaceOptions, "accounts" | "grants">,
+  { session, options }: RunRef,
+): Promise<string> {
+  const bound = await findCodeRoot(accounts, session);
+  if (bound) return bound;
   if (options.workingDir) return realPath(resolve(homedir(), options.workingDir.replace(/^~(?=\/|$)/, ".")));
   const owner = { accountId: session.userId, organizationId: session.organizationId };
   const organization = options.organizationName || "Norvane";

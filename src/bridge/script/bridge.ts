@@ -12,6 +12,7 @@ import { createInvoke, type InvokeWithEnvelope } from "./invoke.ts";
 import { createOverlay } from "./overlay.ts";
 import { checkPayload } from "./payloadChecks.ts";
 import { bySpace } from "./spaceEvents.ts";
+import { askAboutPrograms } from "./programQuestion.ts";
 import { createUploads } from "./upload.ts";
 
 export interface BridgeOptions {
@@ -39,6 +40,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     ...fromHost,
     ...fileDialogs,
     ...askAboutFolders(invoke, fromHost, fileDialogs.showOpenDialog),
+    ...askAboutPrograms(invoke, fromHost.git),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
     devInspector,

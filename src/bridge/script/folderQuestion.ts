@@ -1,10 +1,9 @@
 import type { MaybeNorvane, NorvaneBridge } from "#protocol/host/bridge.ts";
 import type { AllowedPathRequest, DroppedFolderAnswer, FolderNamed } from "#protocol/host/folders.ts";
 import { element } from "./fileDialog/elements.ts";
-import { keepToOneself } from "./fileDialog/keepToOneself.ts";
-import { STYLES } from "./fileDialog/styles.ts";
 import { folderTexts } from "./fileDialog/texts.ts";
 import type { InvokeWithEnvelope } from "./invoke.ts";
+import { askPerson } from "./question.ts";
 
 type Naming = (...args: never[]) => Promise<FolderNamed>;
 
@@ -60,37 +59,5 @@ async function ask(invoke: InvokeWithEnvelope, folder: string) {
 }
 
 /** Nothing when the person left it open: it comes again with the next start. */
-function showQuestion(folder: string): Promise<boolean | undefined> {
-  const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
-  const refuse = element("button", { type: "button", class: "secondary" }, folderTexts.refuse());
-  const allow = element("button", { type: "button", class: "primary" }, folderTexts.allow());
-  const dialog = element(
-    "dialog",
-    { class: "question", "aria-labelledby": "title", "aria-describedby": "about" },
-    element("h2", { id: "title" }, folderTexts.title()),
-    element("p", { id: "about" }, folderTexts.about()),
-    element("p", { class: "path" }, folder),
-    element("footer", {}, refuse, allow),
-  );
-  const shell = element("div");
-  shell.attachShadow({ mode: "closed" }).append(element("style", {}, STYLES), dialog);
-  document.documentElement.append(shell);
-
-  const finish = (answer?: boolean) => {
-    dialog.close();
-    endKeeping();
-    shell.remove();
-    resolve(answer);
-  };
-  const endKeeping = keepToOneself(shell, (event) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    finish();
-  });
-  refuse.addEventListener("click", () => finish(false));
-  allow.addEventListener("click", () => finish(true));
-  dialog.showModal();
-  // an Enter that was meant for the page must not allow anything
-  refuse.focus();
-  return promise;
-}
+const showQuestion = (folder: string) =>
+  askPerson({ ...folderTexts, content: element("p", { class: "path" }, folder) });

@@ -89,6 +89,8 @@ footer p.problem { color: hsl(var(--danger)); }
 .question h2 { padding: 16px 16px 0; }
 .question p { margin: 8px 16px 0; color: hsl(var(--muted-foreground)); }
 .question .path { color: hsl(var(--foreground)); overflow-wrap: anywhere; }
+.question .programs { margin: 12px 16px 0; padding: 8px 12px; max-height: 200px; overflow: auto; white-space: pre-wrap;
+  overflow-wrap: anywhere; border: 1px solid hsl(var(--border)); border-radius: 6px; font: 12px/18px var(--font-mono, monospace); }
 .question footer { justify-content: flex-end; margin-top: 16px; }
 [hidden] { display: none !important; }
 `;

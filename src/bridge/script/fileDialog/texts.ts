@@ -51,6 +51,18 @@ export const folderTexts = {
   refuse: () => t("common:folderQuestion.refuse", "不允许"),
 };
 
+/** Whether git may start what a repository names. */
+export const programTexts = {
+  title: () => t("common:programQuestion.title", "允许此仓库运行它自带的程序吗？"),
+  about: () =>
+    t(
+      "common:programQuestion.about",
+      "Git 在执行此操作时会启动下面的程序，它们可以访问你的所有文件。只有信任这个仓库的来源时才允许。",
+    ),
+  allow: () => t("common:programQuestion.allow", "允许"),
+  refuse: () => t("common:programQuestion.refuse", "不允许"),
+};
+
 export function placeName({ kind, name }: DialogPlace): string {
   switch (kind) {
     case "home":

@@ -1,0 +1,106 @@
+import { createHash } from "node:crypto";
+import { lstat, readdir, readFile } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import type { RepositoryProgram } from "#protocol/host/git.ts";
+import { isInside, readJson, writePrivately } from "../core/files.ts";
+import { createQueues } from "../core/queue.ts";
+import { safeName } from "../core/safeName.ts";
+import type { Repository } from "./locate.ts";
+import { HOOKS_OF_ACTIONS, isOfRepository, type Setting } from "./settings.ts";
+
+/** What git would run for a repository because the repository says so. */
+export interface Programs {
+  list: RepositoryProgram[];
+  /** Of exactly these programs, in this repository. */
+  key: string;
+  /** Without hooks git does the same; without filters it would store other bytes. */
+  areOnlyHooks: boolean;
+}
+
+/** Settings of a repository that name programs, or lead the person's sign-ins through other hands. */
+const NAMES_PROGRAMS =
+  /^(filter\..+\.(clean|smudge|process)|hook\..+\.command|core\.(sshcommand|gitproxy|askpass)|remote\..+\.(uploadpack|proxy|vcs)|(http|credential|url)\..+)$/s;
+const HARMLESS = /^(http\.(postbuffer|version|useragent|lowspeed(limit|time))|credential\.(.+\.)?username)$/s;
+const IS_HOOK = /^hook\./;
+const MAX_READ_BYTES = 1024 * 1024;
+
+/** `hooksFolder` is where git looks for them. */
+export async function findPrograms(
+  repository: Repository,
+  settings: readonly Setting[],
+  hooksFolder: string,
+): Promise<Programs> {
+  const named = settings.filter(
+    (setting) => isOfRepository(setting) && NAMES_PROGRAMS.test(setting.key) && !HARMLESS.test(setting.key),
+  );
+  const hooksSetting = settings.findLast(({ key }) => key === "core.hookspath");
+  const areHooksOwn = !hooksSetting || isOfRepository(hooksSetting);
+  const hooks = areHooksOwn ? await readHooks(hooksFolder) : [];
+  const list = [
+    ...hooks.map(({ path, text }) => ({ what: basename(path), command: text })),
+    ...named.map(({ key, value }) => ({ what: key, command: value })),
+  ];
+  const commands = list.map(({ command }) => command);
+  const files = await readNamedFiles(repository, commands, hooks.length > 0 ? hooksFolder : null);
+  const hash = createHash("sha256").update(JSON.stringify([repository.history, list, files]));
+  return {
+    list,
+    key: hash.digest("hex"),
+    areOnlyHooks: named.every(({ key }) => IS_HOOK.test(key)),
+  };
+}
+
+interface ReadFile {
+  path: string;
+  text: string;
+}
+
+async function readHooks(folder: string): Promise<ReadFile[]> {
+  const found = await Promise.all(HOOKS_OF_ACTIONS.map((name) => readSmall(join(folder, name))));
+  return found.filter((hook) => hook !== null);
+}
+
+/**
+ * Agents can't change hooks and settings, but the scripts in the working tree that these start. The person's word holds
+ * only as long as those stay the same.
+ */
+async function readNamedFiles(
+  { top }: Repository,
+  commands: readonly string[],
+  hooksFolder: string | null,
+): Promise<ReadFile[]> {
+  const words = new Set(commands.flatMap((command) => command.match(/[\w.@+/\\-]+/g) ?? []));
+  const paths = [...words].filter((word) => !isAbsolute(word)).map((word) => resolve(top, word));
+  // such as ".husky/_", whose files start those beside it
+  if (hooksFolder && isInside(top, hooksFolder) && !hooksFolder.startsWith(join(top, ".git")))
+    for (const folder of [hooksFolder, dirname(hooksFolder)])
+      if (folder !== top) paths.push(...(await readdir(folder)).map((name) => join(folder, name)));
+  const inside = [...new Set(paths)].filter((path) => isInside(top, path)).toSorted();
+  return (await Promise.all(inside.map(readSmall))).filter((file) => file !== null);
+}
+
+async function readSmall(path: string): Promise<ReadFile | null> {
+  const found = await lstat(path).catch(() => null);
+  if (!found || found.isDirectory()) return null;
+  // what is too large to be compared is told apart by its date
+  if (!found.isFile() || found.size > MAX_READ_BYTES) return { path, text: `${found.size} ${found.mtimeMs}` };
+  return { path, text: await readFile(path, "utf8") };
+}
+
+/** What people answered about the programs of repositories, by account. */
+export function createProgramAnswers(accounts: string) {
+  const enqueue = createQueues();
+  const fileOf = (accountId: string) => join(accounts, safeName(accountId), "repository-programs.json");
+  const read = async (file: string) => (await readJson<Record<string, boolean>>(file)) ?? {};
+  return {
+    /** Nothing when nobody has answered yet. */
+    find: async (accountId: string, { list, key }: Programs): Promise<boolean | undefined> =>
+      list.length === 0 || (await read(fileOf(accountId)))[key],
+    remember(accountId: string, { key }: Programs, isAllowed: boolean) {
+      const file = fileOf(accountId);
+      return enqueue(file, async () => writePrivately(file, { ...(await read(file)), [key]: isAllowed }));
+    },
+  };
+}
+
+export type ProgramAnswers = ReturnType<typeof createProgramAnswers>;
