@@ -114,7 +114,14 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     transcripts,
     requests: ownRequests,
     send: http.send,
-    createTools: createTools({ accounts, ownData: dataDir, grants, allowances, checkpoints }),
+    createTools: createTools({
+      accounts,
+      ownData: dataDir,
+      grants,
+      allowances,
+      checkpoints,
+      watchCommand: terminals.watchCommand,
+    }),
   });
   const endings = [
     tidyWeekly(states),

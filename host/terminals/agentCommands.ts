@@ -1,13 +1,18 @@
+import { StringDecoder } from "node:string_decoder";
 import type { AgentSessionCreated } from "#protocol/host/pty.ts";
 import type { ConnectedPages } from "../bridge/connectedPages.ts";
 import type { createSession, Session } from "./session.ts";
 
-export interface AgentCommand extends Omit<AgentSessionCreated, "spaceId"> {
+export interface AgentCommand extends AgentSessionCreated {
   accountId: string;
-  spaceId: string;
   cwd: string;
   /** The person wants it to end. */
   stop(): Promise<unknown>;
+}
+
+export interface WatchedCommand {
+  output(from: "stdout" | "stderr", chunk: Buffer): void;
+  ended(exitCode: number | null): void;
 }
 
 interface AgentCommandsOptions {
@@ -16,36 +21,41 @@ interface AgentCommandsOptions {
   open(about: Omit<Parameters<typeof createSession>[0], "tell" | "onStatus">): Session;
 }
 
+const SIZE = { cols: 120, rows: 30 };
+
 /** What agents' commands print, as terminals that people can look at and in which nobody types. */
-export function createAgentCommands({ pages, sessions, open }: AgentCommandsOptions) {
-  return {
-    opened({ accountId, stop, ...about }: AgentCommand) {
-      const { sessionId: id, cwd } = about;
-      const session = open({ id, accountId, cwd, isReadOnly: true, cols: 120, rows: 30 });
-      const program = {
-        pause: () => undefined,
-        resume: () => undefined,
-        resize: () => undefined,
+export function watchAgentCommands({ pages, sessions, open }: AgentCommandsOptions) {
+  return ({ accountId, stop, ...about }: AgentCommand): WatchedCommand => {
+    const { sessionId: id, spaceId, cwd } = about;
+    const session = open({ id, accountId, cwd, isReadOnly: true, ...SIZE });
+    // letters may come in pieces, and each stream has its own
+    const decoders = { stdout: new StringDecoder(), stderr: new StringDecoder() };
+    const nothing = () => undefined;
+    session.run(
+      {
+        pause: nothing,
+        resume: nothing,
+        resize: nothing,
         look: async () => ({ isBusy: true }),
         end: async () => void (await stop()),
-      };
-      session.run(program, cwd, "running");
-      pages.emit("pty:onAgentSessionCreated", about satisfies AgentSessionCreated);
-    },
-
-    /** Commands have no terminal, which would bring the caret back at the end of a line. */
-    output(sessionId: string, text: string) {
-      sessions.get(sessionId)?.print(text.replace(/\r?\n/g, "\r\n"));
-    },
-
-    ended(spaceId: string, sessionId: string, exitCode: number | null) {
-      const session = sessions.get(sessionId);
-      session?.ended(exitCode ?? -1);
-      // who looks at it goes on looking, and others find it in the conversation
-      if (!session?.isWatched()) sessions.delete(sessionId);
-      pages.emit("pty:onAgentSessionClosed", { spaceId, sessionId });
-    },
+      },
+      cwd,
+      "running",
+    );
+    pages.emit("pty:onAgentSessionCreated", about satisfies AgentSessionCreated);
+    return {
+      output(from, chunk) {
+        // without a terminal nobody brings the caret back at the end of a line
+        session.print(decoders[from].write(chunk).replace(/\r?\n/g, "\r\n"));
+      },
+      ended(exitCode) {
+        session.ended(exitCode ?? -1);
+        // who looks at it goes on looking, and others find it in the conversation
+        if (!session.isWatched()) sessions.delete(id);
+        pages.emit("pty:onAgentSessionClosed", { spaceId, sessionId: id });
+      },
+    };
   };
 }
 
-export type AgentCommands = ReturnType<typeof createAgentCommands>;
+export type WatchCommand = ReturnType<typeof watchAgentCommands>;

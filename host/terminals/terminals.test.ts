@@ -191,10 +191,8 @@ test("a closed terminal ends its shell and the program in it", async () => {
 
 test("what an agent's command prints can be looked at, not typed into", async () => {
   const stop = vi.fn();
-  const { agentCommands } = terminals;
   const about = { sessionId: "agent-s-1", spaceId: "s", accountId: account, cwd: "/", stop };
-  agentCommands.opened(about);
-  agentCommands.output("agent-s-1", "one\ntwo\n");
+  terminals.watchCommand(about).output("stdout", Buffer.from("one\ntwo\n"));
   const window = openWindow();
   const answer = await window.attach({ sessionId: "agent-s-1" });
   expect(answer).toMatchObject({ isReadOnly: true, isNew: false, output: "one\r\ntwo\r\n" });

@@ -10,7 +10,7 @@ import type {
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { attempt, HostFailure } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
-import { createAgentCommands } from "./agentCommands.ts";
+import { watchAgentCommands } from "./agentCommands.ts";
 import { createSession, type Session } from "./session.ts";
 import { startShell } from "./shell.ts";
 import { createTerminalStorage } from "./storage.ts";
@@ -40,10 +40,10 @@ export function createTerminals(options: TerminalsOptions) {
   const sessions = new Map<string, Session>();
   const storage = createTerminalStorage(accounts);
   const inTurn = createQueues();
-  const agentCommands = createAgentCommands({ pages, sessions, open });
 
   return {
-    agentCommands,
+    /** For what agents run. */
+    watchCommand: watchAgentCommands({ pages, sessions, open }),
 
     operationsFor: (page: Page): TerminalOperations => ({
       attach: (request) => attempt(() => inTurn(request.sessionId, () => attach(page, request))) as never,

@@ -9,6 +9,7 @@ import { findBox } from "../../processes/box.ts";
 import { createBoxFolders } from "../../processes/boxFolders.ts";
 import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
+import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
@@ -27,6 +28,8 @@ export interface ToolOptions {
   grants: Grants;
   allowances: AllowanceStore;
   checkpoints: CheckpointOperations;
+  /** Shows people what commands print. */
+  watchCommand?: WatchCommand;
   /** Where commands get packages without a question. */
   registries?: () => Promise<readonly string[]>;
   /** Whether commands can be held in a box on this computer. */

@@ -1,0 +1,65 @@
+import type { Page } from "@playwright/test";
+import { expect, open, test } from "./demo.ts";
+
+test.use({ locale: "en-US" });
+
+const screen = (page: Page, at = 0) => page.locator(".xterm-rows").nth(at);
+const slots = (page: Page) => page.locator("[data-terminal-pane-slot]");
+
+async function openTerminal(page: Page) {
+  await page.getByRole("radio", { name: "Chat and files" }).click();
+  await page.getByRole("button", { name: "New tab" }).click();
+  await page.getByRole("menuitem", { name: "Terminal" }).click();
+  await expect(screen(page)).toContainText(/[$#%]/);
+}
+
+const type = async (page: Page, line: string) => {
+  await page.keyboard.type(line);
+  await page.keyboard.press("Enter");
+};
+
+test("a terminal begins in the workspace's folder, splits, and survives a reload with what runs in it", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await openTerminal(page);
+  await type(page, "PS1='$ '; cat README.md; echo one-$((1+1))");
+  await expect(screen(page)).toContainText("Prices of a small shop");
+  await page.keyboard.press("Control+Shift+D");
+  await expect(slots(page)).toHaveCount(2);
+  await type(page, "echo second; (sleep 3; echo late-$((4+4))) & sleep 100");
+  await expect(page.getByRole("img", { name: "Running" })).toBeVisible();
+
+  await page.reload();
+  await expect(slots(page)).toHaveCount(2);
+  await expect(page.locator(".xterm-rows", { hasText: "one-2" })).toBeVisible();
+  await expect(page.locator(".xterm-rows", { hasText: "late-8" })).toBeVisible();
+
+  // what runs is asked about before it ends
+  await page.getByRole("tab", { name: "Terminal" }).press("Delete");
+  const questions = page.frameLocator('iframe[src="/overlay.html"]');
+  await questions.getByRole("button", { name: "End and close" }).click();
+  await expect(slots(page)).toHaveCount(0);
+});
+
+test("Ctrl+C ends a flood, and another window types on where this one stood", async ({
+  context,
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await openTerminal(page);
+  await type(page, "yes flood");
+  await expect(screen(page)).toContainText("flood");
+  await page.keyboard.press("Control+C");
+  await type(page, "clear; echo done-$((3+3))");
+  await expect(screen(page)).toContainText("done-6");
+
+  const other = await context.newPage();
+  await open(other, demo);
+  await expect(screen(other)).toContainText("done-6");
+  await other.locator(".xterm").click();
+  await type(other, "echo there-$((4+4))");
+  await expect(screen(page)).toContainText("there-8");
+});
