@@ -45,7 +45,7 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
       <main
         ref={isInSight ? main : undefined}
         inert={!isInSight}
-        className={cx("flex min-w-0 flex-1 gap-0.5", isInSight ? "relative" : "invisible absolute inset-0")}
+        className={cx("flex min-w-0 gap-0.5", isInSight ? "relative flex-1" : BEHIND)}
       >
         {!selected && isInSight && (
           <section className={cx(SHEET, "flex-1")}>
@@ -58,13 +58,19 @@ export function TaskView({ isInSight }: { isInSight: boolean }) {
   );
 }
 
+/** Where it was seen last, and as wide: a terminal would wrap its lines anew. */
+const BEHIND = "invisible absolute inset-y-0 left-[var(--seen-left,0px)] w-[var(--seen-width,100%)]";
+
 /** Below this width neither a conversation nor a file beside it can be read. */
 const LEAST_FOR_BOTH_PX = 600;
 
 function followRoom(element: HTMLElement): () => void {
-  const observer = new ResizeObserver(() =>
-    useRoomStore.setState({ isNarrow: element.clientWidth < LEAST_FOR_BOTH_PX }),
-  );
+  const observer = new ResizeObserver(() => {
+    const { offsetLeft, offsetWidth, style } = element;
+    useRoomStore.setState({ isNarrow: offsetWidth < LEAST_FOR_BOTH_PX });
+    style.setProperty("--seen-left", `${offsetLeft}px`);
+    style.setProperty("--seen-width", `${offsetWidth}px`);
+  });
   observer.observe(element);
   return () => observer.disconnect();
 }
