@@ -1,6 +1,6 @@
 import { sep } from "node:path";
 import type { Plugin } from "vite";
-import { FIRST_NAMESPACES } from "../../src/locales/languages.ts";
+import { partOf } from "../../src/locales/languages.ts";
 import { readCatalog } from "../texts/catalogs.ts";
 import { isLanguage, LANGUAGES, readNamespaces, SOURCE } from "../texts/sheets.ts";
 
@@ -20,7 +20,7 @@ export function texts(): Plugin {
       if (!id.startsWith(RESOLVED + PART)) return undefined;
       const [language, part] = id.slice((RESOLVED + PART).length).split("/");
       if (!isLanguage(language)) throw new Error(`There are no texts in "${language}".`);
-      const names = readNamespaces().filter((name) => FIRST_NAMESPACES.includes(name) === (part === "first"));
+      const names = readNamespaces().filter((name) => partOf(name) === part);
       const catalogs = Object.fromEntries(names.map((name) => [name, readCatalog(language, name)]));
       // browsers read this several times faster than the same as code
       return `export default JSON.parse(${JSON.stringify(JSON.stringify(catalogs))})`;
@@ -38,7 +38,9 @@ export function texts(): Plugin {
 }
 
 function indexModule(): string {
-  const parts = LANGUAGES.flatMap((language) => [`${language}/first`, `${language}/rest`]);
+  const parts = LANGUAGES.flatMap((language) =>
+    ["first", "signedIn", "later"].map((part) => `${language}/${part}`),
+  );
   return (
     `export const namespaces = ${JSON.stringify(readNamespaces())};` +
     `export const catalogs = {${parts.map((part) => `"${part}": () => import("${PART}${part}")`).join()}}`

@@ -28,5 +28,23 @@ export const LANGUAGE_TAGS: readonly (readonly [start: string, language: UiLangu
   ["es", "es-ES"],
 ];
 
-/** The texts of the first screen, which load before it. The others follow together. */
+/** The texts of the first screen, which load before it. */
 export const FIRST_NAMESPACES: readonly string[] = ["common", "auth"];
+/** Those that a signed-in person sees at once. All others follow when the window stands. */
+export const WORKBENCH_NAMESPACES: readonly string[] = [
+  "attachments",
+  "chat",
+  "composerPreset",
+  "context",
+  "organization",
+  "settings",
+  "sidebar",
+  "space",
+  "workspace",
+];
+
+/** The file in which the texts of a namespace lie. */
+export function partOf(namespace: string): "first" | "signedIn" | "later" {
+  if (FIRST_NAMESPACES.includes(namespace)) return "first";
+  return WORKBENCH_NAMESPACES.includes(namespace) ? "signedIn" : "later";
+}

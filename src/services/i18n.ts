@@ -2,7 +2,7 @@ import { createInstance } from "i18next";
 import { initReactI18next } from "react-i18next";
 import { norvane, onHostBack } from "#src/bridge/host.ts";
 import { CATALOG_NAMESPACES, loadCatalog } from "#src/locales/catalogs.ts";
-import { FIRST_NAMESPACES } from "#src/locales/languages.ts";
+import { FIRST_NAMESPACES, WORKBENCH_NAMESPACES } from "#src/locales/languages.ts";
 import {
   DEFAULT_LANGUAGE,
   normalizeUiLanguage,
@@ -42,6 +42,8 @@ export async function loadTexts(namespaces: readonly string[]): Promise<void> {
 }
 
 /** Nobody is signed in before this, so that the workbench doesn't change its words and isn't drawn twice. */
+export const loadWorkbenchTexts = (): Promise<void> => loadTexts(WORKBENCH_NAMESPACES);
+/** Those of rooms that open later, too. */
 export const loadAllTexts = (): Promise<void> => loadTexts(CATALOG_NAMESPACES);
 
 const MINI_TEXTS: Record<string, Record<string, string>> = {

@@ -2,7 +2,7 @@ import type { AccountUser } from "#protocol/api/auth.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight, withTimeout } from "#src/services/flow.ts";
-import i18n, { loadAllTexts } from "#src/services/i18n.ts";
+import i18n, { loadWorkbenchTexts } from "#src/services/i18n.ts";
 import { dropAccountRecords } from "#src/services/persist.ts";
 import { useOrganizationStore } from "../organizationStore.ts";
 import { RENEW_BEFORE_EXPIRY_MINUTES, RENEWAL_PATIENCE_MS } from "./constants.ts";
@@ -32,7 +32,7 @@ async function restore(store: AuthStore): Promise<void> {
     if (!isUnchanged()) return;
     if (!stored) return startSignedOut(store);
 
-    const [session] = await Promise.all([renewedIfExpiring(stored), loadAllTexts()]);
+    const [session] = await Promise.all([renewedIfExpiring(stored), loadWorkbenchTexts()]);
     if (!isUnchanged()) return;
     if (!session) {
       log.warn("Startup token refresh rejected and credentials cleared, entering unauthenticated");
