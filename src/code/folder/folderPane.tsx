@@ -90,6 +90,12 @@ export default function KivFolderPane({ rootPath: writtenPath, preferredView, ..
       contextTabKey,
     });
   return (
-    <FolderView key={`folder:${rootPath}`} {...rest} rootPath={rootPath} gitFlowSwitch={gitFlowSwitch} />
+    <FolderView
+      key={`folder:${rootPath}`}
+      {...rest}
+      rootPath={rootPath}
+      gitFlowSwitch={gitFlowSwitch}
+      onLost={access.retry}
+    />
   );
 }

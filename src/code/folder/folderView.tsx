@@ -2,11 +2,11 @@ import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { useSaveStatus } from "#src/shell/unsavedResources.ts";
+import { isUnsaved, useSaveStatus } from "#src/shell/unsavedResources.ts";
 import { moveFileTabs } from "#src/spaces/moveFileTabs.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FolderTree } from "../tree/folderTree.tsx";
-import { type Creation, movedPath } from "../tree/treeRows.ts";
+import { type Creation, isBelow, movedPath } from "../tree/treeRows.ts";
 import { useFolderTree } from "../tree/useFolderTree.ts";
 import { folderEntry, useContextFolderStore } from "../useContextFolderStore.ts";
 import type { GitFlowSwitch } from "./codeView.ts";
@@ -18,6 +18,8 @@ import { WorkdirPaneShell } from "./workdirPaneShell.tsx";
 
 export interface FolderViewProps extends Omit<KivFolderPaneProps, "preferredView"> {
   gitFlowSwitch: GitFlowSwitch | undefined;
+  /** It can't be read any more. */
+  onLost: () => void;
 }
 
 /** Below this width the tree or a file has room, not both. */
@@ -37,6 +39,7 @@ export function FolderView({
   contextTabKey,
   isPaneActive,
   gitFlowSwitch,
+  onLost,
 }: FolderViewProps) {
   const { t } = useTranslation("context");
   const place = `${contextScopeKey}/${contextTabKey}`;
@@ -47,6 +50,11 @@ export function FolderView({
   const [isNarrow, setNarrow] = useState(false);
   const [isCollapsed, setCollapsed] = useState(false);
   const [isTreeInFront, setTreeInFront] = useState(false);
+
+  const isLost = tree.listings.get(rootPath)?.error !== undefined;
+  useEffect(() => {
+    if (isLost) onLost();
+  }, [isLost, onLost]);
 
   const readAgain = useEffectEvent(() => void tree.refresh());
   useEffect(() => {
@@ -134,6 +142,11 @@ export function FolderView({
               moveFileTabs(from, to);
               if (shownFile) onShowFile(movedPath(shownFile, from, to));
             }}
+            onDeleted={(path) => {
+              const isGone = shownFile === path || (shownFile && isBelow(path, shownFile));
+              // unsaved words stay in sight
+              if (isGone && !isUnsaved(fileTabKey(shownFile))) onShowFile(undefined);
+            }}
             renderTrailing={({ path, isDirectory }) => !isDirectory && <UnsavedDot path={path} />}
             className="flex-1"
           />
@@ -156,10 +169,12 @@ export function FolderView({
 /** Also of a file that doesn't show any more. */
 function UnsavedDot({ path }: { path: string }) {
   const { t } = useTranslation("context");
-  const status = useSaveStatus(contextRegistry.buildTabKey("file", path));
+  const status = useSaveStatus(fileTabKey(path));
   if (!status) return null;
   const label = t("tab.dirtyIndicator.dirty", "有未保存改动");
   return (
     <span role="img" aria-label={label} title={label} className="size-2 shrink-0 rounded-full bg-muted" />
   );
 }
+
+const fileTabKey = (path: string) => contextRegistry.buildTabKey("file", path);

@@ -5,11 +5,14 @@ import { useFolderHealth } from "#src/spaces/workingDirHealth.ts";
 
 const log = createLogger("KivFolder");
 
-export type FolderAccess =
-  | { state: "checking" | "ready" }
-  | { state: "missing"; retry: () => void }
+export type FolderAccess = {
+  /** Looks or asks again. */
+  retry: () => void;
+} & (
+  | { state: "checking" | "ready" | "missing" }
   /** The person hasn't allowed it. */
-  | { state: "refused"; error: Error; retry: () => void };
+  | { state: "refused"; error: Error }
+);
 
 /**
  * Whether a pane may read a folder. The person is asked about one that they haven't opened to Norvane, as a stored tab
@@ -34,11 +37,11 @@ export function useFolderAccess(rootPath: string, spaceId: string | null): Folde
     };
   }, [isQuestion, rootPath, spaceId, retry]);
 
-  if (status === "ok") return { state: "ready" };
+  if (status === "ok") return { state: "ready", retry };
   if (status === "missing") return { state: "missing", retry };
   if (status === "closed" && isRefused)
     return { state: "refused", error: refusal.error, retry: () => setRefusal(undefined) };
-  return { state: "checking" };
+  return { state: "checking", retry };
 }
 
 /** Two panes of one folder ask once. */

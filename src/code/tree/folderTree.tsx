@@ -33,6 +33,7 @@ import {
   isBelow,
   keyOfRow,
   movedPath,
+  neighbourOf,
   parentOf,
   type TreeRow as Row,
   visibleRows,
@@ -55,6 +56,7 @@ export interface FolderTreeProps {
   onCreationChange: (creation: Creation | null) => void;
   /** A file or folder has another place or name now. */
   onMoved?: (from: string, to: string) => void;
+  onDeleted?: (path: string) => void;
   /** At the end of a row: a letter, a dot. */
   renderTrailing?: (entry: DirectoryEntry) => ReactNode;
   className?: string;
@@ -71,6 +73,7 @@ export function FolderTree({
   creation,
   onCreationChange,
   onMoved,
+  onDeleted,
   renderTrailing,
   className,
   ...rest
@@ -318,7 +321,7 @@ export function FolderTree({
         rowHeight={24}
         listRef={list}
         scrollerRef={scroller}
-        className="flex-1 overflow-x-auto px-2 pb-6"
+        className="flex-1 overflow-x-auto px-2 pt-1 pb-6"
         listClassName="group/tree min-w-min outline-none"
       >
         {draw}
@@ -333,7 +336,11 @@ export function FolderTree({
             setDeleting(null);
             focusTree();
           }}
-          onDeleted={() => void tree.refresh(parentOf(deleting.path))}
+          onDeleted={() => {
+            onSelect(neighbourOf(rows, deleting.path));
+            onDeleted?.(deleting.path);
+            void tree.refresh(parentOf(deleting.path));
+          }}
         />
       )}
     </div>

@@ -68,6 +68,14 @@ export function keyOfRow(row: TreeRow): string {
   return row.type === "note" ? `${row.note}\0${row.directory}` : "\0new";
 }
 
+/** Where the keyboard goes on when something has gone with all that lay below it. */
+export function neighbourOf(rows: readonly TreeRow[], path: string): string | null {
+  const paths = rows.flatMap((row) => (row.type === "entry" ? row.entry.path : []));
+  const at = paths.indexOf(path);
+  const next = paths.slice(at + 1).find((other) => !isBelow(path, other));
+  return next ?? paths[at - 1] ?? null;
+}
+
 /** What lies below a folder is named by it. */
 export const isBelow = (folder: string, path: string) => path.startsWith(withSlash(folder));
 
