@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
+import { access } from "./access/routes.ts";
 import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
 import { chat } from "./chat/routes.ts";
@@ -19,6 +20,7 @@ import { createHooks } from "./core/hooks.ts";
 import { answerFailure } from "./core/http.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
+import { createResourceDesk } from "./core/resourceDesk.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
 import { createUpgrades } from "./core/upgrade.ts";
@@ -26,6 +28,7 @@ import { devices } from "./devices/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
 import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
+import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
@@ -53,8 +56,10 @@ export async function createBackend(options: BackendOptions) {
   const parts: BackendPart[] = [
     accounts({ passwordCost: options.passwordCost }),
     organizations,
+    notifications,
     devices,
     workspaces,
+    access,
     storage,
     agents,
     llm,
@@ -84,6 +89,7 @@ export async function createBackend(options: BackendOptions) {
     gateway: backend.gateway,
     messaging: backend.messaging,
     collaboration: backend.collaboration,
+    resources: backend.resources,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
@@ -115,6 +121,7 @@ function assemble(
     gateway: createGatewayDesk(),
     collaboration: createCollaborationDesk(),
     messaging: createMessagingDesk(),
+    resources: createResourceDesk(),
     notices: createNotices(admission.hostKey, now),
     secrets,
     sessions: createSessions(db, secrets, now),

@@ -103,6 +103,9 @@ export async function startTestBackend() {
     get collaboration() {
       return backend.collaboration;
     },
+    get resources() {
+      return backend.resources;
+    },
     dataDir,
     notices,
     now,

@@ -8,6 +8,11 @@ import type {
   ORGANIZATION_EVENT,
   OrganizationUpdatedPayload,
 } from "./api/organization.ts";
+import type {
+  NOTIFICATION_EVENT,
+  NotificationCreatedPayload,
+  NotificationReadPayload,
+} from "./api/notifications.ts";
 import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
@@ -20,5 +25,7 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [ORGANIZATION_EVENT.INVITATION]: InvitationPayload;
   [ORGANIZATION_EVENT.INVITATION_SYNC]: InvitationPayload;
   [LLM_EVENT.CHANGED]: ModelsChangedPayload;
+  [NOTIFICATION_EVENT.CREATED]: NotificationCreatedPayload;
+  [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
 }

@@ -6,6 +6,7 @@ import type { GatewayDesk } from "./gatewayDesk.ts";
 import type { BackendHooks } from "./hooks.ts";
 import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
+import type { ResourceDesk } from "./resourceDesk.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
 import type { Upgrades } from "./upgrade.ts";
@@ -24,6 +25,7 @@ export interface Backend {
   gateway: GatewayDesk;
   collaboration: CollaborationDesk;
   messaging: MessagingDesk;
+  resources: ResourceDesk;
   notices: Notices;
   secrets: Secrets;
   sessions: Sessions;

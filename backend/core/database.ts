@@ -10,6 +10,7 @@ import { DatabaseSync, type SQLInputValue } from "node:sqlite";
 export function openDatabase(path: string) {
   const connection = connect(path);
   const statements = connection.createTagStore();
+  const waiting = new Array<() => void>();
 
   return {
     get: <Row>(query: TemplateStringsArray, ...values: SQLInputValue[]) =>
@@ -27,11 +28,19 @@ export function openDatabase(path: string) {
       try {
         const result = work();
         connection.exec("COMMIT");
+        runWaiting();
         return result;
       } catch (error) {
         if (connection.isTransaction) connection.exec("ROLLBACK");
+        waiting.length = 0;
         throw error;
       }
+    },
+
+    /** For what must not happen when the transaction is undone, such as telling the windows. */
+    afterCommit(work: () => void) {
+      waiting.push(work);
+      if (!connection.isTransaction) runWaiting();
     },
 
     /**
@@ -69,6 +78,16 @@ export function openDatabase(path: string) {
       connection.close();
     },
   };
+
+  /** What fails here can't undo what was stored, so the caller isn't told that it failed. */
+  function runWaiting() {
+    for (const work of waiting.splice(0))
+      try {
+        work();
+      } catch (error) {
+        console.error("[backend] after a change was stored:", error);
+      }
+  }
 }
 
 function connect(path: string): DatabaseSync {

@@ -15,6 +15,10 @@ export interface Hooks {
     ownerId: string;
     workspace: { name: string; fingerprint?: string | undefined; workingDir?: string | undefined };
   };
+  /** Somebody left an organisation, or was put out. */
+  memberGone: { organizationId: string; userId: string };
+  /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
+  spaceGone: { spaceId: string };
   /** Whichever device was last heard before this time has really gone silent. Told again and again. */
   devicesSilent: { lastHeardBefore: string };
 }

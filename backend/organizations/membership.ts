@@ -40,7 +40,7 @@ export function removeMember(
   userId: string,
   reason: "left" | "removed",
 ) {
-  const { db, now } = backend;
+  const { db, hooks, now } = backend;
   const putOutAt = reason === "removed" ? isoTime(now()) : null;
   db.transaction(() => {
     db.run`INSERT OR REPLACE INTO former_members (organization_id, user_id, nickname, put_out_at)
@@ -50,6 +50,7 @@ export function removeMember(
     settleInvitationsOf(db, organizationId, userId, "cancelled");
     db.run`UPDATE invitations SET status = 'cancelled'
       WHERE organization_id = ${organizationId} AND invited_by = ${userId} AND status = 'pending'`;
+    hooks.run("memberGone", { organizationId, userId });
   });
   announceMembership(backend, userId, { removed: [organizationId], reason });
 }

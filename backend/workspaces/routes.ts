@@ -137,7 +137,10 @@ export const workspaces: BackendPart = (backend) => {
     const workspace = ownWorkspace(userId, pathId(c, "id"));
     const isLast = neighboursOf(workspace).length === 0;
     if (isLast) throw workspaceFailure("LAST_WORKSPACE");
-    db.run`DELETE FROM workspaces WHERE id = ${workspace.id}`;
+    db.transaction(() => {
+      hooks.run("spaceGone", { spaceId: workspace.id });
+      db.run`DELETE FROM workspaces WHERE id = ${workspace.id}`;
+    });
     announce(workspace, "deleted");
     return answer<typeof WORKSPACE.DELETE>(c, null);
   });

@@ -9,7 +9,16 @@ import { NOTIFICATIONS } from "./notifications.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
 import { MCP_CONNECTION, SKILLS } from "./skills.ts";
-import { CONTEXT_ITEM, FTS, SPACE } from "./space.ts";
+import {
+  ACCESS_REQUEST,
+  COLLECTION,
+  CONTEXT_ITEM,
+  RESOURCE_SHARING,
+  RESOURCE_TRASH,
+  SHARED_PLACEMENT,
+  SHARED_WITH_ME,
+} from "./resource.ts";
+import { FTS, SPACE } from "./space.ts";
 import { SSH } from "./ssh.ts";
 import { STORAGE } from "./storage.ts";
 import { LLM, MARKETPLACE, SYSTEM } from "./system.ts";
@@ -18,12 +27,14 @@ import { WORKSPACE } from "./workspace.ts";
 
 /** Every path below the API base, by group and entry. */
 export const ENDPOINTS = {
+  ACCESS_REQUEST,
   AGENT,
   APPROVAL_MEMO,
   ATTACHMENT,
   AUTH,
   BILLING_ORGANIZATION,
   CHAT,
+  COLLECTION,
   CONTEXT_ITEM,
   DEVICE,
   FIELD,
@@ -47,6 +58,10 @@ export const ENDPOINTS = {
   PAYMENT,
   PROJECT,
   RECORD,
+  RESOURCE_SHARING,
+  RESOURCE_TRASH,
+  SHARED_PLACEMENT,
+  SHARED_WITH_ME,
   SKILLS,
   SPACE,
   SSH,

@@ -1,6 +1,42 @@
-import { path } from "./path.ts";
+import { get, patch, post } from "./path.ts";
 
+/** What concerns a person and waits in the bell of all their devices. */
 export const NOTIFICATIONS = {
-  LIST: "/notifications",
-  DETAIL: (notificationId: string) => path`/notifications/${notificationId}`,
+  LIST: get<NotificationList, { before?: string | undefined; limit?: number | undefined }>`/notifications`,
+  DETAIL: (notificationId: string) =>
+    patch<NotificationRecord, { is_read: boolean }>`/notifications/${notificationId}`,
+  /** These, or all. */
+  READ: post<{ unread_count: number }, { ids?: readonly string[] }>`/notifications/read`,
 } as const;
+
+/** Newest first; `before` is the id of the last one known. */
+export interface NotificationList {
+  notifications: NotificationRecord[];
+  unread_count: number;
+}
+
+export interface NotificationRecord {
+  id: string;
+  organization_id: string | null;
+  /** Such as "resource_shared"; says what is in the metadata. */
+  type: string;
+  title: string;
+  body: string;
+  metadata: Record<string, unknown>;
+  is_read: boolean;
+  created_at: string;
+}
+
+/** To all windows of the person. */
+export const NOTIFICATION_EVENT = {
+  CREATED: "notification.created",
+  /** Read on one device, or no longer true: without ids, all are read. */
+  READ: "notification.read",
+} as const;
+
+export type NotificationCreatedPayload = {
+  notification: NotificationRecord;
+  /** An earlier one whose place it takes. */
+  replaces?: string;
+};
+export type NotificationReadPayload = { ids?: string[] };

@@ -1,5 +1,19 @@
 import type { AgentList } from "./agent.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type {
+  ContextItemRecord,
+  FileLink,
+  FileLinkQuery,
+  ItemPage,
+  ItemQuery,
+  KnowledgeChildrenQuery,
+  KnowledgeTree,
+  KnowledgeTreeNode,
+  KnowledgeTreeQuery,
+  ReorderSiblingsRequest,
+  TrashQuery,
+  UploadFileRequest,
+} from "./resource.ts";
 
 /** Organisations, their members and invitations. */
 export type OrganizationRole = "owner" | "admin" | "editor" | "viewer";
@@ -26,19 +40,32 @@ export const ORGANIZATION = {
     get<OrganizationServices>`/context/organizations/${organizationId}/services`,
 
   SEARCH: (organizationId: string) => path`/context/organizations/${organizationId}/search`,
-  CONTEXT_ITEMS: (organizationId: string) => path`/context/organizations/${organizationId}/items`,
-  KNOWLEDGE_TREE: (organizationId: string) => path`/context/organizations/${organizationId}/knowledge-tree`,
+  CONTEXT_ITEMS: (organizationId: string) =>
+    get<ItemPage, ItemQuery>`/context/organizations/${organizationId}/items`,
+  KNOWLEDGE_TREE: (organizationId: string) =>
+    get<KnowledgeTree, KnowledgeTreeQuery>`/context/organizations/${organizationId}/knowledge-tree`,
   KNOWLEDGE_TREE_CHILDREN: (organizationId: string, nodeId: string) =>
-    path`/context/organizations/${organizationId}/knowledge-tree/${nodeId}/children`,
+    get<
+      { children: KnowledgeTreeNode[] },
+      KnowledgeChildrenQuery
+    >`/context/organizations/${organizationId}/knowledge-tree/${nodeId}/children`,
   KNOWLEDGE_TREE_REORDER_SIBLINGS: (organizationId: string) =>
-    path`/context/organizations/${organizationId}/knowledge-tree/reorder`,
-  FILE_UPLOAD: (organizationId: string) => path`/context/organizations/${organizationId}/files`,
+    post<null, ReorderSiblingsRequest>`/context/organizations/${organizationId}/knowledge-tree/reorder`,
+  FILE_UPLOAD: (organizationId: string) =>
+    post<ContextItemRecord, UploadFileRequest>`/context/organizations/${organizationId}/files`,
   FILE_DOWNLOAD_URL: (organizationId: string, itemId: string) =>
-    path`/context/organizations/${organizationId}/files/${itemId}/download-url`,
-  FILE_TRASH: (organizationId: string, itemId: string) =>
-    path`/context/organizations/${organizationId}/files/${itemId}/trash`,
-  TRASH: (organizationId: string) => path`/context/organizations/${organizationId}/trash`,
-  TRASH_EMPTY: (organizationId: string) => path`/context/organizations/${organizationId}/trash/empty`,
+    get<FileLink, FileLinkQuery>`/context/organizations/${organizationId}/files/${itemId}/download-url`,
+  FILE_TRASH: (organizationId: string, fileId: string) =>
+    post`/context/organizations/${organizationId}/files/${fileId}/trash`,
+  FILE_RESTORE: (organizationId: string, fileId: string) =>
+    post`/context/organizations/${organizationId}/files/${fileId}/restore`,
+  FILE_PERMANENT: (organizationId: string, fileId: string) =>
+    remove`/context/organizations/${organizationId}/files/${fileId}/permanent`,
+  /** Only what the person manages. */
+  TRASH: (organizationId: string) =>
+    get<ItemPage, TrashQuery>`/context/organizations/${organizationId}/trash`,
+  TRASH_EMPTY: (organizationId: string) =>
+    post<{ deleted: number }>`/context/organizations/${organizationId}/trash/empty`,
   TRASHED_PROJECTS: (organizationId: string) => path`/context/organizations/${organizationId}/trash/projects`,
   DEACTIVATED_AGENTS: (organizationId: string) =>
     get<AgentList>`/context/organizations/${organizationId}/agents/deactivated`,

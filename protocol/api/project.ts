@@ -1,4 +1,5 @@
-import { path } from "./path.ts";
+import { get, path, post } from "./path.ts";
+import type { ContextItemRecord, FileLink, FileLinkQuery, UploadFileRequest } from "./resource.ts";
 
 /** Projects: spaces that several people and agents share. */
 export const PROJECT = {
@@ -11,8 +12,9 @@ export const PROJECT = {
   MEMBERSHIPS: (projectId: string) => path`/context/projects/${projectId}/memberships`,
   MEMBERSHIP_REMOVE: (projectId: string, membershipId: string) =>
     path`/context/projects/${projectId}/memberships/${membershipId}`,
-  FILE_UPLOAD: (projectId: string) => path`/context/projects/${projectId}/files`,
+  FILE_UPLOAD: (projectId: string) =>
+    post<ContextItemRecord, UploadFileRequest>`/context/projects/${projectId}/files`,
   FILE_DOWNLOAD_URL: (projectId: string, itemId: string) =>
-    path`/context/projects/${projectId}/files/${itemId}/download-url`,
+    get<FileLink, FileLinkQuery>`/context/projects/${projectId}/files/${itemId}/download-url`,
   ACTIVITIES: (projectId: string) => path`/context/projects/${projectId}/activities`,
 } as const;

@@ -6,11 +6,6 @@ export const SPACE = {
   DETAIL: (spaceId: string) => path`/context/spaces/${spaceId}`,
 } as const;
 
-/** A document, table, file or other resource as it is listed in spaces and organisations. */
-export const CONTEXT_ITEM = {
-  DETAIL: (itemId: string) => path`/context/items/${itemId}`,
-} as const;
-
 /** Search through everything that a person may read. */
 export const FTS = {
   SEARCH: "/fts/search",

@@ -1,5 +1,14 @@
 import type { ApprovalMode } from "../agent/operations.ts";
 import { get, patch, path, post, remove } from "./path.ts";
+import type {
+  ContextItemRecord,
+  FileLink,
+  FileLinkQuery,
+  ItemPage,
+  ItemQuery,
+  TrashQuery,
+  UploadFileRequest,
+} from "./resource.ts";
 
 /** Workspaces: where agents and people work. */
 export const WORKSPACE = {
@@ -19,11 +28,12 @@ export const WORKSPACE = {
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
   APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,
   SEARCH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/search`,
-  CONTEXT_ITEMS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/items`,
-  TRASH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/trash`,
-  FILE_UPLOAD: (workspaceId: string) => path`/context/workspaces/${workspaceId}/files`,
+  CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
+  TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
+  FILE_UPLOAD: (workspaceId: string) =>
+    post<ContextItemRecord, UploadFileRequest>`/context/workspaces/${workspaceId}/files`,
   FILE_DOWNLOAD_URL: (workspaceId: string, itemId: string) =>
-    path`/context/workspaces/${workspaceId}/files/${itemId}/download-url`,
+    get<FileLink, FileLinkQuery>`/context/workspaces/${workspaceId}/files/${itemId}/download-url`,
 } as const;
 
 export interface WorkspaceRecord {

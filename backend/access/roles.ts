@@ -1,0 +1,114 @@
+import type { ResourceRole, ResourceType, SharedRole } from "#protocol/api/resource.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import type { ResourcePlace } from "../core/resourceDesk.ts";
+import { isoTime } from "../core/time.ts";
+import { ownsWorkspace } from "../workspaces/rights.ts";
+import { accessFailure } from "./failures.ts";
+
+const RANK: Record<ResourceRole, number> = { viewer: 1, editor: 2, manager: 3 };
+
+type Judging = Pick<Backend, "db" | "sessions" | "resources" | "now">;
+
+/**
+ * What somebody may do with a resource now; null for nothing. The only judge: of requests, topics, live documents,
+ * stored files and the search. What is archived everybody only reads; what lies in the trash only its managers see.
+ */
+export function roleOn(backend: Judging, userId: string, place: ResourcePlace): ResourceRole | null {
+  const role = standingOn(backend, userId, place);
+  const state = backend.resources.stateOf(place.type, place.id);
+  if (state === "archived") return role && "viewer";
+  if (state === "trashed") return role === "manager" ? "viewer" : null;
+  return role;
+}
+
+/**
+ * Refuses unless they may do at least this, with a code by which members can ask for access; others learn nothing.
+ * Managers share, trash and bring back also what is archived or trashed. Answers their role.
+ */
+export function requireOn(
+  backend: Judging,
+  userId: string,
+  place: ResourcePlace,
+  atLeast: ResourceRole = "viewer",
+): ResourceRole {
+  const standing = standingOn(backend, userId, place);
+  const role = atLeast === "manager" ? standing : roleOn(backend, userId, place);
+  if (isAtLeast(role, atLeast)) return role;
+  if (!backend.sessions.roleIn(place.organization_id, userId)) throw failure("NOT_FOUND");
+  if (!isAtLeast(standing, atLeast)) throw accessFailure("ACCESS_DENIED");
+  const isArchived = backend.resources.stateOf(place.type, place.id) === "archived";
+  throw isArchived ? accessFailure("RESOURCE_ARCHIVED") : failure("NOT_FOUND");
+}
+
+export function isAtLeast(role: ResourceRole | null, atLeast: ResourceRole): role is ResourceRole {
+  return role !== null && RANK[role] >= RANK[atLeast];
+}
+
+/** Their role whether or not the resource is archived or trashed. */
+export function standingOn(
+  backend: Pick<Judging, "db" | "sessions" | "now">,
+  userId: string,
+  place: ResourcePlace,
+): ResourceRole | null {
+  if (!backend.sessions.roleIn(place.organization_id, userId)) return null;
+  return roleAt(backend, userId, place) ?? sharedRoleOn(backend, userId, place);
+}
+
+/** What somebody may do with everything that lies there: in a workspace, or in the Drive of `owner_id`. */
+export function roleAt(
+  backend: Pick<Backend, "db">,
+  userId: string,
+  { space_id, owner_id }: Pick<ResourcePlace, "space_id" | "owner_id">,
+): ResourceRole | null {
+  const isTheirs = space_id ? ownsWorkspace(backend, userId, space_id) : owner_id === userId;
+  return isTheirs ? "manager" : null;
+}
+
+/** By name, or by a link for all members. */
+function sharedRoleOn(
+  { db, now }: Pick<Backend, "db" | "now">,
+  userId: string,
+  { type, id }: ResourcePlace,
+): SharedRole | null {
+  const shared = db.all<{ role: SharedRole }>`
+    SELECT role FROM resource_grants
+      WHERE resource_type = ${type} AND resource_id = ${id} AND user_id = ${userId}
+    UNION ALL
+    SELECT iif(permission = 'edit', 'editor', 'viewer') FROM links
+      WHERE resource_type = ${type} AND resource_id = ${id} AND share_type = 'organization'
+        AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+  if (shared.length === 0) return null;
+  return shared.some(({ role }) => role === "editor") ? "editor" : "viewer";
+}
+
+/** What others shared with somebody. */
+export interface Granted {
+  type: ResourceType;
+  id: string;
+  role: SharedRole;
+  /** Who shared it. */
+  by: string;
+}
+
+/**
+ * Where somebody may read, for lists and the search: everything in these spaces, in their own Drive (which lies in no
+ * space and bears their id as owner), and what was shared with them. What is in the trash has to be left out by the caller.
+ */
+export function placesOf(
+  { db, sessions, now }: Pick<Backend, "db" | "sessions" | "now">,
+  userId: string,
+  organizationId: string,
+): { spaces: string[]; granted: Granted[] } {
+  if (!sessions.roleIn(organizationId, userId)) return { spaces: [], granted: [] };
+  const spaces = db.all<{ id: string }>`SELECT id FROM workspaces
+    WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+  const granted = db.all<Granted>`
+    SELECT resource_type AS type, resource_id AS id, role, granted_by AS by FROM resource_grants
+      WHERE user_id = ${userId} AND organization_id = ${organizationId}
+    UNION ALL
+    SELECT resource_type, resource_id, iif(permission = 'edit', 'editor', 'viewer'), created_by FROM links
+      WHERE organization_id = ${organizationId} AND share_type = 'organization' AND created_by <> ${userId}
+        AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+  return { spaces: spaces.map(({ id }) => id), granted };
+}

@@ -1,0 +1,131 @@
+import type { ResourceCard, ResourceType, ShareLink } from "#protocol/api/resource.ts";
+
+/** What decides who may do what with a resource. */
+export interface ResourcePlace {
+  type: ResourceType;
+  id: string;
+  organization_id: string;
+  /** Null in somebody's Drive. */
+  space_id: string | null;
+  owner_id: string;
+}
+
+export interface ResourceFacts extends ResourcePlace {
+  title: string;
+  icon: string;
+  /** The first words, up to 300 characters. */
+  preview: string;
+  metadata: Record<string, unknown>;
+  /** "archived" counts for everybody; what else there is, the kind alone knows. */
+  status: string;
+  created_at: string;
+  updated_at: string;
+  trashed_at: string | null;
+}
+
+/** An agent's run, and its conversation. */
+export interface AgentRun {
+  id: string;
+  session_id: string;
+}
+
+/** Who does something; an agent does it in its person's name. */
+export interface Actor {
+  userId: string;
+  run?: AgentRun;
+}
+
+/**
+ * What an area does for the lists, the trash and the sharing of its resources. These change the area's own rows and
+ * open documents, at once and within the caller's transaction; whether they may was asked before, and it is the caller who
+ * then tells `changed`.
+ */
+export interface ResourceKind {
+  facts(id: string): ResourceFacts | undefined;
+  rename(who: Actor, id: string, title: string): void;
+  archive(who: Actor, id: string): void;
+  trash(who: Actor, id: string): void;
+  /** From the archive or the trash. */
+  restore(who: Actor, id: string): void;
+  /** It lies elsewhere now, or belongs to somebody else. */
+  move(id: string, to: Pick<ResourcePlace, "space_id" | "owner_id">): void;
+  /** For good, with all that is kept of it. */
+  remove(id: string): void;
+
+  /** For the search. */
+  words?(id: string): { text: string; blocks?: { id: string; text: string }[] };
+  /** For hover cards and conversations; title and preview without it. */
+  card?(who: Actor, id: string): ResourceCard;
+  /** What a public link shows, to people who needn't be signed in. Without it there are no links. */
+  page?(id: string, link: ShareLink): Response | Promise<Response>;
+  /** Who put the other resource into this one; null when it isn't there. */
+  embeds?(id: string, type: ResourceType, otherId: string): string | null;
+  /** What runs of agents changed, and taking it back, wherever `who` may write now. `leave` are ids that stay. */
+  agents?: {
+    impactOf(who: Actor, runIds: readonly string[]): unknown;
+    takeBack(who: Actor, runIds: readonly string[], leave?: readonly string[]): unknown;
+  };
+  /** Prefixes of the gateway's topics about one of them: whoever loses the right to it stops hearing them. */
+  topics?: readonly string[];
+}
+
+export interface ResourceChange {
+  /** The person, also when an agent did it for them. */
+  by: string;
+  change: "created" | "updated" | "archived" | "trashed" | "restored" | "deleted";
+  run?: AgentRun | undefined;
+  /** Its folder; as it was when missing. */
+  collection_id?: string | null | undefined;
+  /** The page below which it stands in the tree; as it was when missing. */
+  parent_id?: string | null | undefined;
+}
+
+export type ResourceState = "active" | "archived" | "trashed";
+
+/** Where the areas that own documents, tables, decks and files tell what others need to know of them. */
+export function createResourceDesk() {
+  const kinds = new Map<ResourceType, ResourceKind>();
+  return {
+    /** Each area once. */
+    add(type: ResourceType, kind: ResourceKind) {
+      kinds.set(type, kind);
+    },
+    kindOf: (type: ResourceType) => kinds.get(type),
+    kinds: (): ReadonlyMap<ResourceType, ResourceKind> => kinds,
+    facts: (type: ResourceType, id: string) => kinds.get(type)?.facts(id),
+
+    // ---- The resources' own area fills these in
+
+    /**
+     * Brings the resource's entry in the lists up to date, and tells the windows once that is certain. To be called
+     * within the transaction that changed it. Where only the content changed: when its preview is another one, every
+     * 5 seconds at most.
+     */
+    changed: (_type: ResourceType, _id: string, _change: ResourceChange): void => undefined,
+    stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
+    /** Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. */
+    transfer: (
+      _type: ResourceType,
+      _id: string,
+      _to: Pick<ResourcePlace, "space_id" | "owner_id">,
+      _by: string,
+    ): void => undefined,
+    /**
+     * Whether somebody may read a resource because it stands in a document that they read: it must really be in
+     * there, and whoever put it in must still be allowed to read it.
+     */
+    readsWithin: (_userId: string, _documentId: string, _type: ResourceType, _id: string): boolean => false,
+    /** What these runs of agents changed, by kind. */
+    impactOf: (_who: Actor, _runIds: readonly string[]): Promise<Partial<Record<ResourceType, unknown>>> =>
+      Promise.resolve({}),
+    /** Takes it back. The kinds that couldn't are named; all others did. */
+    takeBack: (
+      _who: Actor,
+      _runIds: readonly string[],
+      _leave?: readonly string[],
+    ): Promise<{ taken: Partial<Record<ResourceType, unknown>>; failed: ResourceType[] }> =>
+      Promise.resolve({ taken: {}, failed: [] }),
+  };
+}
+
+export type ResourceDesk = ReturnType<typeof createResourceDesk>;

@@ -1,0 +1,71 @@
+import { newId } from "#protocol/ids.ts";
+import { NOTIFICATION_EVENT, type NotificationRecord } from "#protocol/api/notifications.ts";
+import type { Backend } from "../core/backend.ts";
+import { textIn } from "../core/failure.ts";
+import { isoTime } from "../core/time.ts";
+
+/** As it stands, or for the language of whoever reads it. */
+type Words = string | { zh: string; en: string };
+
+export interface Notice {
+  type: string;
+  title: Words;
+  body?: Words;
+  /** What the windows need to open it. */
+  metadata?: object;
+  organizationId?: string;
+  /** Takes the place of the person's last one with the same key, as it is no longer the whole truth. */
+  key?: string;
+}
+
+export interface NotificationRow extends Omit<NotificationRecord, "metadata" | "is_read"> {
+  metadata: string;
+  is_read: number;
+}
+
+/** Puts it into the bell of all the person's devices, where it stays until they have read it. */
+export function notify(
+  { db, events, now }: Pick<Backend, "db" | "events" | "now">,
+  userId: string,
+  { type, title, body = "", metadata = {}, organizationId, key }: Notice,
+): void {
+  const reader = db.get<{ language: string | null }>`SELECT language FROM users WHERE id = ${userId}`;
+  if (!reader) return;
+  const inTheirs = (words: Words) =>
+    typeof words === "string" ? words : textIn(reader.language ?? "zh", words);
+
+  db.transaction(() => {
+    const replaced = key
+      ? db.all<{
+          id: string;
+        }>`DELETE FROM notifications WHERE user_id = ${userId} AND key = ${key} RETURNING id`
+      : [];
+    const id = newId(now());
+    db.run`INSERT INTO notifications (id, user_id, organization_id, type, title, body, metadata, key, created_at)
+      VALUES (${id}, ${userId}, ${organizationId ?? null}, ${type}, ${inTheirs(title)}, ${inTheirs(body)},
+        ${JSON.stringify(metadata)}, ${key ?? null}, ${isoTime(now())})`;
+    const row = db.get<NotificationRow>`SELECT * FROM notifications WHERE id = ${id}`!;
+    db.afterCommit(() =>
+      events.publish({
+        type: NOTIFICATION_EVENT.CREATED,
+        payload: { notification: recordOf(row), ...(replaced[0] && { replaces: replaced[0].id }) },
+        audience: { userId },
+        ...(organizationId && { organizationId }),
+      }),
+    );
+  });
+}
+
+export function recordOf(row: NotificationRow): NotificationRecord {
+  const { id, organization_id, type, title, body, metadata, is_read, created_at } = row;
+  return {
+    id,
+    organization_id,
+    type,
+    title,
+    body,
+    metadata: JSON.parse(metadata),
+    is_read: Boolean(is_read),
+    created_at,
+  };
+}

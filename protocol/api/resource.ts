@@ -1,0 +1,471 @@
+import { get, patch, post, remove } from "./path.ts";
+
+/**
+ * Documents, tables, slide decks and files, as far as they are alike: where they lie, who may do what, how they are
+ * listed, shared and trashed. What is in them belongs to the areas of their kinds.
+ */
+export const RESOURCE_TYPES = ["kivdoc", "kivdata", "kivslide", "file"] as const;
+export type ResourceType = (typeof RESOURCE_TYPES)[number];
+
+/** Sharing, shared lists and cards in conversations call the kinds by these names; both count everywhere. */
+export const RESOURCE_ALIASES: Readonly<Record<string, ResourceType>> = {
+  doc: "kivdoc",
+  document: "kivdoc",
+  table: "kivdata",
+  slide: "kivslide",
+  kivfiles: "file",
+};
+
+/** Viewers read and comment, editors also change content, name and folder, managers also share, trash and delete. */
+export type ResourceRole = "viewer" | "editor" | "manager";
+/** What can be given to somebody. */
+export type SharedRole = Exclude<ResourceRole, "manager">;
+
+// ---- Lists
+
+export const CONTEXT_ITEM = {
+  DETAIL: (itemId: string) => patch<ContextItemRecord, UpdateItemRequest>`/context/items/${itemId}`,
+  /** Up to 500 at a time, each by itself: what fails stands in the answer. */
+  MOVE: post<
+    BatchAnswer,
+    { item_ids: readonly string[]; collection_id: string | null; organization_id?: string }
+  >`/context/items/move`,
+  TRASH: post<BatchAnswer, { item_ids: readonly string[] }>`/context/items/trash`,
+  VISIT: (itemId: string) => post<{ last_visited_at: string }>`/context/items/${itemId}/visit`,
+  ARCHIVE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/archive`,
+  /** From the archive or the trash. */
+  RESTORE: (itemId: string) => post<ContextItemRecord>`/context/items/${itemId}/restore`,
+} as const;
+
+/** Folders, of a space or of one person's Drive. */
+export const COLLECTION = {
+  LIST: get<{ collections: CollectionRecord[] }, CollectionPlace>`/context/collections`,
+  CREATE: post<CollectionRecord, CreateCollectionRequest>`/context/collections`,
+  UPDATE: (collectionId: string) =>
+    patch<CollectionRecord, UpdateCollectionRequest>`/context/collections/${collectionId}`,
+  /** What lies in it goes to the trash. */
+  DELETE: (collectionId: string) => remove<{ trashed: number }>`/context/collections/${collectionId}`,
+} as const;
+
+/** A resource as lists show it. `id` is the entry's own, `resource_id` that of the document, table, deck or file. */
+export interface ContextItemRecord {
+  id: string;
+  item_type: ResourceType;
+  resource_id: string;
+  title: string;
+  /** The first words; for a table its field names, separated by "|". */
+  preview: string;
+  organization_id: string;
+  /** Null in somebody's Drive. */
+  space_id: string | null;
+  collection_id: string | null;
+  /** The page below which it stands in the tree. */
+  parent_id: string | null;
+  metadata: Record<string, unknown>;
+  status: string;
+  is_archived: boolean;
+  is_pinned: boolean;
+  pinned_at: string | null;
+  /** Among its siblings in the tree. */
+  order: number;
+  created_at: string;
+  updated_at: string;
+  last_visited_at: string | null;
+  /** Only in the trash. */
+  trashed_at?: string;
+  can_move: boolean;
+  created_by: ResourcePerson | null;
+  owner: ResourcePerson | null;
+  owner_id: string;
+  /** Of whoever asks. */
+  current_user_role: ResourceRole;
+  /** Who shared it with whoever asks. */
+  shared_by?: ResourcePerson;
+}
+
+export interface ResourcePerson {
+  id: string;
+  display_name: string;
+  avatar: string;
+}
+
+export interface ItemQuery {
+  /** From 1. */
+  page?: number;
+  /** 100 unless given, 200 at most. */
+  page_size?: number;
+  item_type?: string;
+  is_archived?: boolean;
+  /** "own" (what lies here), "recent" (what the person had open last), "shared" (with them, by others). */
+  view?: "own" | "recent" | "shared";
+  /** "root" for what lies in no folder; without it everything counts. */
+  collection_id?: string;
+  sort?: "updated" | "title" | "created" | "visited";
+  direction?: "asc" | "desc";
+  /** In a space: "organization" lists all of its organisation that the person may read. */
+  scope?: "organization";
+}
+
+export interface ItemPage {
+  items: ContextItemRecord[];
+  total: number;
+  page_size: number;
+}
+
+/** Null puts it at the top; what is missing stays as it is. */
+export interface UpdateItemRequest {
+  title?: string;
+  is_pinned?: boolean;
+  parent_id?: string | null;
+  collection_id?: string | null;
+}
+
+export interface BatchAnswer {
+  changed: number;
+  failed: { id: string; message: string }[];
+}
+
+export type CollectionPlace =
+  | { organization_id: string; space_id?: undefined }
+  | { space_id: string; organization_id?: undefined };
+
+export interface CollectionRecord {
+  id: string;
+  name: string;
+  icon: string;
+  is_pinned: boolean;
+  /** Set where it stands for a workspace, whose own folders are its children. */
+  space_id: string | null;
+  parent_id: string | null;
+  /** What lies directly in it. */
+  item_count: number;
+  children: CollectionRecord[];
+}
+
+export type CreateCollectionRequest = CollectionPlace & {
+  name: string;
+  icon?: string;
+  parent_id?: string | null;
+};
+
+export interface UpdateCollectionRequest {
+  name?: string;
+  icon?: string;
+  is_pinned?: boolean;
+  parent_id?: string | null;
+}
+
+export interface KnowledgeTreeNode {
+  /** The entry's id. */
+  id: string;
+  node_type: ResourceType;
+  context_item_id: string;
+  resource_id: string;
+  title: string;
+  icon: string;
+  collection_id: string | null;
+  is_pinned: boolean;
+  order: number;
+  updated_at: string;
+  /** Missing below the depth that was asked for. */
+  children?: KnowledgeTreeNode[];
+  child_count: number;
+}
+
+export interface KnowledgeTreeQuery {
+  /** Separated by commas. */
+  item_types?: string;
+  depth?: number;
+  owned_only?: boolean;
+  /** Of the first root; 500 come at a time. */
+  offset?: number;
+}
+
+export interface KnowledgeTree {
+  roots: KnowledgeTreeNode[];
+  /** Of all roots. */
+  total: number;
+}
+
+export type KnowledgeChildrenQuery = Pick<KnowledgeTreeQuery, "item_types" | "owned_only"> & {
+  node_type?: string;
+};
+
+export interface ReorderSiblingsRequest {
+  /** All of them, in their new order. */
+  item_ids: readonly string[];
+  parent_id: string | null;
+}
+
+// ---- Files
+
+/** Lists a file that was uploaded to the storage before. */
+export interface UploadFileRequest {
+  file_record_id: string;
+  title?: string;
+  collection_id?: string | null;
+}
+
+export interface FileLinkQuery {
+  /** Above it there is no address. */
+  preview_max_bytes?: number;
+}
+
+export interface FileLink {
+  /** Missing for a file that is too large to be shown. */
+  url?: string;
+  file_name: string;
+  mime_type: string;
+  file_size: number;
+  preview_eligible: boolean;
+  /** False for what could act as a page of its own, such as HTML. */
+  mime_preview_safe: boolean;
+}
+
+// ---- Trash
+
+export type TrashQuery = Pick<ItemQuery, "item_type" | "page" | "page_size">;
+
+/** Of every kind, below the path of its app; files below their organisation (`ORGANIZATION.FILE_TRASH` …). */
+export const RESOURCE_TRASH = {
+  kivdoc: {
+    TRASH: (id: string) => post`/kivdoc/documents/${id}/trash`,
+    RESTORE: (id: string) => post`/kivdoc/documents/${id}/restore-from-trash`,
+    PERMANENT: (id: string) => remove`/kivdoc/documents/${id}/permanent`,
+  },
+  kivdata: {
+    TRASH: (id: string) => post`/kivdata/tables/${id}/trash`,
+    RESTORE: (id: string) => post`/kivdata/tables/${id}/restore-from-trash`,
+    PERMANENT: (id: string) => remove`/kivdata/tables/${id}/permanent`,
+  },
+  kivslide: {
+    TRASH: (id: string) => post`/kivslide/projects/${id}/trash/`,
+    RESTORE: (id: string) => post`/kivslide/projects/${id}/restore-from-trash`,
+    PERMANENT: (id: string) => remove`/kivslide/projects/${id}/permanent`,
+  },
+} as const;
+
+// ---- Shared with me
+
+type SharedQuery = { organization_id?: string };
+
+export const SHARED_WITH_ME = {
+  DOCUMENTS: get<
+    { documents: (SharedRecord & { document_id: string })[] },
+    SharedQuery
+  >`/kivdoc/shared-with-me`,
+  TABLES: get<{ tables: (SharedRecord & { table_id: string })[] }, SharedQuery>`/kivdata/shared-with-me`,
+  SLIDES: get<{ slides: (SharedRecord & { slide_id: string })[] }, SharedQuery>`/kivslide/shared-with-me`,
+  FILES: get<
+    { files: (SharedRecord & { file_record_id: string })[] },
+    SharedQuery
+  >`/context/files/shared-with-me`,
+} as const;
+
+export interface SharedRecord {
+  organization_id: string;
+  title: string;
+  icon: string;
+  space_id: string | null;
+  permission: SharedRole;
+  updated_at: string;
+  shared_by: ResourcePerson | null;
+  /** Others' folders stay their own matter. */
+  location: { kind: "restricted" };
+}
+
+/** Where somebody put a thing that others shared with them, among their own; or that they don't want to see it. */
+export const SHARED_PLACEMENT = {
+  LIST: (organizationId: string) =>
+    get<{
+      placements: SharedPlacement[];
+    }>`/context/organizations/${organizationId}/shared-resource-placements`,
+  SET: (organizationId: string) =>
+    post<
+      SharedPlacement,
+      { resource_type: string; resource_id: string; collection_id: string | null }
+    >`/context/organizations/${organizationId}/shared-resource-placement`,
+  DISMISS: (organizationId: string) =>
+    post<
+      null,
+      { resource_type: string; resource_id: string }
+    >`/context/organizations/${organizationId}/shared-resource-placement/dismiss`,
+} as const;
+
+export interface SharedPlacement {
+  resource_type: "doc" | "table" | "slide" | "file";
+  resource_id: string;
+  collection_id: string | null;
+  dismissed: boolean;
+}
+
+// ---- People and links
+
+export const RESOURCE_SHARING = {
+  COLLABORATORS: (type: string, id: string) =>
+    get<CollaboratorList>`/context/resources/${type}/${id}/collaborators`,
+  INVITE: (type: string, id: string) =>
+    post<InviteAnswer, InviteRequest>`/context/resources/${type}/${id}/collaborators`,
+  UPDATE_COLLABORATOR: (type: string, id: string, userId: string) =>
+    patch<Collaborator, { permission: SharedRole }>`/context/resources/${type}/${id}/collaborators/${userId}`,
+  REMOVE_COLLABORATOR: (type: string, id: string, userId: string) =>
+    remove`/context/resources/${type}/${id}/collaborators/${userId}`,
+  LINK: (type: string, id: string) =>
+    get<{ share: ShareLink | null; enabled: boolean }>`/context/resources/${type}/${id}/share`,
+  /** Makes the link or changes it; its address stays. */
+  SET_LINK: (type: string, id: string) =>
+    post<{ share: ShareLink }, ShareLinkSettings>`/context/resources/${type}/${id}/share`,
+  REMOVE_LINK: (type: string, id: string) => remove`/context/resources/${type}/${id}/share`,
+  /** The same link under another address: the old one is dead. */
+  REFRESH_LINK: (type: string, id: string) =>
+    post<{ share: ShareLink }>`/context/resources/${type}/${id}/share/refresh`,
+} as const;
+
+export interface Collaborator {
+  user_id: string;
+  nickname: string;
+  avatar: string;
+  permission: SharedRole | "owner";
+}
+
+export interface CollaboratorList {
+  owner: Collaborator | null;
+  collaborators: Collaborator[];
+  current_user_role: ResourceRole;
+}
+
+export interface InviteRequest {
+  user_ids: readonly string[];
+  permission: SharedRole;
+}
+
+export interface InviteAnswer {
+  notified: number;
+  skipped: { user_id: string; reason: "already_has_access" | "not_a_member" | "is_owner" }[];
+}
+
+/** Whoever has a public one reads; tables call it "data". One for the organisation counts for all its members. */
+export type ShareType = "public" | "data" | "organization";
+
+export interface ShareLinkSettings {
+  share_type: ShareType;
+  permission?: "view" | "edit";
+  /** Null for a link that doesn't end. */
+  expire_hours?: number | null;
+  allow_download?: boolean;
+  allow_copy?: boolean;
+  /** Missing, the old one stays; an empty one ends it. */
+  password?: string;
+  acknowledge_public_exposure?: boolean;
+  organization_id?: string;
+}
+
+export interface ShareLink {
+  /** What follows `getShareBaseUrl` in its address. */
+  share_id: string;
+  share_type: ShareType;
+  permission: "view" | "edit";
+  allow_download: boolean;
+  allow_copy: boolean;
+  has_password: boolean;
+  expires_at: string | null;
+  created_at: string;
+}
+
+/** The kinds that have public pages, by the part of the address that `getShareBaseUrl` names. */
+export const SHARED_PAGES: Readonly<Record<string, ResourceType>> = { docs: "kivdoc", tables: "kivdata" };
+
+export const ACCESS_REQUEST = {
+  /** Asks whoever manages it; a second one replaces the first. */
+  CREATE: post<
+    { id: string; role: SharedRole },
+    { resource_type: string; resource_id: string; role: SharedRole }
+  >`/resource-access-requests`,
+  /** Gives the role that was asked for, unless another one is named. */
+  APPROVE: (requestId: string) =>
+    post<
+      { role: SharedRole; user_id: string },
+      { role?: SharedRole }
+    >`/resource-access-requests/${requestId}/approve`,
+} as const;
+
+/** For hover cards and conversations. The envelope's code is "403" or "404" where there is nothing to show. */
+export const RESOURCE_CARD = get<
+  ResourceCard,
+  { card_type: string; resource_id: string }
+>`/im/resource-card-preview`;
+
+export interface ResourceCard {
+  name: string;
+  description: string;
+  preview_table?: {
+    columns: { key: string; label: string }[];
+    rows: Record<string, unknown>[];
+    total_rows?: number;
+  };
+  current_user_role?: ResourceRole;
+}
+
+// ---- What windows hear, on `RESOURCE_TOPIC`
+
+export interface ResourceEventPayload {
+  type:
+    | "resource_created"
+    | "resource_updated"
+    | "resource_archived"
+    | "resource_trashed"
+    | "resource_deleted"
+    | "resource_restored"
+    | "resource_access_granted"
+    | "resource_access_changed"
+    | "resource_access_revoked";
+  resource_type: ResourceType;
+  resource_id: string;
+  organization_id: string;
+  /** Empty in somebody's Drive. */
+  space_id: string;
+  context_item_id?: string;
+  title?: string;
+  preview?: string;
+  metadata?: Record<string, unknown>;
+  status?: string;
+  updated_at?: string;
+  is_pinned?: boolean;
+  pinned_at?: string | null;
+  collection_id?: string | null;
+  /** The agent's run that did it, and its conversation. */
+  run?: { id: string; session_id: string };
+}
+
+export interface CollectionEventPayload {
+  type:
+    | "collection_created"
+    | "collection_updated"
+    | "collection_deleted"
+    | "items_moved"
+    | "items_reordered";
+  organization_id: string;
+  space_id: string;
+  collection_id?: string | null;
+}
+
+/** The metadata of a notification of the type "resource_shared". */
+export interface ResourceSharedMetadata {
+  action:
+    | "shared"
+    | "permission_changed"
+    | "removed"
+    /** Both without a resource: what somebody lost who left, and what came to the owner of the organisation. */
+    | "auto_removed_summary"
+    | "owner_reassigned_summary";
+  resource_type?: ResourceType;
+  resource_id?: string;
+  resource_title?: string;
+  permission_from?: SharedRole;
+  permission_to?: SharedRole;
+  count?: number;
+}
+
+export type ResourceErrorCode =
+  /** The person belongs to the organisation and can ask for access. */
+  "ACCESS_DENIED" | "RESOURCE_ARCHIVED" | "PARENT_DEPTH" | "PARENT_CYCLE";
