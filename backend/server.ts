@@ -21,8 +21,10 @@ import { answerFailure } from "./core/http.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
 import { createResourceDesk } from "./core/resourceDesk.ts";
+import { createReaders } from "./core/reader.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
+import { createStorageDesk } from "./core/storageDesk.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
@@ -52,7 +54,8 @@ export async function createBackend(options: BackendOptions) {
   const server = createAdaptorServer({ fetch: app.fetch });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const admission = createAdmission(options.dataDir);
-  const backend = assemble(options, admission, app, url);
+  const readers = createReaders(join(options.dataDir, "backend"));
+  const backend = { ...assemble(options, admission, app, url), reader: readers.reader };
   const parts: BackendPart[] = [
     accounts({ passwordCost: options.passwordCost }),
     organizations,
@@ -96,6 +99,7 @@ export async function createBackend(options: BackendOptions) {
       const closed = new Promise((resolve) => server.close(resolve));
       if ("closeAllConnections" in server) server.closeAllConnections();
       await closed;
+      await readers.close();
       backend.db.close();
     },
   };
@@ -106,7 +110,7 @@ function assemble(
   admission: Admission,
   app: Hono,
   url: () => string,
-): Backend {
+): Omit<Backend, "reader"> {
   const folder = join(dataDir, "backend");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(folder, "norvane.db"));
@@ -122,6 +126,7 @@ function assemble(
     collaboration: createCollaborationDesk(),
     messaging: createMessagingDesk(),
     resources: createResourceDesk(),
+    storage: createStorageDesk(),
     notices: createNotices(admission.hostKey, now),
     secrets,
     sessions: createSessions(db, secrets, now),

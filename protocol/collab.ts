@@ -10,6 +10,16 @@ export const COLLAB_PATH = {
 
 export type CollabKind = keyof typeof COLLAB_PATH;
 
+/**
+ * The name under which a resource is edited together. It says whose it is, so that it ends with its organisation.
+ * "table-people" is for a table too large to be a document: there people only see each other.
+ */
+export const sharedName = (
+  organizationId: string,
+  type: "doc" | "table" | "table-people" | "slide",
+  id: string,
+) => `org/${organizationId}/${type}/${id}`;
+
 /** Query parameter: the language in which the server words what it tells the user. */
 export const COLLAB_LANGUAGE = "language";
 

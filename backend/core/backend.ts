@@ -7,8 +7,10 @@ import type { BackendHooks } from "./hooks.ts";
 import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { ResourceDesk } from "./resourceDesk.ts";
+import type { Readers } from "./reader.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
+import type { StorageDesk } from "./storageDesk.ts";
 import type { Upgrades } from "./upgrade.ts";
 
 /** What every part of the backend works with. */
@@ -20,12 +22,15 @@ export interface Backend {
   /** Routes beside the API, such as the files themselves. */
   app: Hono;
   db: Database;
+  /** Threads that answer what would take the main one too long. */
+  reader: Readers["reader"];
   events: BackendEvents;
   hooks: BackendHooks;
   gateway: GatewayDesk;
   collaboration: CollaborationDesk;
   messaging: MessagingDesk;
   resources: ResourceDesk;
+  storage: StorageDesk;
   notices: Notices;
   secrets: Secrets;
   sessions: Sessions;

@@ -1,4 +1,4 @@
-import type { Doc } from "yjs";
+import type { Doc, Transaction } from "yjs";
 import type { CollabCloseName, CollabKind } from "#protocol/collab.ts";
 import type { Identity } from "./session.ts";
 
@@ -7,12 +7,26 @@ export type CollabRight = "write" | "read" | CollabCloseName;
 
 export type CollabJudge = (who: Identity, documentName: string) => CollabRight;
 
+/** What an area does beside the documents of its kind. */
+export interface CollabAttendant {
+  /** Somebody opens it, and what was stored is in it. What is changed here is stored, too. */
+  opened?(documentName: string, document: Doc): void;
+  /**
+   * Runs within the database transaction that stores the edit: if it fails, the edit isn't stored, its people are
+   * told, and all is tried again. `who` is null where the backend itself changed something; then
+   * `transaction.origin` is what it gave to `change`.
+   */
+  edited?(documentName: string, document: Doc, transaction: Transaction, who: Identity | null): void;
+  /** Edits have paused for 5 seconds, or gone on for a minute, or everybody has left. */
+  stored?(documentName: string, document: Doc): void;
+}
+
 /** The documents of one kind for the backend itself, which asks nobody for the right. */
 export interface SharedDocuments {
   /** Answers what `look` finds in the document as it is now, whether somebody has it open or not. */
   read<Result>(documentName: string, look: (document: Doc) => Result): Result;
   /** Everybody who has the document open sees all that `work` changes at once, and it is stored like their own edits. */
-  change<Result>(documentName: string, work: (document: Doc) => Result): Promise<Result>;
+  change<Result>(documentName: string, work: (document: Doc) => Result, origin?: object): Promise<Result>;
   /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
   close(documentName: string, reason: CollabCloseName): void;
   /** Reaches the editors of everybody who has it open now, beside the document. */
@@ -25,12 +39,19 @@ export interface SharedDocuments {
  */
 export function createCollaborationDesk() {
   const judges = new Map<CollabKind, CollabJudge>();
+  const attendants = new Map<CollabKind, CollabAttendant>();
   const documents = new Map<CollabKind, SharedDocuments>();
   return {
     judge(kind: CollabKind, judge: CollabJudge) {
       judges.set(kind, judge);
     },
     judgeOf: (kind: CollabKind) => judges.get(kind),
+
+    /** For the one area that owns the documents of this kind. */
+    attend(kind: CollabKind, attendant: CollabAttendant) {
+      attendants.set(kind, attendant);
+    },
+    attendantOf: (kind: CollabKind) => attendants.get(kind),
 
     serve(kind: CollabKind, served: SharedDocuments) {
       documents.set(kind, served);

@@ -1,4 +1,4 @@
-import { DatabaseSync, type SQLInputValue } from "node:sqlite";
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /**
  * The one SQLite file. Queries are tagged templates whose values are always bound, never pasted in:
@@ -10,6 +10,7 @@ import { DatabaseSync, type SQLInputValue } from "node:sqlite";
 export function openDatabase(path: string) {
   const connection = connect(path);
   const statements = connection.createTagStore();
+  const prepared = createStatementCache(connection);
   const waiting = new Array<() => void>();
 
   return {
@@ -20,6 +21,13 @@ export function openDatabase(path: string) {
     /** Answers how many rows changed. */
     run: (query: TemplateStringsArray, ...values: SQLInputValue[]) =>
       Number(statements.run(query, ...values).changes),
+
+    /**
+     * For the areas whose columns people make themselves. The text consists of fixed pieces and whole numbers;
+     * whatever was typed or sent stands among the values.
+     */
+    query: <Row>({ text, values = [] }: { text: string; values?: SQLInputValue[] }) =>
+      prepared(text).all(...values) as Row[],
 
     /** All of it or nothing. `work` must not wait for anything; a transaction within another joins it. */
     transaction<Result>(work: () => Result): Result {
@@ -88,6 +96,20 @@ export function openDatabase(path: string) {
         console.error("[backend] after a change was stored:", error);
       }
   }
+}
+
+const STATEMENTS_KEPT = 500;
+
+/** The statements used last stay prepared. */
+function createStatementCache(connection: DatabaseSync) {
+  const statements = new Map<string, StatementSync>();
+  return (text: string) => {
+    const statement = statements.get(text) ?? connection.prepare(text);
+    statements.delete(text);
+    statements.set(text, statement);
+    if (statements.size > STATEMENTS_KEPT) statements.delete(statements.keys().next().value!);
+    return statement;
+  };
 }
 
 function connect(path: string): DatabaseSync {
