@@ -42,6 +42,8 @@ export async function startNorvane(shared?: TestBackend, prepare?: (dataDir: str
     });
   await prepare?.(dataDir);
   let host = await start(0);
+  // a backend that is stopped takes its folder along
+  const pagesHost = readPagesHost(backend.dataDir);
   let stopping: Promise<void> | undefined;
   const stopBackend = async () => {
     if (!shared) await (stopping ??= backend.close());
@@ -52,7 +54,7 @@ export async function startNorvane(shared?: TestBackend, prepare?: (dataDir: str
     link,
     stopBackend,
     /** Opens the pages; each address works once. */
-    address: () => launchAddress({ pagesHost: readPagesHost(backend.dataDir), port: host.port, secret }),
+    address: () => launchAddress({ pagesHost, port: host.port, secret }),
     /** As when the computer was switched off and on again. */
     async restartHost() {
       await host.close();

@@ -1,8 +1,11 @@
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 
+/** A window that is busy for long connects all the same. */
+const PATIENCE_MS = 3_000;
+
 /**
- * Keeps the conversations current for whoever is signed in; what that takes loads with the first of them. Once a
- * window.
+ * Keeps the conversations current for whoever is signed in. Called once, when the window starts; what it takes loads
+ * when the window stands.
  */
 export function followMessages(): void {
   let connectedUser: string | null = null;
@@ -15,5 +18,5 @@ export function followMessages(): void {
     if (userId === connectedUser) await connectMessages();
   };
   onOrganizationChange(() => void follow());
-  void follow();
+  requestIdleCallback(() => void follow(), { timeout: PATIENCE_MS });
 }

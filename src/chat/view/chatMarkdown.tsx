@@ -1,4 +1,5 @@
 import { type ComponentProps, memo, useCallback, useMemo, useState } from "react";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { preloadMarkdown, WHOLE_TEXT } from "#src/ui/markdown.tsx";
@@ -9,7 +10,10 @@ import { Notes } from "./markdown/notes.tsx";
 import { createSplitter } from "./markdown/splitMarkdown.ts";
 import { closeOpenMarks } from "./markdown/whileWriting.ts";
 
-preloadMarkdown();
+// a window that begins with a new task has none to show yet
+const showsConversation = Object.values(useChatStore.getState().currentSessionIdBySpaceId).some(Boolean);
+if (showsConversation) preloadMarkdown();
+else globalThis.requestIdleCallback?.(preloadMarkdown);
 
 export interface ChatMarkdownProps {
   text: string;
