@@ -37,7 +37,9 @@ it("an agent deletes a file with the person's word, and all of it is told in ord
     const { status, phase, notice_type, index, block, delta } = payload as Record<string, never>;
     const part = (block ?? delta) as { type?: string } | undefined;
     const words = [type.replace("agent.stream.", ""), status, phase, notice_type, index, part?.type];
-    return type.endsWith("message_committed") ? [] : [words.filter((word) => word !== undefined).join(" ")];
+    // a busy machine also tells that it is still keeping the folder's state
+    const isByChance = type.endsWith("message_committed") || notice_type === "tool_progress";
+    return isByChance ? [] : [words.filter((word) => word !== undefined).join(" ")];
   });
   expect(told).toEqual([
     "run_sync running",

@@ -112,14 +112,15 @@ test("a closed page ends what it was reading, and still saves what it was saving
   handle = (request, response) => {
     response.on("close", () => finished.push(`${request.method} ${response.writableFinished}`));
     if (++arrived === 2) page.abort();
-    setTimeout(() => response.end("late"), 50);
+    // the other one is never answered
+    if (request.method === "POST") setTimeout(() => response.end("late"), 50);
   };
   const requests = ["GET", "POST"].map((method) => apiRequest({ url, method, headers: {} }, page.signal));
 
   const [reading, saving] = await Promise.allSettled(requests);
   expect(reading?.status).toBe("rejected");
   expect(saving).toMatchObject({ status: "fulfilled", value: { data: "late" } });
-  expect(finished.toSorted()).toEqual(["GET false", "POST true"]);
+  await expect.poll(() => finished.toSorted()).toEqual(["GET false", "POST true"]);
 });
 
 test("what is noted about a call holds no query", async () => {

@@ -8,24 +8,24 @@ test("a new store version keeps what people wrote and chose, and nothing else", 
     "norvane:drafts:session:s1": "half a sentence",
     "agent-bookmarks": "[1]",
   };
-  const dropped = { "terminal-sessions": "{}", "norvane:draftsman": "x", "agent-notes": "x" };
+  const dropped = { "nobody-knows-it": "{}", "norvane:draftsman": "x", "agent-notes": "x" };
   for (const [key, value] of Object.entries({ ...kept, ...dropped })) localStorage.setItem(key, value);
   localStorage.setItem("__store_version", "v2");
 
   guardStoreVersion();
   expect({ ...localStorage }).toEqual({ ...kept, __store_version: "v3" });
 
-  localStorage.setItem("terminal-sessions", "{}");
+  localStorage.setItem("nobody-knows-it", "{}");
   guardStoreVersion();
-  expect(localStorage.getItem("terminal-sessions")).toBe("{}");
+  expect(localStorage.getItem("nobody-knows-it")).toBe("{}");
 });
 
 test("storage that cannot be cleared stays as it is, and the next start tries again", () => {
-  localStorage.setItem("terminal-sessions", "{}");
+  localStorage.setItem("nobody-knows-it", "{}");
   vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(localStorage, "clear").mockImplementationOnce(() => {
     throw new Error("refused");
   });
   guardStoreVersion();
-  expect({ ...localStorage }).toEqual({ "terminal-sessions": "{}" });
+  expect({ ...localStorage }).toEqual({ "nobody-knows-it": "{}" });
 });
