@@ -32,6 +32,7 @@ import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
 import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
+import { resources } from "./resources/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
@@ -62,8 +63,9 @@ export async function createBackend(options: BackendOptions) {
     notifications,
     devices,
     workspaces,
-    access,
+    access({ passwordCost: options.passwordCost }),
     storage,
+    resources,
     agents,
     llm,
     chat,
@@ -129,7 +131,7 @@ function assemble(
     storage: createStorageDesk(),
     notices: createNotices(admission.hostKey, now),
     secrets,
-    sessions: createSessions(db, secrets, now),
+    sessions: createSessions(db, secrets, now, admission.hostKey),
     upgrades: createUpgrades(admission),
     now,
     url,

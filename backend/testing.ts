@@ -1,6 +1,7 @@
 import { cpSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { DEVICE } from "#protocol/api/device.ts";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
@@ -175,6 +176,8 @@ export async function startTestBackend() {
       const disk = mkdtempSync(join(tmpdir(), "norvane-crashed-"));
       cpSync(dataDir, disk, { recursive: true });
       await backend.close();
+      // `fetch` notices in the next turn that the connections it keeps are gone
+      await nextTurn();
       rmSync(dataDir, { recursive: true });
       cpSync(disk, dataDir, { recursive: true });
       rmSync(disk, { recursive: true });

@@ -11,6 +11,7 @@ import type {
 import type {
   NOTIFICATION_EVENT,
   NotificationCreatedPayload,
+  NotificationGonePayload,
   NotificationReadPayload,
 } from "./api/notifications.ts";
 import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
@@ -27,5 +28,6 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [LLM_EVENT.CHANGED]: ModelsChangedPayload;
   [NOTIFICATION_EVENT.CREATED]: NotificationCreatedPayload;
   [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
+  [NOTIFICATION_EVENT.GONE]: NotificationGonePayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
 }

@@ -103,12 +103,37 @@ export function placesOf(
   if (!sessions.roleIn(organizationId, userId)) return { spaces: [], granted: [] };
   const spaces = db.all<{ id: string }>`SELECT id FROM workspaces
     WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
-  const granted = db.all<Granted>`
-    SELECT resource_type AS type, resource_id AS id, role, granted_by AS by FROM resource_grants
-      WHERE user_id = ${userId} AND organization_id = ${organizationId}
-    UNION ALL
-    SELECT resource_type, resource_id, iif(permission = 'edit', 'editor', 'viewer'), created_by FROM links
-      WHERE organization_id = ${organizationId} AND share_type = 'organization' AND created_by <> ${userId}
-        AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+  // "editor" comes before "viewer": the higher role counts
+  const granted = db.all<Granted>`SELECT type, id, min(role) AS role, by FROM (
+      SELECT resource_type AS type, resource_id AS id, role, granted_by AS by FROM resource_grants
+        WHERE user_id = ${userId} AND organization_id = ${organizationId}
+      UNION ALL
+      SELECT resource_type, resource_id, iif(permission = 'edit', 'editor', 'viewer'), created_by FROM links
+        WHERE organization_id = ${organizationId} AND share_type = 'organization' AND created_by <> ${userId}
+          AND (expires_at IS NULL OR expires_at > ${isoTime(now())}))
+    GROUP BY type, id`;
   return { spaces: spaces.map(({ id }) => id), granted };
+}
+
+/** Whose lists show it: its owner's and those of the people with whom it is shared by name. */
+export function peopleOn({ db }: Pick<Backend, "db">, { type, id, owner_id }: ResourcePlace): string[] {
+  const shared = db.all<{ user_id: string }>`SELECT user_id FROM resource_grants
+    WHERE resource_type = ${type} AND resource_id = ${id} AND user_id <> ${owner_id}`;
+  return [owner_id, ...shared.map(({ user_id }) => user_id)];
+}
+
+/** Whoever may no longer read it stops hearing what happens in it. */
+export function reviewTopicsOf(
+  { gateway, resources }: Pick<Backend, "gateway" | "resources">,
+  type: ResourceType,
+  id: string,
+) {
+  for (const prefix of resources.kindOf(type)?.topics ?? []) gateway.reviewTopics(prefix, id);
+}
+
+/** The resource was deleted for good. */
+export function forgetSharing(db: Backend["db"], type: ResourceType, id: string) {
+  db.run`DELETE FROM resource_grants WHERE resource_type = ${type} AND resource_id = ${id}`;
+  db.run`DELETE FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
+  db.run`DELETE FROM access_requests WHERE resource_type = ${type} AND resource_id = ${id}`;
 }

@@ -1,4 +1,4 @@
-import type { ResourceType, SharedRole, ShareType } from "#protocol/api/resource.ts";
+import type { ResourceType, SharedRole, ShareLink, ShareType } from "#protocol/api/resource.ts";
 
 export const ACCESS_MIGRATIONS = [
   `CREATE TABLE resource_grants (
@@ -76,4 +76,17 @@ export interface AccessRequestRow {
   organization_id: string;
   user_id: string;
   role: SharedRole;
+}
+
+export function toShareLink(link: LinkRow): ShareLink {
+  return {
+    share_id: link.id,
+    share_type: link.share_type,
+    permission: link.permission,
+    allow_download: Boolean(link.allow_download),
+    allow_copy: Boolean(link.allow_copy),
+    has_password: link.password_hash !== null,
+    expires_at: link.expires_at,
+    created_at: link.created_at,
+  };
 }

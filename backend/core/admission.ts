@@ -15,6 +15,7 @@ const OPEN_TO_ALL = [
   `/api${SYSTEM.HEALTH}`,
   INVITATION_PAGE(""),
   "/files/",
+  "/shared/",
   LOCAL_NOTICES,
   `/api${DEVICE.REGISTER}`,
   `/api${DEVICE.OFFLINE}`,

@@ -76,7 +76,7 @@ export function pathId(c: Context, name: string): string {
   return value;
 }
 
-const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
+export const languageOf = (c: Context) => c.req.header("Accept-Language") ?? "en-US";
 
 /** The one of the texts that the sender reads. */
 export const localized = <Text>(c: Context, texts: Record<Language, Text>): Text =>

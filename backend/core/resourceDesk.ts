@@ -104,12 +104,8 @@ export function createResourceDesk() {
     changed: (_type: ResourceType, _id: string, _change: ResourceChange): void => undefined,
     stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
     /** Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. */
-    transfer: (
-      _type: ResourceType,
-      _id: string,
-      _to: Pick<ResourcePlace, "space_id" | "owner_id">,
-      _by: string,
-    ): void => undefined,
+    transfer: (_type: ResourceType, _id: string, _to: Pick<ResourcePlace, "space_id" | "owner_id">): void =>
+      undefined,
     /**
      * Whether somebody may read a resource because it stands in a document that they read: it must really be in
      * there, and whoever put it in must still be allowed to read it.

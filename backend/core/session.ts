@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { AGENT_RUN_HEADER, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
 import { readAccessToken, writeAccessToken } from "./accessToken.ts";
 import type { Database } from "./database.ts";
 import { failure } from "./failure.ts";
 import type { Memberships } from "./memberships.ts";
-import { hashOfToken, randomToken, type Secrets } from "./secrets.ts";
+import type { Actor } from "./resourceDesk.ts";
+import { equalInConstantTime, hashOfToken, randomToken, type Secrets } from "./secrets.ts";
 import { DAY, MINUTE, SECOND, isoTime } from "./time.ts";
 
 /** Who is asking. */
@@ -74,7 +76,7 @@ interface RefreshTokenRow {
 }
 
 /** Sessions, their tokens, and where their people belong. */
-export function createSessions(db: Database, secrets: Secrets, now: () => number) {
+export function createSessions(db: Database, secrets: Secrets, now: () => number, hostKey: string) {
   const revokedListeners = new Set<(identity: Identity) => void>();
   const expulsionListeners = new Set<(userId: string) => void>();
 
@@ -140,6 +142,14 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
 
     /** Who sent this request; refuses with 401 unless it carries a valid access token. */
     signedIn: (request: RequestHeaders): Identity => sessions.holderOf(bearerToken(request)).who,
+
+    /** The same with the agent's run for which the host asks, for what keeps who changed it. */
+    actor(request: RequestHeaders): Actor {
+      const { userId } = sessions.signedIn(request);
+      const [id, session_id] = request.header(AGENT_RUN_HEADER)?.split(" ") ?? [];
+      const isOfHost = equalInConstantTime(hostKey, request.header(HOST_KEY_HEADER) ?? "");
+      return id && session_id && isOfHost ? { userId, run: { id, session_id } } : { userId };
+    },
 
     /** Signing out works with a token that has just run out, too: otherwise its session would live on. */
     signOut(request: RequestHeaders) {

@@ -56,6 +56,15 @@ export function notify(
   });
 }
 
+/** It is no longer true, or has been done. */
+export function withdraw({ db, events }: Pick<Backend, "db" | "events">, userId: string, key: string) {
+  const gone = db.all<{ id: string }>`DELETE FROM notifications WHERE user_id = ${userId} AND key = ${key}
+    RETURNING id`;
+  const payload = { ids: gone.map(({ id }) => id) };
+  if (gone.length > 0)
+    db.afterCommit(() => events.publish({ type: NOTIFICATION_EVENT.GONE, payload, audience: { userId } }));
+}
+
 export function recordOf(row: NotificationRow): NotificationRecord {
   const { id, organization_id, type, title, body, metadata, is_read, created_at } = row;
   return {

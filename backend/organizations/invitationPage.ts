@@ -3,7 +3,8 @@ import { languageFrom } from "#protocol/language.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { pathId, route } from "../core/http.ts";
-import { drawOffer, drawRefusal, PAGE_HEADERS } from "./invitationPage/page.ts";
+import { PAGE_HEADERS } from "../core/quietPage.ts";
+import { drawOffer, drawRefusal } from "./invitationPage/page.ts";
 import type { InvitationRow, InvitationStore } from "./invitationStore.ts";
 
 /** Where an invitation link leads in a browser: who invites into what, and the way into Norvane's window. */

@@ -18,6 +18,12 @@ export const HOST_HEADER = "X-Norvane-Host";
 export const HOST_KEY_FILE = "host-key";
 export const HOST_KEY_HEADER = "X-Norvane-Key";
 
+/**
+ * Names the agent's run for which the host asks, and its conversation: "<run> <session>". It counts only beside the host's
+ * key.
+ */
+export const AGENT_RUN_HEADER = "X-Norvane-Agent-Run";
+
 /** The `data` of each server-sent event. */
 export interface LocalNotice {
   title: string;

@@ -30,8 +30,10 @@ export interface NotificationRecord {
 /** To all windows of the person. */
 export const NOTIFICATION_EVENT = {
   CREATED: "notification.created",
-  /** Read on one device, or no longer true: without ids, all are read. */
+  /** Read on one device; without ids, all are. */
   READ: "notification.read",
+  /** No longer true, or done. */
+  GONE: "notification.gone",
 } as const;
 
 export type NotificationCreatedPayload = {
@@ -40,3 +42,4 @@ export type NotificationCreatedPayload = {
   replaces?: string;
 };
 export type NotificationReadPayload = { ids?: string[] };
+export type NotificationGonePayload = { ids: string[] };

@@ -23,6 +23,7 @@ export type SharedRole = Exclude<ResourceRole, "manager">;
 
 // ---- Lists
 
+/** By the entry's id or by the resource's own. */
 export const CONTEXT_ITEM = {
   DETAIL: (itemId: string) => patch<ContextItemRecord, UpdateItemRequest>`/context/items/${itemId}`,
   /** Up to 500 at a time, each by itself: what fails stands in the answer. */
@@ -45,6 +46,8 @@ export const COLLECTION = {
     patch<CollectionRecord, UpdateCollectionRequest>`/context/collections/${collectionId}`,
   /** What lies in it goes to the trash. */
   DELETE: (collectionId: string) => remove<{ trashed: number }>`/context/collections/${collectionId}`,
+  /** Out of the trash, with all that went there along with it. */
+  RESTORE: (collectionId: string) => post<CollectionRecord>`/context/collections/${collectionId}/restore`,
 } as const;
 
 /** A resource as lists show it. `id` is the entry's own, `resource_id` that of the document, table, deck or file. */
@@ -134,7 +137,7 @@ export interface CollectionRecord {
   name: string;
   icon: string;
   is_pinned: boolean;
-  /** Set where it stands for a workspace, whose own folders are its children. */
+  /** Null in somebody's Drive. A workspace that holds something stands there, too, as a folder by its own id. */
   space_id: string | null;
   parent_id: string | null;
   /** What lies directly in it. */

@@ -24,18 +24,16 @@ export interface TextEditorProps {
 type Loaded = { default: ComponentType<TextEditorProps> };
 
 const log = createLogger("Files");
-let loadEditor: (() => Promise<Loaded>) | undefined;
+let editor: { Editor: ComponentType<TextEditorProps>; load: () => Promise<Loaded> } | undefined;
 
 /** An upper room says how texts of this computer are edited. Its code loads with the first of them. */
 export function registerTextEditor(load: () => Promise<Loaded>): void {
-  loadEditor = load;
+  editor = { Editor: lazy(load), load };
 }
 
-export const hasTextEditor = (): boolean => loadEditor !== undefined;
-
-export const TextEditor = lazy(() => loadEditor!());
+export const textEditor = (): ComponentType<TextEditorProps> | undefined => editor?.Editor;
 
 /** Ahead of its use. */
 export function prefetchTextEditor(): void {
-  loadEditor?.().catch((error) => log.debug("the editor loads with its first text:", error));
+  editor?.load().catch((error) => log.debug("the editor loads with its first text:", error));
 }

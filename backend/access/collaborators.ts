@@ -1,0 +1,86 @@
+import { z } from "zod";
+import { type Collaborator, type InviteAnswer, RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { answer, pathId, readBody, route } from "../core/http.ts";
+import { profilesIn } from "../organizations/profiles.ts";
+import { grant, grantOf, revoke } from "./grants.ts";
+import { admitTo } from "./request.ts";
+import { roleAt } from "./roles.ts";
+import type { GrantRow } from "./schema.ts";
+
+const permission = z.enum(["viewer", "editor"]);
+const requests = {
+  invite: z.object({ user_ids: z.array(z.string()).max(200), permission }),
+  update: z.object({ permission }),
+};
+
+/** The people with whom a resource is shared by name. */
+export function collaborators(backend: Backend) {
+  const { api, db, sessions } = backend;
+
+  api.get(route(RESOURCE_SHARING.COLLABORATORS, "type", "id"), (c) => {
+    const { facts, role } = admitTo(backend, c, "viewer");
+    const grants = db.all<GrantRow>`SELECT * FROM resource_grants
+      WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND user_id <> ${facts.owner_id}
+      ORDER BY created_at`;
+    const people = new Map(
+      profilesIn(db, facts.organization_id, [facts.owner_id, ...grants.map(({ user_id }) => user_id)]).map(
+        (profile) => [profile.id, profile],
+      ),
+    );
+    const entry = (user_id: string, permission: Collaborator["permission"]): Collaborator => {
+      const { nickname = "", avatar = "" } = people.get(user_id) ?? {};
+      return { user_id, nickname, avatar, permission };
+    };
+    return answer<typeof RESOURCE_SHARING.COLLABORATORS>(c, {
+      owner: entry(facts.owner_id, "owner"),
+      collaborators: grants.map(({ user_id, role }) => entry(user_id, role)),
+      current_user_role: role,
+    });
+  });
+
+  api.post(route(RESOURCE_SHARING.INVITE, "type", "id"), async (c) => {
+    const { user_ids, permission } = await readBody(c, requests.invite);
+    const { userId, facts } = admitTo(backend, c, "manager");
+    const skipped: InviteAnswer["skipped"] = [];
+    const invited = [...new Set(user_ids)].filter((user_id) => {
+      const reason = whyNot(user_id);
+      if (reason) skipped.push({ user_id, reason });
+      return !reason;
+    });
+    db.transaction(() => {
+      for (const person of invited) grant(backend, userId, facts, person, permission);
+    });
+    return answer<typeof RESOURCE_SHARING.INVITE>(c, { notified: invited.length, skipped });
+
+    function whyNot(person: string): InviteAnswer["skipped"][number]["reason"] | undefined {
+      if (!sessions.roleIn(facts.organization_id, person)) return "not_a_member";
+      if (person === facts.owner_id) return "is_owner";
+      const has = grantOf(backend, facts, person) ?? roleAt(backend, person, facts);
+      return has ? "already_has_access" : undefined;
+    }
+  });
+
+  api.patch(route(RESOURCE_SHARING.UPDATE_COLLABORATOR, "type", "id", "userId"), async (c) => {
+    const { permission } = await readBody(c, requests.update);
+    const { userId, facts } = admitTo(backend, c, "manager");
+    const person = pathId(c, "userId");
+    if (!grantOf(backend, facts, person)) throw failure("NOT_FOUND");
+    db.transaction(() => grant(backend, userId, facts, person, permission));
+    const [profile] = profilesIn(db, facts.organization_id, [person]);
+    const { nickname = "", avatar = "" } = profile ?? {};
+    return answer<typeof RESOURCE_SHARING.UPDATE_COLLABORATOR>(c, {
+      user_id: person,
+      nickname,
+      avatar,
+      permission,
+    });
+  });
+
+  api.delete(route(RESOURCE_SHARING.REMOVE_COLLABORATOR, "type", "id", "userId"), (c) => {
+    const { userId, facts } = admitTo(backend, c, "manager");
+    db.transaction(() => revoke(backend, userId, facts, pathId(c, "userId")));
+    return answer<typeof RESOURCE_SHARING.REMOVE_COLLABORATOR>(c);
+  });
+}

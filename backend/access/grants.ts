@@ -1,0 +1,134 @@
+import type {
+  ResourceEventPayload,
+  ResourceSharedMetadata,
+  ResourceType,
+  SharedRole,
+} from "#protocol/api/resource.ts";
+import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
+import type { Backend } from "../core/backend.ts";
+import type { ResourceFacts } from "../core/resourceDesk.ts";
+import { isoTime } from "../core/time.ts";
+import { notify } from "../notifications/notify.ts";
+import { profilesIn } from "../organizations/profiles.ts";
+import { reviewTopicsOf } from "./roles.ts";
+import type { GrantRow } from "./schema.ts";
+
+export const grantOf = ({ db }: Pick<Backend, "db">, { type, id }: ResourceFacts, userId: string) =>
+  db.get<GrantRow>`SELECT * FROM resource_grants
+    WHERE resource_type = ${type} AND resource_id = ${id} AND user_id = ${userId}`;
+
+/** Shares it with somebody, or changes what they may do; they hear of it. */
+export function grant(backend: Backend, by: string, facts: ResourceFacts, userId: string, role: SharedRole) {
+  const { db, now } = backend;
+  const before = grantOf(backend, facts, userId)?.role;
+  if (before === role) return;
+  db.run`INSERT INTO resource_grants
+      (resource_type, resource_id, user_id, organization_id, role, granted_by, created_at)
+    VALUES (${facts.type}, ${facts.id}, ${userId}, ${facts.organization_id}, ${role}, ${by}, ${isoTime(now())})
+    ON CONFLICT DO UPDATE SET role = excluded.role, granted_by = excluded.granted_by`;
+  tellAccess(backend, facts, userId, before ? "resource_access_changed" : "resource_access_granted");
+  if (before)
+    tellPerson(backend, by, facts, userId, {
+      action: "permission_changed",
+      permission_from: before,
+      permission_to: role,
+    });
+  else tellPerson(backend, by, facts, userId, { action: "shared", permission_to: role });
+}
+
+export function revoke(backend: Backend, by: string, facts: ResourceFacts, userId: string) {
+  const before = grantOf(backend, facts, userId)?.role;
+  if (!before) return;
+  backend.db.run`DELETE FROM resource_grants
+    WHERE resource_type = ${facts.type} AND resource_id = ${facts.id} AND user_id = ${userId}`;
+  tellAccess(backend, facts, userId, "resource_access_revoked");
+  tellPerson(backend, by, facts, userId, { action: "removed", permission_from: before });
+}
+
+/** Their open windows, and whatever still lets them hear of it. */
+export function tellAccess(
+  backend: Backend,
+  facts: ResourceFacts,
+  userId: string,
+  type: Extract<ResourceEventPayload["type"], `resource_access_${string}`>,
+) {
+  const { db, events } = backend;
+  const payload: ResourceEventPayload = {
+    type,
+    resource_type: facts.type,
+    resource_id: facts.id,
+    organization_id: facts.organization_id,
+    space_id: "",
+    // whoever lost it learns nothing new
+    ...(type !== "resource_access_revoked" && { title: facts.title, preview: facts.preview }),
+  };
+  db.afterCommit(() => {
+    reviewTopicsOf(backend, facts.type, facts.id);
+    events.publish({
+      type,
+      payload: { ...payload },
+      audience: { topic: RESOURCE_TOPIC.user(userId) },
+      organizationId: facts.organization_id,
+    });
+  });
+}
+
+const KINDS: Record<ResourceType, { zh: string; en: string }> = {
+  kivdoc: { zh: "文档", en: "document" },
+  kivdata: { zh: "表格", en: "table" },
+  kivslide: { zh: "演示文稿", en: "presentation" },
+  file: { zh: "文件", en: "file" },
+};
+
+export const nameIn = ({ db }: Pick<Backend, "db">, organizationId: string, userId: string) =>
+  profilesIn(db, organizationId, [userId])[0]?.nickname ?? "";
+
+/** How a notification names the resource: its title, else its kind. */
+export const named = ({ title, type }: ResourceFacts) =>
+  title
+    ? { zh: `《${title}》`, en: `“${title}”` }
+    : { zh: `一份${KINDS[type].zh}`, en: `a ${KINDS[type].en}` };
+
+function tellPerson(
+  backend: Backend,
+  by: string,
+  facts: ResourceFacts,
+  userId: string,
+  change: ResourceSharedMetadata,
+) {
+  const name = nameIn(backend, facts.organization_id, by);
+  const it = named(facts);
+  const mayEdit = change.permission_to === "editor";
+  const words = {
+    shared: {
+      title: { zh: `${name} 与你分享了${it.zh}`, en: `${name} shared ${it.en} with you` },
+      body: mayEdit
+        ? { zh: "你可以编辑", en: "You can edit it." }
+        : { zh: "你可以查看", en: "You can view it." },
+    },
+    permission_changed: {
+      title: { zh: `${name} 更改了你对${it.zh}的权限`, en: `${name} changed what you can do with ${it.en}` },
+      body: mayEdit
+        ? { zh: "你现在可以编辑", en: "You can edit it now." }
+        : { zh: "你现在只能查看", en: "You can only view it now." },
+    },
+    removed: {
+      title: { zh: `你已无法访问${it.zh}`, en: `You no longer have access to ${it.en}` },
+      body: "",
+    },
+  };
+  const metadata: ResourceSharedMetadata = {
+    ...change,
+    resource_type: facts.type,
+    resource_id: facts.id,
+    resource_title: facts.title,
+  };
+  notify(backend, userId, {
+    ...words[change.action as keyof typeof words],
+    type: "resource_shared",
+    metadata,
+    organizationId: facts.organization_id,
+    // only how it is now counts
+    key: `shared:${facts.type}:${facts.id}`,
+  });
+}

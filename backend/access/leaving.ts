@@ -1,0 +1,50 @@
+import type { ResourceSharedMetadata, ResourceType } from "#protocol/api/resource.ts";
+import type { Backend } from "../core/backend.ts";
+import { notify } from "../notifications/notify.ts";
+import { nameIn } from "./grants.ts";
+
+/**
+ * Somebody left the organisation: their shares end, and what they had shared goes to its owner, so that the others keep it.
+ * Whatever else they made waits, unseen, for their return.
+ */
+export function leaving(backend: Backend) {
+  const { db, hooks, resources } = backend;
+
+  hooks.on("memberGone", ({ organizationId, userId }) => {
+    const ended = db.run`DELETE FROM resource_grants
+      WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+    db.run`DELETE FROM access_requests WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+    if (ended > 0)
+      notify(backend, userId, {
+        type: "resource_shared",
+        title: {
+          zh: `因离开组织，你已无法访问 ${ended} 项共享内容`,
+          en: `You left an organization and no longer have access to ${ended} shared items`,
+        },
+        metadata: { action: "auto_removed_summary", count: ended } satisfies ResourceSharedMetadata,
+      });
+
+    const { owner_id: heir } = db.get<{ owner_id: string }>`SELECT owner_id FROM organizations
+      WHERE id = ${organizationId}`!;
+    const shared = db.all<{ type: ResourceType; id: string }>`
+      SELECT resource_type AS type, resource_id AS id FROM resource_grants
+        WHERE organization_id = ${organizationId}
+      UNION SELECT resource_type, resource_id FROM links WHERE organization_id = ${organizationId}`;
+    const left = shared.filter(({ type, id }) => resources.facts(type, id)?.owner_id === userId);
+    for (const { type, id } of left) resources.transfer(type, id, { space_id: null, owner_id: heir });
+    if (left.length > 0) tellHeir(organizationId, userId, heir, left.length);
+  });
+
+  function tellHeir(organizationId: string, userId: string, heir: string, count: number) {
+    const name = nameIn(backend, organizationId, userId);
+    notify(backend, heir, {
+      type: "resource_shared",
+      title: {
+        zh: `${name} 已离开组织，其共享的 ${count} 项内容现归你所有`,
+        en: `${name} left. The ${count} items that they had shared are yours now`,
+      },
+      metadata: { action: "owner_reassigned_summary", count } satisfies ResourceSharedMetadata,
+      organizationId,
+    });
+  }
+}

@@ -1,0 +1,87 @@
+import { randomBytes } from "node:crypto";
+import { z } from "zod";
+import { RESOURCE_SHARING, SHARED_PAGES } from "#protocol/api/resource.ts";
+import type { createPasswords } from "../accounts/passwords.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { answer, readBody, route } from "../core/http.ts";
+import type { ResourceFacts } from "../core/resourceDesk.ts";
+import { HOUR, isoTime } from "../core/time.ts";
+import { admitTo } from "./request.ts";
+import { reviewTopicsOf } from "./roles.ts";
+import { type LinkRow, toShareLink } from "./schema.ts";
+import { sharedPages } from "./sharedPages.ts";
+
+const MAX_HOURS = 24 * 365 * 10;
+
+const settings = z.object({
+  share_type: z.enum(["public", "data", "organization"]),
+  permission: z.enum(["view", "edit"]).default("view"),
+  expire_hours: z.number().positive().max(MAX_HOURS).nullable().default(null),
+  allow_download: z.boolean().default(true),
+  allow_copy: z.boolean().default(true),
+  password: z.string().max(200).optional(),
+});
+
+/** The one link of a document or table: for everybody who has it, or for all members of the organisation. */
+export function links(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
+  const { api, db, resources, now } = backend;
+  sharedPages(backend, passwords);
+
+  api.get(route(RESOURCE_SHARING.LINK, "type", "id"), (c) => {
+    const { facts } = admitTo(backend, c, "manager");
+    const link = find(facts);
+    const isOver = link?.expires_at && link.expires_at <= isoTime(now());
+    return answer<typeof RESOURCE_SHARING.LINK>(c, {
+      share: link ? toShareLink(link) : null,
+      enabled: Boolean(link && !isOver),
+    });
+  });
+
+  api.post(route(RESOURCE_SHARING.SET_LINK, "type", "id"), async (c) => {
+    const { password, expire_hours, ...request } = await readBody(c, settings);
+    const { userId, facts } = admitTo(backend, c, "manager");
+    const { share_type, permission } = request;
+    const isPublic = share_type !== "organization";
+    if (!hasPage(facts) || (isPublic && permission === "edit") || (!isPublic && password))
+      throw failure("VALIDATION_ERROR");
+    const hash = password ? await passwords.hash(password) : null;
+    // the resource may have changed hands while the password was worked on
+    admitTo(backend, c, "manager");
+
+    const kept = find(facts);
+    const password_hash = password === undefined ? (kept?.password_hash ?? null) : hash;
+    const expires_at = expire_hours === null ? null : isoTime(now() + expire_hours * HOUR);
+    db.run`INSERT OR REPLACE INTO links (id, resource_type, resource_id, organization_id, share_type, permission,
+        allow_download, allow_copy, password_hash, expires_at, created_by, created_at)
+      VALUES (${kept?.id ?? newAddress()}, ${facts.type}, ${facts.id}, ${facts.organization_id}, ${share_type},
+        ${permission}, ${Number(request.allow_download)}, ${Number(request.allow_copy)}, ${password_hash},
+        ${expires_at}, ${userId}, ${kept?.created_at ?? isoTime(now())})`;
+    reviewTopicsOf(backend, facts.type, facts.id);
+    return answer<typeof RESOURCE_SHARING.SET_LINK>(c, { share: toShareLink(find(facts)!) });
+  });
+
+  api.delete(route(RESOURCE_SHARING.REMOVE_LINK, "type", "id"), (c) => {
+    const { facts } = admitTo(backend, c, "manager");
+    db.run`DELETE FROM links WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
+    reviewTopicsOf(backend, facts.type, facts.id);
+    return answer<typeof RESOURCE_SHARING.REMOVE_LINK>(c);
+  });
+
+  api.post(route(RESOURCE_SHARING.REFRESH_LINK, "type", "id"), (c) => {
+    const { facts } = admitTo(backend, c, "manager");
+    db.run`UPDATE links SET id = ${newAddress()}
+      WHERE resource_type = ${facts.type} AND resource_id = ${facts.id}`;
+    const link = find(facts);
+    if (!link) throw failure("NOT_FOUND");
+    return answer<typeof RESOURCE_SHARING.REFRESH_LINK>(c, { share: toShareLink(link) });
+  });
+
+  const find = ({ type, id }: ResourceFacts) =>
+    db.get<LinkRow>`SELECT * FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
+
+  const hasPage = ({ type }: ResourceFacts) =>
+    Object.values(SHARED_PAGES).includes(type) && resources.kindOf(type)?.page !== undefined;
+}
+
+const newAddress = () => randomBytes(16).toString("base64url");

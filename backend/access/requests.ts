@@ -1,0 +1,83 @@
+import { z } from "zod";
+import { newId } from "#protocol/ids.ts";
+import { ACCESS_REQUEST } from "#protocol/api/resource.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import { answer, pathId, readBody, route } from "../core/http.ts";
+import { isoTime } from "../core/time.ts";
+import { notify, withdraw } from "../notifications/notify.ts";
+import { grant, named, nameIn, tellAccess } from "./grants.ts";
+import { findFacts } from "./request.ts";
+import { isAtLeast, requireOn, roleOn, standingOn } from "./roles.ts";
+import type { AccessRequestRow } from "./schema.ts";
+
+const role = z.enum(["viewer", "editor"]);
+const requests = {
+  create: z.object({ resource_type: z.string(), resource_id: z.string(), role }),
+  approve: z.object({ role: role.optional() }),
+};
+
+const keyOf = ({
+  resource_type,
+  resource_id,
+  user_id,
+}: Omit<AccessRequestRow, "id" | "role" | "organization_id">) =>
+  `access:${resource_type}:${resource_id}:${user_id}`;
+
+/** Members ask for what they may not open or change; the owner hears of it and says yes, or nothing. */
+export function accessRequests(backend: Backend) {
+  const { api, db, resources, sessions, now } = backend;
+
+  api.post(ACCESS_REQUEST.CREATE, async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { resource_type, resource_id, role } = await readBody(c, requests.create);
+    const facts = findFacts(backend, resource_type, resource_id);
+    const isMember = sessions.roleIn(facts.organization_id, userId) !== null;
+    if (!isMember || facts.trashed_at) throw failure("NOT_FOUND");
+    if (isAtLeast(roleOn(backend, userId, facts), role)) {
+      // their window doesn't know it yet
+      tellAccess(backend, facts, userId, "resource_access_changed");
+      return answer<typeof ACCESS_REQUEST.CREATE>(c, { id: "", role });
+    }
+
+    const id = newId(now());
+    const request = { resource_type: facts.type, resource_id: facts.id, user_id: userId };
+    const name = nameIn(backend, facts.organization_id, userId);
+    const it = named(facts);
+    db.transaction(() => {
+      db.run`INSERT OR REPLACE INTO access_requests
+          (id, resource_type, resource_id, organization_id, user_id, role, created_at)
+        VALUES (${id}, ${facts.type}, ${facts.id}, ${facts.organization_id}, ${userId}, ${role}, ${isoTime(now())})`;
+      notify(backend, facts.owner_id, {
+        type: "resource_access_request",
+        title:
+          role === "editor"
+            ? { zh: `${name} 申请编辑${it.zh}`, en: `${name} asks to edit ${it.en}` }
+            : { zh: `${name} 申请查看${it.zh}`, en: `${name} asks to view ${it.en}` },
+        metadata: { request_id: id, role, ...request, resource_title: facts.title },
+        organizationId: facts.organization_id,
+        key: keyOf(request),
+      });
+    });
+    return answer<typeof ACCESS_REQUEST.CREATE>(c, { id, role });
+  });
+
+  api.post(route(ACCESS_REQUEST.APPROVE, "id"), async (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { role: chosen } = await readBody(c, requests.approve);
+    const id = pathId(c, "id");
+    const request = db.get<AccessRequestRow>`SELECT * FROM access_requests WHERE id = ${id}`;
+    const facts = request && resources.facts(request.resource_type, request.resource_id);
+    // whoever doesn't manage it learns nothing of who asked
+    if (!facts || standingOn(backend, userId, facts) !== "manager") throw failure("NOT_FOUND");
+    requireOn(backend, userId, facts, "manager");
+    if (!sessions.roleIn(facts.organization_id, request.user_id)) throw failure("NOT_FOUND");
+    const role = chosen ?? request.role;
+    db.transaction(() => {
+      grant(backend, userId, facts, request.user_id, role);
+      db.run`DELETE FROM access_requests WHERE id = ${id}`;
+      withdraw(backend, userId, keyOf(request));
+    });
+    return answer<typeof ACCESS_REQUEST.APPROVE>(c, { role, user_id: request.user_id });
+  });
+}

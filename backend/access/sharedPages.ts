@@ -1,0 +1,103 @@
+import type { Context } from "hono";
+import { getCookie, setCookie } from "hono/cookie";
+import { html } from "hono/html";
+import { SHARED_PAGES } from "#protocol/api/resource.ts";
+import type { createPasswords } from "../accounts/passwords.ts";
+import type { Backend } from "../core/backend.ts";
+import { ApiFailure } from "../core/failure.ts";
+import { limitBody, localized, pathId } from "../core/http.ts";
+import { createLimiter } from "../core/limiter.ts";
+import { drawPage, PAGE_HEADERS } from "../core/quietPage.ts";
+import { DAY, isoTime, MINUTE, SECOND } from "../core/time.ts";
+import { languageFrom } from "#protocol/language.ts";
+import { type LinkRow, toShareLink } from "./schema.ts";
+import { SHARED_PAGE_TEXTS } from "./sharedPageTexts.ts";
+
+const PATH = "/shared/:kind/:link";
+const TRIES = { count: 10, within: 10 * MINUTE };
+const MAX_FORM_BYTES = 10_000;
+/** How long a browser that knew the password needn't give it again. */
+const OPEN_FOR = DAY;
+
+/** What people see who have a public link: without signing in, and without learning why it shows nothing. */
+export function sharedPages(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
+  const { app, db, resources, secrets, now } = backend;
+  const limiter = createLimiter(TRIES.count, TRIES.within, now);
+
+  app.get(PATH, async (c) => {
+    const link = find(c);
+    if (!link) return draw(c, "over", 404);
+    if (link.share_type === "organization") return draw(c, "membersOnly", 403);
+    if (link.password_hash && !hasTicket(c, link)) return askPassword(c);
+    const page = await resources.kindOf(link.resource_type)?.page?.(link.resource_id, toShareLink(link));
+    if (!page) return draw(c, "over", 404);
+    const headers = new Headers(page.headers);
+    headers.set("X-Robots-Tag", "noindex");
+    // the address alone opens it
+    headers.set("Referrer-Policy", "same-origin");
+    headers.set("Cache-Control", "no-store");
+    return new Response(page.body, { status: page.status, headers });
+  });
+
+  app.post(PATH, async (c) => {
+    await limitBody(c, MAX_FORM_BYTES);
+    const { password } = await c.req.parseBody();
+    const link = find(c);
+    if (!link) return draw(c, "over", 404);
+    try {
+      limiter.take(link.id);
+    } catch (error) {
+      if (error instanceof ApiFailure) return askPassword(c, "tooMany", 429);
+      throw error;
+    }
+    if (!(await passwords.matches(String(password ?? ""), link.password_hash)))
+      return askPassword(c, "wrong", 403);
+    limiter.clear(link.id);
+    setCookie(c, cookieOf(link), ticketOf(link), {
+      httpOnly: true,
+      sameSite: "Lax",
+      path: "/shared/",
+      maxAge: OPEN_FOR / SECOND,
+    });
+    return c.redirect(c.req.path, 303);
+  });
+
+  /** Dead with its resource, in the trash, when it has run out, and below the address of another kind. */
+  function find(c: Context): LinkRow | undefined {
+    const id = pathId(c, "link");
+    const link = db.get<LinkRow>`SELECT * FROM links WHERE id = ${id}
+      AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+    if (!link || link.resource_type !== SHARED_PAGES[pathId(c, "kind")]) return undefined;
+    const facts = resources.facts(link.resource_type, link.resource_id);
+    return facts && !facts.trashed_at ? link : undefined;
+  }
+
+  /** Ends with the password for which it was given. */
+  const ticketOf = (link: LinkRow) => secrets.sign("shared-link", `${link.id}\n${link.password_hash}`);
+  const hasTicket = (c: Context, link: LinkRow) =>
+    secrets.matches("shared-link", `${link.id}\n${link.password_hash}`, getCookie(c, cookieOf(link)) ?? "");
+
+  function askPassword(c: Context, problem?: "wrong" | "tooMany", status: 200 | 403 | 429 = 200) {
+    const t = localized(c, SHARED_PAGE_TEXTS);
+    const body = html`<h1>${t.locked}</h1>
+      <p>${t.enter}</p>
+      <form method="post">
+        <div class="link">
+          <input type="password" name="password" required autofocus aria-label="${t.password}" />
+        </div>
+        ${problem && html`<p role="alert">${t[problem]}</p>`}
+        <button class="primary">${t.open}</button>
+      </form>`;
+    return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);
+  }
+
+  function draw(c: Context, what: "over" | "membersOnly", status: 403 | 404) {
+    const t = localized(c, SHARED_PAGE_TEXTS);
+    const body = html`<h1>${t[what]}</h1>
+      <p>${t[`${what}Hint`]}</p>`;
+    return c.html(drawPage({ language: languageOf(c), title: t[what], body }), status, PAGE_HEADERS);
+  }
+}
+
+const languageOf = (c: Context) => languageFrom(c.req.header("Accept-Language"));
+const cookieOf = ({ id }: LinkRow) => `shared-${id}`;

@@ -1,0 +1,132 @@
+import type { CollectionEventPayload, ResourceType } from "#protocol/api/resource.ts";
+import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
+import { isAtLeast, requireOn, reviewTopicsOf, roleAt } from "../access/roles.ts";
+import type { Backend } from "../core/backend.ts";
+import type { Database } from "../core/database.ts";
+import { failure } from "../core/failure.ts";
+import type { ResourcePlace } from "../core/resourceDesk.ts";
+import { resourceFailure } from "./failures.ts";
+import { findCollection, findItem, placeOf, putBelow, subtreeOf } from "./rows.ts";
+import { type ItemRow, placeKey } from "./schema.ts";
+
+const MAX_DEPTH = 4;
+/** Only these stand below each other in the tree. */
+const PAGES: readonly ResourceType[] = ["kivdoc", "kivdata"];
+
+type Place = Pick<ResourcePlace, "organization_id" | "space_id" | "owner_id">;
+
+export interface Arrangement {
+  /** A folder, or a space for what lies in it without one. Null: in no folder. */
+  collection_id?: string | null | undefined;
+  /** Null: at the top of the tree. */
+  parent_id?: string | null | undefined;
+  /** With `collection_id` null: in the person's Drive there, wherever the item was. */
+  organization_id?: string | undefined;
+}
+
+/**
+ * Puts an item into a folder or below a page, with all that stands below itself. Elsewhere other people read and
+ * manage it, so that only who manages all of it takes it there.
+ */
+export function arrange(backend: Backend, by: string, item: ItemRow, to: Arrangement) {
+  const { db } = backend;
+  if (item.state === "trashed") throw failure("NOT_FOUND");
+  const target = to.parent_id
+    ? belowPage(backend, by, item, to.parent_id)
+    : intoFolder(backend, by, item, to);
+  const goesElsewhere = placeKey(target) !== item.place;
+  if (!isAtLeast(roleAt(backend, by, target), "editor")) throw failure("PERMISSION_DENIED");
+  if (target.organization_id !== item.organization_id) throw failure("PERMISSION_DENIED");
+
+  const along = subtreeOf(db, item.id);
+  if (goesElsewhere) for (const one of along) requireOn(backend, by, placeOf(one), "manager");
+  else requireOn(backend, by, placeOf(item), "editor");
+
+  for (const one of along) {
+    if (goesElsewhere) relocate(backend, one, target);
+    db.run`UPDATE context_items SET collection_id = ${target.collection_id} WHERE id = ${one.id}`;
+  }
+  putBelow(db, item, target.parent_id);
+}
+
+/** Gives it other readers and managers; its entry and its area say the same then. */
+export function relocate(backend: Backend, item: ItemRow, to: Place) {
+  const { db, resources } = backend;
+  const { space_id, owner_id } = to;
+  resources.kindOf(item.item_type)?.move(item.resource_id, { space_id, owner_id });
+  db.run`UPDATE context_items SET space_id = ${space_id}, owner_id = ${owner_id}, place = ${placeKey(to)}
+    WHERE id = ${item.id}`;
+  db.afterCommit(() => reviewTopicsOf(backend, item.item_type, item.resource_id));
+}
+
+/** Tells the windows that folders or the places in them are others now. */
+export function tellStructure(
+  { db, events }: Pick<Backend, "db" | "events">,
+  { organization_id, space_id, owner_id }: Place,
+  type: CollectionEventPayload["type"],
+  collectionId?: string | null,
+) {
+  const payload: CollectionEventPayload = {
+    type,
+    organization_id,
+    space_id: space_id ?? "",
+    ...(collectionId !== undefined && { collection_id: collectionId }),
+  };
+  const topic = space_id ? RESOURCE_TOPIC.space(space_id) : RESOURCE_TOPIC.user(owner_id);
+  db.afterCommit(() =>
+    events.publish({ type, payload: { ...payload }, audience: { topic }, organizationId: organization_id }),
+  );
+}
+
+type Target = Place & { collection_id: string | null; parent_id: string | null };
+
+function belowPage(backend: Backend, by: string, item: ItemRow, parentId: string): Target {
+  const { db } = backend;
+  const parent = findItem(db, parentId);
+  if (!parent || parent.state === "trashed" || !PAGES.includes(parent.item_type)) throw failure("NOT_FOUND");
+  if (!PAGES.includes(item.item_type)) throw failure("VALIDATION_ERROR");
+  requireOn(backend, by, placeOf(parent), "editor");
+  const above = ancestorsOf(db, parentId);
+  if (above.includes(item.id)) throw resourceFailure("PARENT_CYCLE");
+  if (above.length + heightOf(db, item.id) > MAX_DEPTH) throw resourceFailure("PARENT_DEPTH");
+  return { ...parent, owner_id: ownerThere(parent, item), parent_id: parentId };
+}
+
+function intoFolder(backend: Backend, by: string, item: ItemRow, to: Arrangement): Target {
+  const { collection_id, organization_id } = to;
+  // a page that leaves the folder of the one above it doesn't stand below that any more
+  const parent_id = to.parent_id === null || collection_id !== undefined ? null : item.parent_id;
+  if (collection_id === undefined) return { ...item, parent_id };
+  if (collection_id === null) {
+    const place = organization_id ? { organization_id, space_id: null, owner_id: by } : item;
+    return { ...place, collection_id: null, parent_id };
+  }
+  const folder = findFolder(backend.db, collection_id);
+  if (!folder) throw failure("NOT_FOUND");
+  return { ...folder, owner_id: ownerThere(folder, item), parent_id };
+}
+
+/** In a space things stay their makers'; in a Drive all belongs to its person. */
+const ownerThere = (place: Place, item: ItemRow) => (place.space_id ? item.owner_id : place.owner_id);
+
+/** A folder, or a workspace, which stands among the folders of its owner's Drive. */
+export function findFolder(db: Database, id: string): (Place & { collection_id: string | null }) | undefined {
+  const folder = findCollection(db, id);
+  if (folder) return { ...folder, collection_id: folder.id };
+  return db.get<Place & { collection_id: null }>`SELECT organization_id, id AS space_id, user_id AS owner_id,
+    NULL AS collection_id FROM workspaces WHERE id = ${id}`;
+}
+
+/** Itself first, the topmost last. */
+const ancestorsOf = (db: Database, id: string) =>
+  db.all<{ id: string }>`WITH RECURSIVE above (id) AS (
+      SELECT ${id}
+      UNION SELECT parent_id FROM context_items JOIN above USING (id) WHERE parent_id IS NOT NULL)
+    SELECT id FROM above`.map(({ id }) => id);
+
+/** How many levels it and what stands below it take. */
+const heightOf = (db: Database, id: string) =>
+  db.get<{ height: number }>`WITH RECURSIVE below (id, level) AS (
+      SELECT ${id}, 1
+      UNION ALL SELECT context_items.id, level + 1 FROM context_items JOIN below ON parent_id = below.id)
+    SELECT max(level) AS height FROM below`!.height;

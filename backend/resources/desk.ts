@@ -1,0 +1,67 @@
+import type { ResourceType } from "#protocol/api/resource.ts";
+import { roleOn } from "../access/roles.ts";
+import type { Backend } from "../core/backend.ts";
+import type { ResourceKind, ResourceState } from "../core/resourceDesk.ts";
+import { relocate } from "./arrange.ts";
+import { recordChange, tellItem } from "./entries.ts";
+import { findItem, findItemOf, putBelow, subtreeOf } from "./rows.ts";
+import { spaceGone } from "./spaceGone.ts";
+
+/** What the lists do for the areas that own resources. */
+export function fillDesk(backend: Backend) {
+  const { db, hooks, resources } = backend;
+  hooks.on("spaceGone", ({ spaceId }) => spaceGone(backend, spaceId));
+
+  resources.changed = (type, id, change) => recordChange(backend, type, id, change);
+
+  resources.stateOf = (type, id) =>
+    db.get<{ state: ResourceState }>`SELECT state FROM context_items
+      WHERE item_type = ${type} AND resource_id = ${id}`?.state ?? "active";
+
+  resources.transfer = (type, id, to) =>
+    db.transaction(() => {
+      const item = findItemOf(db, type, id);
+      if (!item) return;
+      for (const one of subtreeOf(db, item.id)) {
+        relocate(backend, one, { ...to, organization_id: one.organization_id });
+        db.run`UPDATE context_items SET collection_id = NULL WHERE id = ${one.id}`;
+        if (one.id === item.id) putBelow(db, item, null);
+        tellItem(backend, findItem(db, one.id)!, "resource_updated");
+      }
+    });
+
+  resources.readsWithin = (userId, documentId, type, id) => {
+    const document = resources.facts("kivdoc", documentId);
+    const facts = resources.facts(type, id);
+    const by = resources.kindOf("kivdoc")?.embeds?.(documentId, type, id);
+    if (!document || !facts || !by || facts.organization_id !== document.organization_id) return false;
+    return roleOn(backend, userId, document) !== null && roleOn(backend, by, facts) !== null;
+  };
+
+  resources.impactOf = async (who, runIds) => {
+    const { done, failed, reason } = await eachKind((agents) => agents.impactOf(who, runIds));
+    // half an answer would say that nothing else changed
+    if (failed.length > 0) throw reason;
+    return done;
+  };
+
+  resources.takeBack = async (who, runIds, leave) => {
+    const { done, failed, reason } = await eachKind((agents) => agents.takeBack(who, runIds, leave));
+    if (failed.length > 0) console.error(`[backend] ${failed.join(", ")} could not be taken back:`, reason);
+    return { taken: done, failed };
+  };
+
+  async function eachKind(work: (agents: NonNullable<ResourceKind["agents"]>) => unknown) {
+    const done: Partial<Record<ResourceType, unknown>> = {};
+    const failed: ResourceType[] = [];
+    let reason: unknown;
+    for (const [type, { agents }] of resources.kinds())
+      try {
+        if (agents) done[type] = await work(agents);
+      } catch (error) {
+        failed.push(type);
+        reason = error;
+      }
+    return { done, failed, reason };
+  }
+}

@@ -1,0 +1,29 @@
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
+import { relocate, tellStructure } from "./arrange.ts";
+import { type ItemRow, placeKey } from "./schema.ts";
+
+/** What lies in a space outlives it: it goes to the Drive of whoever made it, into a folder by the space's name. */
+export function spaceGone(backend: Backend, spaceId: string) {
+  const { db, now } = backend;
+  const items = db.all<ItemRow>`SELECT * FROM context_items WHERE space_id = ${spaceId}`;
+  const space = db.get<{ name: string }>`SELECT name FROM workspaces WHERE id = ${spaceId}`;
+
+  for (const [owner_id, own] of Map.groupBy(items, (item) => item.owner_id)) {
+    const drive = { organization_id: own[0]!.organization_id, space_id: null, owner_id };
+    const folder = newId(now());
+    db.run`INSERT INTO collections (id, organization_id, owner_id, place, name, icon, created_at)
+      VALUES (${folder}, ${drive.organization_id}, ${owner_id}, ${placeKey(drive)}, ${space?.name ?? ""}, '',
+        ${isoTime(now())})`;
+    db.run`UPDATE collections SET space_id = NULL, place = ${placeKey(drive)},
+      parent_id = coalesce(parent_id, ${folder}) WHERE space_id = ${spaceId} AND owner_id = ${owner_id}`;
+    for (const item of own) relocate(backend, item, drive);
+    // folders that somebody else made stay behind
+    db.run`UPDATE context_items SET collection_id = ${folder} WHERE owner_id = ${owner_id}
+      AND id IN (SELECT value FROM json_each(${JSON.stringify(own.map(({ id }) => id))}))
+      AND coalesce(collection_id, '') NOT IN (SELECT id FROM collections WHERE place = ${placeKey(drive)})`;
+    tellStructure(backend, drive, "collection_created", folder);
+  }
+  db.run`DELETE FROM collections WHERE space_id = ${spaceId}`;
+}
