@@ -5,6 +5,7 @@ import { type ById, keepEntries, without } from "#src/services/byId.ts";
 import { createLogger } from "#src/services/log.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerResetAction } from "#src/services/resets.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { lastActivity } from "./sessionOrder.ts";
 import { stopAgents } from "./stopAgents.ts";
 import { type MessagesSlice, messagesSlice } from "./store/messages.ts";
@@ -102,6 +103,18 @@ useChatStore.subscribe((state, before) => {
   if (!isSame) keepPlaces(state);
 });
 
+/** One list for all spaces without sessions, so that nobody is told of a change where there is none. */
+const NO_SESSIONS: readonly ChatSession[] = [];
+
+function showSelectedList(): void {
+  const { selectedSpace } = useSpaceStore.getState();
+  const { sessions, sessionsBySpaceId } = useChatStore.getState();
+  const selected = (selectedSpace && sessionsBySpaceId[selectedSpace.id]) ?? NO_SESSIONS;
+  if (selected !== sessions) useChatStore.setState({ sessions: selected });
+}
+useChatStore.subscribe(showSelectedList);
+useSpaceStore.subscribe(showSelectedList);
+
 // nothing is stored of the next person: their lists count as read back at once
 registerResetAction("chat", "reset", () => {
   useChatStore.setState({ ...useChatStore.getInitialState(), sessionsHydrated: true }, true);
@@ -129,7 +142,6 @@ function dropSpaces(isGone: (spaceId: string, sessions: ChatState["sessions"]) =
     hasMoreSessionsBySpaceId: withoutGone(state.hasMoreSessionsBySpaceId),
     currentSessionIdBySpaceId: withoutGone(state.currentSessionIdBySpaceId),
     draftSessionBySpaceId: withoutGone(state.draftSessionBySpaceId),
-    ...(gone.some(([, sessions]) => sessions === state.sessions) && { sessions: [] }),
   }));
   forgetSessions(sessionIds);
   log.info("Dropped the conversations of spaces that are gone", {

@@ -46,7 +46,7 @@ test("an end is told once, and only until it was seen or proves wrong", async ()
     await vi.advanceTimersByTimeAsync(3_000);
   };
   const sessions = ["done", "slept", "here"].map((id) => ({ id, title: id, has_unread_reply: true }));
-  useChatStore.setState({ sessions: sessions as ChatSession[] });
+  useChatStore.setState({ sessionsBySpaceId: { w: sessions as ChatSession[] } });
 
   await hear("done", "completed");
   await hear("done", "completed");

@@ -88,7 +88,7 @@ export async function loadOlderSessions(spaceId: string): Promise<void> {
     const merged = mergeSessionList(list, page, () => true);
     last = endOf(sessions);
     const next = { sessions: merged, hasMore: last !== undefined };
-    setSessionPages({ [spaceId]: next }, useSpaceStore.getState().selectedSpace?.id);
+    setSessionPages({ [spaceId]: next });
     completeTo.set(spaceId, last ? lastActivity(last) : 0);
     hasNew = merged.length > list.length || !last;
   }
@@ -151,7 +151,7 @@ function applyPages(pages: ReadonlyMap<string, readonly ChatSession[]>): void {
     completeTo.set(spaceId, end ? lastActivity(end) : 0);
     return [spaceId, { sessions, hasMore: known ?? end !== undefined }] as const;
   });
-  setSessionPages(Object.fromEntries(merged), useSpaceStore.getState().selectedSpace?.id);
+  setSessionPages(Object.fromEntries(merged));
   const shown = [...pages.values()].flat().filter(isShown);
   applySessionRunSnapshots(shown);
   for (const { id, run_state } of shown) if (run_state && isActiveRun(run_state)) void hearRun(id);

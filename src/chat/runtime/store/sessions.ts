@@ -11,7 +11,7 @@ interface SessionPage {
 }
 
 export interface SessionsSlice {
-  /** The foreground space's list, and always the same one as below. */
+  /** The list of the space that the person is in. Whoever changes that one below, or the space, needn't care. */
   sessions: readonly ChatSession[];
   /** A space that was never loaded has no entry. */
   sessionsBySpaceId: ById<readonly ChatSession[]>;
@@ -27,7 +27,7 @@ export interface SessionsSlice {
   isLoading: boolean;
 
   /** Of many spaces at once, so that nobody hears of each alone. */
-  setSessionPages(pages: ById<SessionPage>, foregroundId: string | undefined): void;
+  setSessionPages(pages: ById<SessionPage>): void;
   /** Puts a session into a space's list, or its newer record over the one that stands there. */
   upsertSessionInSpace(spaceId: string, session: ChatSession): void;
   removeSessionFromSpace(spaceId: string, sessionId: string): void;
@@ -40,16 +40,12 @@ export interface SessionsSlice {
 }
 
 export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
-  /** Writes one space's list, and the foreground's with it when that is the same one. */
   const writeList = (spaceId: string, change: (list: readonly ChatSession[]) => readonly ChatSession[]) =>
     set((state) => {
       const before = state.sessionsBySpaceId[spaceId] ?? [];
       const after = change(before);
       if (after === before) return state;
-      return {
-        sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: after },
-        ...(state.sessions === before && { sessions: after }),
-      };
+      return { sessionsBySpaceId: { ...state.sessionsBySpaceId, [spaceId]: after } };
     });
 
   return {
@@ -62,15 +58,13 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
     sessionsHydrated: false,
     isLoading: false,
 
-    setSessionPages: (pages, foregroundId) =>
+    setSessionPages: (pages) =>
       set((state) => {
-        const foreground = foregroundId === undefined ? undefined : pages[foregroundId];
         const lists = Object.entries(pages).map(([spaceId, { sessions }]) => [spaceId, sessions] as const);
         const rests = Object.entries(pages).map(([spaceId, { hasMore }]) => [spaceId, hasMore] as const);
         return {
           sessionsBySpaceId: { ...state.sessionsBySpaceId, ...Object.fromEntries(lists) },
           hasMoreSessionsBySpaceId: { ...state.hasMoreSessionsBySpaceId, ...Object.fromEntries(rests) },
-          ...(foreground && { sessions: foreground.sessions }),
         };
       }),
 
@@ -97,10 +91,7 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
     setCurrentSessionForSpace: (spaceId, sessionId, isForeground) =>
       set((state) => ({
         currentSessionIdBySpaceId: { ...state.currentSessionIdBySpaceId, [spaceId]: sessionId },
-        ...(isForeground && {
-          currentSessionId: sessionId,
-          sessions: state.sessionsBySpaceId[spaceId] ?? NO_SESSIONS,
-        }),
+        ...(isForeground && { currentSessionId: sessionId }),
       })),
 
     setDraftForSpace: (spaceId, draftScopeKey) =>
@@ -115,9 +106,6 @@ export function sessionsSlice({ get, set }: SliceAccess): SessionsSlice {
     },
   };
 }
-
-/** One list for all spaces without sessions, so that nobody is told of a change where there is none. */
-const NO_SESSIONS: readonly ChatSession[] = [];
 
 function withPatch(
   list: readonly ChatSession[],
