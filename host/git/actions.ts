@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join } from "node:path";
 import type { CheckoutBranchRequest, CreateWorktreeRequest, PathsTaken } from "#protocol/host/git.ts";
 import { lines, text } from "../checkpoints/git.ts";
 import { REMADE_FOLDERS } from "../checkpoints/repository.ts";
-import { HostFailure } from "../core/failure.ts";
+import { errorCode, HostFailure } from "../core/failure.ts";
 import { isInside, realPath } from "../core/files.ts";
 import { trashAt } from "../files/trash.ts";
 import { written } from "../files/written.ts";
@@ -103,13 +103,12 @@ export const checkoutBranch = (
       throw new HostFailure("WORKING_TREE_DIRTY", "The working tree has uncommitted changes.");
     const start = startPoint ? [await findCommit(git, repository, startPoint)] : [];
     const before = await findHead(git, repository);
-    await act([
-      "switch",
-      "--quiet",
-      ...(create ? ["--no-track", "--create"] : ["--no-guess"]),
-      name,
-      ...start,
-    ]);
+    const how = create ? ["--no-track", "--create"] : ["--no-guess"];
+    await act(["switch", ...how, name, ...start]).catch(async (error) => {
+      // a hook that fails afterwards changes nothing about it
+      const isOnIt = (await readStatus(git, repository)).meta.branch === name;
+      if (errorCode(error) !== "GENERIC" || !isOnIt) throw error;
+    });
     const after = await findHead(git, repository);
     if (!before || !after || before === after) return;
     const { output } = await git.look(repository, ["diff-tree", "-r", "--name-only", "-z", before, after]);
@@ -170,7 +169,10 @@ export const createWorktree = (
         : createBranch
           ? ["--no-track", "-b", name, folder, base]
           : [folder, name];
-    await act(["worktree", "add", ...what]);
+    await act(["worktree", "add", ...what]).catch(async (error) => {
+      const isThere = (await listWorktrees(git, repository)).some((worktree) => worktree.path === folder);
+      if (errorCode(error) !== "GENERIC" || !isThere) throw error;
+    });
     return folder;
   });
 

@@ -1,7 +1,7 @@
 import { lstat, readFile } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { HostFailure } from "../core/failure.ts";
-import { isInside, realPath } from "../core/files.ts";
+import { isFolder, isInside, realPath } from "../core/files.ts";
 import type { Grants, Owner } from "../files/grants.ts";
 import { findRepository } from "../files/repository.ts";
 
@@ -29,6 +29,7 @@ export async function findRepositoryOf(
   const place = await grants.find(owner, folder);
   if (!place) throw new HostFailure("EACCES", "This place was not opened in Norvane.");
   const root = place.path;
+  if (!(await isFolder(root))) throw new HostFailure("ENOENT", "There is no such folder.");
   const top = await findTop(root);
   if (!top) return null;
 

@@ -145,3 +145,36 @@ test("a repository with hooks alone works without them where its person wants no
   expect(await create()).toEqual({ success: true });
   expect([project.shell("branch", "--show-current"), traces(project)]).toEqual(["other", []]);
 });
+
+test.each([
+  ["a script that it starts", "[ -f more ] && sh more", "more", true],
+  ["a script beside the hooks", ". ./h", ".husky/post-checkout", true],
+  ["what it writes", "date > log", "log", false],
+])("a hook and %s: %j, with a new %s, is asked about again: %s", async (_, command, file, isAsked) => {
+  const project = await openRepository();
+  const { git, root, repositoryPrograms } = project;
+  project.commit({ ".husky/_/h": "" });
+  project.shell("config", "core.hooksPath", ".husky/_");
+  project.write(".husky/_/post-checkout", command);
+  const switchTo = (branch: string) => git.checkoutBranch(root, { branch, create: true });
+  await switchTo("one");
+  await repositoryPrograms.answer(root, false);
+  expect(await switchTo("one")).toEqual({ success: true });
+  project.write(file, "new");
+  expect((await switchTo("two")).success).toBe(!isAsked);
+});
+
+test("a hook that fails after the switch doesn't make the switch a failure", async () => {
+  const project = await openRepository();
+  const { git, root, repositoryPrograms } = project;
+  project.commit({ a: "1" });
+  addHook(project, "post-checkout", "exit 2");
+  const path = project.at("linked");
+  const actions = [
+    () => git.checkoutBranch(root, { branch: "other", create: true }),
+    () => git.createWorktree(root, { path, branch: "third", createBranch: true }),
+  ];
+  await actions[0]!();
+  await repositoryPrograms.answer(root, true);
+  for (const act of actions) expect(await act()).toEqual({ success: true });
+});

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { lstat, readdir, readFile } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import type { RepositoryProgram } from "#protocol/host/git.ts";
 import { isInside, readJson, writePrivately } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
@@ -62,22 +62,34 @@ async function readHooks(folder: string): Promise<ReadFile[]> {
 
 /**
  * Agents can't change hooks and settings, but the scripts in the working tree that these start. The person's word holds
- * only as long as those stay the same.
+ * only as long as those stay the same, and no further one comes to them.
  */
 async function readNamedFiles(
   { top }: Repository,
   commands: readonly string[],
   hooksFolder: string | null,
 ): Promise<ReadFile[]> {
-  const words = new Set(commands.flatMap((command) => command.match(/[\w.@+/\\-]+/g) ?? []));
-  const paths = [...words].filter((word) => !isAbsolute(word)).map((word) => resolve(top, word));
+  const read = async (paths: string[]) => {
+    const inside = [...new Set(paths)].filter((path) => isInside(top, path)).toSorted();
+    return (await Promise.all(inside.map(readSmall))).filter((file) => file !== null);
+  };
+  const text = commands.join("\n");
+  const started = [...text.matchAll(STARTS_SCRIPT)].map(([, script = ""]) => resolve(top, script));
+  const named = (text.match(/[\w.@+/\\-]+/g) ?? []).map((word) => resolve(top, word));
   // such as ".husky/_", whose files start those beside it
-  if (hooksFolder && isInside(top, hooksFolder) && !hooksFolder.startsWith(join(top, ".git")))
-    for (const folder of [hooksFolder, dirname(hooksFolder)])
-      if (folder !== top) paths.push(...(await readdir(folder)).map((name) => join(folder, name)));
-  const inside = [...new Set(paths)].filter((path) => isInside(top, path)).toSorted();
-  return (await Promise.all(inside.map(readSmall))).filter((file) => file !== null);
+  const isInTree = hooksFolder && isInside(top, hooksFolder) && !isInside(join(top, ".git"), hooksFolder);
+  const folders = isInTree ? [hooksFolder, dirname(hooksFolder)].filter((folder) => folder !== top) : [];
+  const beside = await Promise.all(
+    folders.map(async (folder) => (await readdir(folder)).map((name) => join(folder, name))),
+  );
+  // others may be what the programs write
+  const scripts = (await read(named)).filter((file) => SCRIPT.test(file.path) || file.text.startsWith("#!"));
+  return [...(await read([...started, ...beside.flat()])), ...scripts];
 }
+
+const STARTS_SCRIPT =
+  /(?:^|[\s;&|(!])(?:\.|source|exec|\w*sh|node|python[\d.]*|ruby|perl|php)\s+["']?([\w.@+/\\-]+)/gm;
+const SCRIPT = /\.(\w*sh|[cm]?[jt]s|py|rb|pl|php|lua|ps1|bat|cmd|exe)$/i;
 
 async function readSmall(path: string): Promise<ReadFile | null> {
   const found = await lstat(path).catch(() => null);
