@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { lstat, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { AsyncSubscription, Event } from "@parcel/watcher";
@@ -100,7 +100,8 @@ export async function watchFolder(
         await leave(path);
         continue;
       }
-      const entries = await listInside(folder, path).catch(() => []);
+      const found = await lstat(path).catch(() => null);
+      const entries = found?.isDirectory() ? await listInside(folder, path).catch(() => []) : [];
       if (!entries.some(({ kind }) => kind === "folder")) continue;
       if (watches.size > MANY_WATCHES) return renewSoon();
       await watch(path);

@@ -1,6 +1,7 @@
 import type { CheckpointOperations, CheckpointResult } from "#protocol/host/checkpoint.ts";
 import { NOT_ALLOWED } from "./fileSystem.ts";
 import type { Grants, Owner } from "./grants.ts";
+import { written } from "./written.ts";
 
 type Operation = (folder: string, ...rest: unknown[]) => Promise<CheckpointResult>;
 
@@ -17,5 +18,14 @@ export function onlyWhereAllowed(
       return place ? run(place.path, ...rest) : { success: false, error: NOT_ALLOWED };
     };
   const guarded = Object.entries(checkpoints).map(([name, run]) => [name, guard(run as Operation)]);
-  return Object.fromEntries(guarded) as CheckpointOperations;
+  const allowed = Object.fromEntries(guarded) as CheckpointOperations;
+  return {
+    ...allowed,
+    async restore(folder, commitHash, paths) {
+      const place = await grants.find(await ownerOfPage(), folder);
+      const restored = await allowed.restore(folder, commitHash, paths);
+      if (place) written(place.path, paths ?? [""]);
+      return restored;
+    },
+  };
 }

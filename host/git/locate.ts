@@ -35,10 +35,10 @@ export async function findRepositoryOf(
 
   const mark = join(top, ".git");
   const known = (await findRepository(root, place.root)) ?? (await grants.repositoryAround(owner, root));
-  const isFolder = (await lstat(mark)).isDirectory();
-  if (isFolder && top !== root && known?.gitFolder !== mark) return null;
-  const gitFolder = isFolder ? mark : await readGitFile(top);
-  const history = isFolder ? mark : known?.gitFolder;
+  const isWhole = (await lstat(mark)).isDirectory();
+  if (isWhole && top !== root && known?.gitFolder !== mark) return null;
+  const gitFolder = isWhole ? mark : await readGitFile(top);
+  const history = isWhole ? mark : known?.gitFolder;
   if (!gitFolder || !history || !isInside(history, gitFolder)) return null;
   const way = relative(top, root);
   return { root, top, prefix: way && `${way.split(sep).join("/")}/`, gitFolder, history };

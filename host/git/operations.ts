@@ -70,8 +70,10 @@ export function createGitOperations(
   return {
     git: {
       async isGitRepo(folder) {
-        const found = await findRepositoryOf(grants, await ownerOfPage(), folder).catch(() => null);
-        return { success: true, isRepo: found !== null };
+        const found = await attempt(async () => ({
+          isRepo: (await findRepositoryOf(grants, await ownerOfPage(), folder)) !== null,
+        }));
+        return found.success ? found : { success: false, isRepo: false };
       },
       fullStatus: (root) =>
         attempt(async () => {

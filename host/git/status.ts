@@ -178,7 +178,9 @@ async function countLines(git: GitRunner, repository: OpenedRepository) {
     }
     return total;
   } catch (error) {
-    console.warn("[git] changed lines can't be counted:", errorCode(error));
+    // the status itself says that there is no git
+    if (errorCode(error) !== "CLI_MISSING")
+      console.warn("[git] changed lines can't be counted:", errorCode(error));
     return null;
   }
 }
