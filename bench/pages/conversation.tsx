@@ -88,8 +88,8 @@ const firstRow = () => document.querySelector("[data-message-enter-key]");
 
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** An answer in small pieces, so many a second. */
-async function stream(sessionId: string, text: string, piecesPerSecond: number): Promise<void> {
+/** An answer in small pieces, so many a second, after what it `begins` with. */
+async function stream(sessionId: string, text: string, piecesPerSecond: number, begins = ""): Promise<void> {
   const pieces = text.match(/[\s\S]{1,6}/g) ?? [];
   const turn = new Turn({
     sessionId,
@@ -100,7 +100,7 @@ async function stream(sessionId: string, text: string, piecesPerSecond: number):
   function* script(): TurnScript {
     yield* turn.begin();
     yield* turn.startMessage();
-    yield* turn.say(...pieces);
+    yield* turn.say(...(begins ? [begins] : []), ...pieces);
     yield* turn.endMessage();
     yield* turn.end();
   }

@@ -118,6 +118,9 @@ test("whoever comes back to a conversation reads on where they were", async ({ p
 
 test("notes lead to their words and back, and their coming moves nothing", async ({ page }) => {
   await start(page);
+  // until its parser has loaded, Markdown is plain for a moment
+  await open(page, "before", 8);
+  await expect(page.locator("strong").first()).toBeVisible();
   await page.evaluate(() => window.conversation.open("notes"));
   const paragraphs = Array.from({ length: 40 }, (_, place) => `Paragraph ${place} goes on for a while.`);
   paragraphs[20] += "[^1]";

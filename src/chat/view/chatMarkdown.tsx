@@ -7,7 +7,7 @@ import { CodeView } from "./markdown/codeView.tsx";
 import { LinkTarget } from "./markdown/linkTarget.ts";
 import { MarkdownPart } from "./markdown/markdownPart.tsx";
 import { Notes } from "./markdown/notes.tsx";
-import { createSplitter } from "./markdown/splitMarkdown.ts";
+import { createSplitter, type MarkdownPart as Part } from "./markdown/splitMarkdown.ts";
 import { closeOpenMarks } from "./markdown/whileWriting.ts";
 
 // a window that begins with a new task has none to show yet
@@ -42,12 +42,15 @@ export function ChatMarkdown({
   return (
     <LinkTarget value={open}>
       <div {...WHOLE_TEXT} className={cx("markdown-body space-y-2", HEADINGS, className)}>
-        {parts.map(({ text: own, code, note }, place) => {
-          const isGrowing = isStreaming && place === parts.length - 1;
-          if (note) return null;
-          if (code) return <Code key={place} {...code} isOpen={isGrowing} />;
-          return <MarkdownPart key={place} text={isGrowing ? closeOpenMarks(own) : own} notes={names} />;
-        })}
+        {groupsOf(parts).map((group, place, { length }) => (
+          <PartGroup
+            key={place}
+            parts={group}
+            notes={names}
+            isGrowing={isStreaming && place === length - 1}
+            isFar={place < length - 3}
+          />
+        ))}
         {notes.length > 0 && <Notes notes={notes} names={names} />}
       </div>
     </LinkTarget>
@@ -55,6 +58,45 @@ export function ChatMarkdown({
 }
 
 /** Each stands first in its own part, but has something above it. */
-const HEADINGS = "[&>*+*>:is(h1,h2)]:mt-3! [&>*+*>:is(h3,h4,h5,h6)]:mt-2!";
+const HEADINGS =
+  "[&>*+*>*>:is(h1,h2)]:mt-3! [&>*>*+*>:is(h1,h2)]:mt-3! [&>*+*>*>:is(h3,h4,h5,h6)]:mt-2! [&>*>*+*>:is(h3,h4,h5,h6)]:mt-2!";
+
+/** Page and React pass over what hasn't changed, however long the text gets. */
+const GROUP_SIZE = 32;
+
+const groupsOf = (parts: readonly Part[]): (readonly Part[])[] =>
+  Array.from({ length: Math.ceil(parts.length / GROUP_SIZE) }, (_, place) =>
+    parts.slice(place * GROUP_SIZE, (place + 1) * GROUP_SIZE),
+  );
+
+interface PartGroupProps {
+  parts: readonly Part[];
+  notes: string;
+  /** More is to come at its end. */
+  isGrowing: boolean;
+  isFar: boolean;
+}
+
+const isSameGroup = (one: PartGroupProps, other: PartGroupProps) =>
+  one.notes === other.notes &&
+  one.isGrowing === other.isGrowing &&
+  one.isFar === other.isFar &&
+  one.parts.length === other.parts.length &&
+  one.parts.every((part, place) => part === other.parts[place]);
+
+const PartGroup = memo(function PartGroup({ parts, notes, isGrowing, isFar }: PartGroupProps) {
+  return (
+    <div
+      className={cx("space-y-2", isFar && "[contain-intrinsic-size:auto_800px] [content-visibility:auto]")}
+    >
+      {parts.map(({ text, code, note }, place) => {
+        const isOpen = isGrowing && place === parts.length - 1;
+        if (note) return null;
+        if (code) return <Code key={place} {...code} isOpen={isOpen} />;
+        return <MarkdownPart key={place} text={isOpen ? closeOpenMarks(text) : text} notes={notes} />;
+      })}
+    </div>
+  );
+}, isSameGroup);
 
 const Code = memo((props: ComponentProps<typeof CodeView>) => <CodeView {...props} />);

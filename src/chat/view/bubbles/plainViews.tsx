@@ -5,7 +5,9 @@ import type { TextKey } from "#src/locales/textKey.ts";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
 import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
+import { useIsSelecting } from "./selectionHold.ts";
 import { StepLine } from "./stepLine.tsx";
+import { useStreamingTextReveal } from "./textReveal.ts";
 
 registerEntryView("text", TextView);
 registerEntryView("thinking", ThinkingView);
@@ -19,10 +21,16 @@ const CUT_OFF: Record<PartialReason, TextKey> = {
 
 function TextView({ entry: { block, finalized, partial, partialReason }, tabScopeKey }: EntryViewProps) {
   const { t } = useTranslation("chat");
-  if (!isBlock(block, "text") || !block.text.trim()) return null;
+  const whole = isBlock(block, "text") ? block.text : "";
+  const text = useStreamingTextReveal(whole, !finalized, useIsSelecting());
+  if (!whole.trim()) return null;
   return (
     <>
-      <ChatMarkdown text={block.text} tabScopeKey={tabScopeKey} isStreaming={!finalized} />
+      <ChatMarkdown
+        text={text}
+        tabScopeKey={tabScopeKey}
+        isStreaming={!finalized || text.length < whole.length}
+      />
       {partial && partialReason && <p className="mt-1 text-sm text-muted">{t(CUT_OFF[partialReason])}</p>}
     </>
   );

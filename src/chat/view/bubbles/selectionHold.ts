@@ -6,12 +6,14 @@ import { SELECTION_HOLD_MS } from "../constants.ts";
  * selection with it. It doesn't wait for ever, since people also leave things marked.
  */
 export function useHeldWhileSelecting<Value>(value: Value): Value {
-  const isHeld = useSyncExternalStore(followSelection, () => isSelecting);
+  const isHeld = useIsSelecting();
   const [held, setHeld] = useState(value);
   if (isHeld) return held;
   if (held !== value) setHeld(() => value);
   return value;
 }
+
+export const useIsSelecting = (): boolean => useSyncExternalStore(followSelection, () => isSelecting);
 
 let isSelecting = false;
 let timer: ReturnType<typeof setTimeout> | undefined;

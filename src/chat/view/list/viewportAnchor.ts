@@ -9,7 +9,7 @@ export interface ViewportAnchor {
 }
 
 const ROWS = "[data-message-enter-key]";
-const CANDIDATES = '[data-viewport-anchor], .markdown-body > *, [data-testid^="block-"]';
+const CANDIDATES = '[data-viewport-anchor], .markdown-body > * > *, [data-testid^="block-"]';
 
 /** Whatever lies across the upper edge, the innermost of it; else the first thing below. */
 export function pickViewportAnchor(scroller: Element, content: Element): ViewportAnchor | null {

@@ -1,0 +1,44 @@
+import { act, renderHook } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { useStreamingTextReveal } from "./textReveal.ts";
+
+beforeEach(() => vi.useFakeTimers({ toFake: ["requestAnimationFrame", "cancelAnimationFrame"] }));
+afterEach(() => vi.useRealTimers());
+
+interface Props {
+  text: string;
+  isStreaming: boolean;
+  frozen?: boolean;
+}
+
+const nextFrame = () => act(() => vi.advanceTimersToNextFrame());
+
+test("a burst of words is shown over a few pictures, to its end", () => {
+  const { result, rerender } = renderHook(
+    ({ text, isStreaming, frozen = false }: Props) => useStreamingTextReveal(text, isStreaming, frozen),
+    { initialProps: { text: "Hello", isStreaming: true } as Props },
+  );
+  expect(result.current).toBe("Hello");
+  const text = `Hello${"x".repeat(99)}😀`;
+  rerender({ text, isStreaming: true });
+  expect(result.current).toBe("Hello");
+  nextFrame();
+  expect(result.current).toHaveLength(5 + 12);
+
+  rerender({ text, isStreaming: true, frozen: true });
+  nextFrame();
+  expect(result.current).toHaveLength(5 + 12);
+
+  // the answer is complete, and goes on to its end
+  rerender({ text, isStreaming: false });
+  const lengths = new Set<number>();
+  for (let frame = 0; frame < 60; frame++) {
+    nextFrame();
+    lengths.add(result.current.length);
+  }
+  expect(result.current).toBe(text);
+  expect(lengths).not.toContain(text.length - 1);
+
+  rerender({ text: "Anew", isStreaming: true });
+  expect(result.current).toBe("Anew");
+});

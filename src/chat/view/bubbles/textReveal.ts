@@ -1,0 +1,40 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+
+/** With each picture an eighth of what has arrived and isn't shown yet. */
+const SHARE = 0.12;
+
+/**
+ * Lets a text grow smoothly whose words arrive in bursts. What is there at first shows at once; `frozen` holds it as
+ * it is, whatever comes.
+ */
+export function useStreamingTextReveal(text: string, isStreaming: boolean, frozen = false): string {
+  const [length, setLength] = useState(text.length);
+  const [hasStreamed, setStreamed] = useState(isStreaming);
+  if (isStreaming && !hasStreamed) setStreamed(true);
+  const isBehind = hasStreamed && length < text.length && !wantsNoMotion();
+  if (!isBehind && length !== text.length) setLength(text.length);
+
+  const latest = useRef(text.length);
+  useLayoutEffect(() => {
+    latest.current = text.length;
+  });
+  useEffect(() => {
+    if (!isBehind || frozen) return;
+    const grow = () => {
+      setLength((shown) => nextLength(shown, latest.current));
+      frame = requestAnimationFrame(grow);
+    };
+    let frame = requestAnimationFrame(grow);
+    return () => cancelAnimationFrame(frame);
+  }, [isBehind, frozen]);
+  return isBehind ? text.slice(0, wholeSign(text, length)) : text;
+}
+
+export const nextLength = (shown: number, length: number): number =>
+  Math.min(length, shown + Math.max(1, Math.round((length - shown) * SHARE)));
+
+/** Some signs are written as two, of which the first alone is none. */
+const wholeSign = (text: string, length: number) =>
+  /[\uD800-\uDBFF]/.test(text[length - 1] ?? "") ? length + 1 : length;
+
+const wantsNoMotion = () => window.matchMedia?.("(prefers-reduced-motion: reduce)").matches === true;
