@@ -55,8 +55,7 @@ export async function createBackend(options: BackendOptions) {
   const server = createAdaptorServer({ fetch: app.fetch });
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const admission = createAdmission(options.dataDir);
-  const readers = createReaders(join(options.dataDir, "backend"));
-  const backend = { ...assemble(options, admission, app, url), reader: readers.reader };
+  const backend = assemble(options, admission, app, url);
   const parts: BackendPart[] = [
     accounts({ passwordCost: options.passwordCost }),
     organizations,
@@ -95,13 +94,14 @@ export async function createBackend(options: BackendOptions) {
     messaging: backend.messaging,
     collaboration: backend.collaboration,
     resources: backend.resources,
+    storage: backend.storage,
     async close() {
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
       const closed = new Promise((resolve) => server.close(resolve));
       if ("closeAllConnections" in server) server.closeAllConnections();
       await closed;
-      await readers.close();
+      await backend.reader.close();
       backend.db.close();
     },
   };
@@ -112,7 +112,7 @@ function assemble(
   admission: Admission,
   app: Hono,
   url: () => string,
-): Omit<Backend, "reader"> {
+): Backend {
   const folder = join(dataDir, "backend");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = openDatabase(join(folder, "norvane.db"));
@@ -122,6 +122,7 @@ function assemble(
     app,
     api: new Hono(),
     db,
+    reader: createReaders(folder),
     events: createEvents(),
     hooks: createHooks(),
     gateway: createGatewayDesk(),

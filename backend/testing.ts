@@ -107,6 +107,9 @@ export async function startTestBackend() {
     get resources() {
       return backend.resources;
     },
+    get storage() {
+      return backend.storage;
+    },
     dataDir,
     notices,
     now,
@@ -182,6 +185,8 @@ export async function startTestBackend() {
       cpSync(disk, dataDir, { recursive: true });
       rmSync(disk, { recursive: true });
       backend = await createBackend({ dataDir, port: Number(new URL(backend.url).port), now });
+      // the next request must not go by a connection of before
+      for (let turn = 0; turn < 2; turn++) await new Promise((resolve) => setImmediate(resolve));
     },
 
     async close() {

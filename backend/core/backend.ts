@@ -23,7 +23,7 @@ export interface Backend {
   app: Hono;
   db: Database;
   /** Threads that answer what would take the main one too long. */
-  reader: Readers["reader"];
+  reader: Readers;
   events: BackendEvents;
   hooks: BackendHooks;
   gateway: GatewayDesk;

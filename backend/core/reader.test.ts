@@ -34,7 +34,7 @@ beforeEach(() => {
        };
      };`,
   );
-  readers.reader("search").serve(pathToFileURL(jobs).href);
+  readers("search").serve(pathToFileURL(jobs).href);
 });
 afterEach(async () => {
   await readers.close();
@@ -43,7 +43,7 @@ afterEach(async () => {
 });
 
 const ask = async (job: string, input?: unknown) =>
-  new TextDecoder().decode(await readers.reader("search").ask(job, input));
+  new TextDecoder().decode(await readers("search").ask(job, input));
 
 it("reads what has just been written, keeps a file of its own, and can't change the database", async () => {
   expect(await ask("names")).toBe('["Ada"]');

@@ -29,16 +29,16 @@ interface Question {
 /** Threads that read the database, so that the main one is free for people meanwhile. */
 export function createReaders(folder: string) {
   const readers = new Map<ReaderName, ReturnType<typeof createReader>>();
-  return {
-    reader(name: ReaderName): Reader {
-      const reader = readers.get(name) ?? createReader(name, folder);
-      readers.set(name, reader);
-      return reader;
-    },
-    async close() {
-      await Promise.all([...readers.values()].map((reader) => reader.close()));
-    },
+  const reader = (name: ReaderName): Reader => {
+    const known = readers.get(name) ?? createReader(name, folder);
+    readers.set(name, known);
+    return known;
   };
+  return Object.assign(reader, {
+    async close() {
+      await Promise.all([...readers.values()].map((known) => known.close()));
+    },
+  });
 }
 
 export type Readers = ReturnType<typeof createReaders>;

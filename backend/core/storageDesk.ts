@@ -3,41 +3,62 @@ import type { StoredFileRecord } from "#protocol/api/storage.ts";
 /** Whether somebody may read the files of one message, document or table. */
 export type FileJudge = (userId: string, contextId: string) => boolean;
 
+export interface NewFile {
+  name: string;
+  content_type: string;
+  content: Uint8Array;
+  organization_id: string;
+  user_id: string;
+}
+
 /**
  * Where the areas that files belong to say who may read them, and take them. A file belongs to one resource, named
- * by a kind ("doc", "table", "im") and its id. Naming a file gives no right to it: whoever shows a resource asks
- * for its own files only.
+ * by its context ("document", "table", "im") and its id there. **Naming a file gives no right to it**: whoever shows
+ * a resource gets addresses and contents of that resource's own files only.
  */
 export function createStorageDesk() {
   const judges = new Map<string, FileJudge>();
   return {
-    /** Without a judge, a file is its uploader's alone. */
+    /** Those whom no judge lets in read what they have uploaded themselves, and nothing else. */
     judge(context: string, judge: FileJudge) {
       judges.set(context, judge);
     },
     judgeOf: (context: string) => judges.get(context),
 
-    // ---- The storage fills these in
+    // ---- The storage fills these in. Apart from `add` and `copy`, all join the transaction of their caller
 
     /**
-     * The resource takes a file that this person has uploaded and that belongs to nothing yet; again it answers
-     * the same. Anything else is refused as a file that isn't there. Joins the transaction of its caller.
+     * The resource takes a file that this person has uploaded and that belongs to nothing yet. One that it has
+     * already is answered again, whoever asks; any other is refused like one that doesn't exist.
      */
-    claim: (_fileId: string, _userId: string, _context: string, _contextId: string): StoredFileRecord => {
-      throw new Error("the storage has not started yet");
-    },
-    /** For what is forwarded or pasted elsewhere: a file of its own, if this person may read the first one. */
-    copy: (
+    claim: (_fileId: string, _userId: string, _context: string, _contextId: string): StoredFileRecord =>
+      notYet(),
+    /**
+     * For what is forwarded or pasted elsewhere: the resource gets a file of its own, if this person may read the
+     * first one. It counts in the first one's organisation unless another one is named.
+     */
+    copy: async (
       _fileId: string,
       _userId: string,
       _context: string,
       _contextId: string,
-    ): Promise<StoredFileRecord> => Promise.reject(new Error("the storage has not started yet")),
-    /** The resource was deleted for good, and its files with it. Joins the transaction of its caller. */
-    drop: (_context: string, _contextId: string): void => undefined,
-    /** The files of this resource, with addresses that whoever may read it can open. */
-    filesOf: (_context: string, _contextId: string): StoredFileRecord[] => [],
+      _organizationId?: string,
+    ): Promise<StoredFileRecord> => notYet(),
+    /** For what the backend makes or takes out of other files: the resource has it from the start. */
+    add: async (_file: NewFile, _context: string, _contextId: string): Promise<StoredFileRecord> => notYet(),
+    /** The resource was deleted for good, and its files with it. */
+    drop: (_context: string, _contextId: string): void => notYet(),
+
+    /** The files of this resource, with fresh addresses for those who may read it. */
+    filesOf: (_context: string, _contextId: string): StoredFileRecord[] => notYet(),
+    /** What is in a file of this resource; null when it has none of this id. */
+    contentOf: async (_fileId: string, _context: string, _contextId: string): Promise<Uint8Array | null> =>
+      notYet(),
   };
 }
 
 export type StorageDesk = ReturnType<typeof createStorageDesk>;
+
+function notYet(): never {
+  throw new Error("The storage has not started yet.");
+}

@@ -73,3 +73,5 @@ export function createObjects(folder: string) {
     },
   };
 }
+
+export type Objects = ReturnType<typeof createObjects>;

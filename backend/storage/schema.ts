@@ -16,6 +16,10 @@ export const STORAGE_MIGRATIONS = [
   ) STRICT;
   CREATE INDEX files_by_organization ON files (organization_id);
   CREATE INDEX files_by_content ON files (user_id, sha256);`,
+  // until its resource has claimed it, a file's context is only what its uploader said
+  `ALTER TABLE files ADD COLUMN claimed_at TEXT;
+  CREATE INDEX files_by_context ON files (context_type, context_id) WHERE claimed_at IS NOT NULL;
+  CREATE TABLE dropped_files (organization_id TEXT NOT NULL, id TEXT NOT NULL) STRICT;`,
 ];
 
 export interface FileRow {
@@ -29,4 +33,8 @@ export interface FileRow {
   /** Computed here from what arrived; absent until it has. */
   sha256: string | null;
   confirmed_at: string | null;
+  context_type: string | null;
+  context_id: string | null;
+  /** Since when it belongs to its context. */
+  claimed_at: string | null;
 }

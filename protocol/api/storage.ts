@@ -8,6 +8,8 @@ export const STORAGE = {
   CONFIRM: post<StoredFileRecord, ConfirmUploadRequest>`/services/oss/confirm`,
   /** With fresh addresses: those of private files expire. */
   FILE: (fileId: string) => get<StoredFileRecord>`/services/oss/files/${fileId}`,
+  /** A file of one's own with the same content, as for pasting a picture into another document. */
+  COPY: (fileId: string) => post<StoredFileRecord, CopyFileRequest>`/files/${fileId}/copies`,
 } as const;
 
 /** What may be uploaded, by the kinds "IMAGE", "MEDIA" and "FILE". */
@@ -72,11 +74,17 @@ export interface PresignRequest {
   hash_algorithm?: string;
 }
 
+export interface CopyFileRequest {
+  /** The organisation of what it is meant for; that of the file itself when missing. */
+  organization_id?: string;
+}
+
 export interface StoredFileRecord {
   file_id: string;
   file_name: string;
   file_key: string;
   file_size: number;
+  content_type: string;
   access_url: string;
   cdn_url: string;
 }

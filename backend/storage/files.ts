@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import type { StoredFileRecord } from "#protocol/api/storage.ts";
+import type { Backend } from "../core/backend.ts";
+import { HOUR, isoTime } from "../core/time.ts";
+import type { Addresses } from "./addresses.ts";
+import { checkLimits } from "./limits.ts";
+import type { FileRow } from "./schema.ts";
+
+export const UPLOAD_WINDOW = HOUR;
+
+export type NewFileRow = Pick<FileRow, "organization_id" | "user_id" | "name" | "size" | "content_type"> &
+  Partial<Pick<FileRow, "is_public" | "context_type" | "context_id" | "claimed_at">> & { module?: string };
+
+/** The stored files as the database knows them. */
+export function createFiles({ db, now }: Pick<Backend, "db" | "now">, addresses: Addresses) {
+  return {
+    find: (id: string) => db.get<FileRow>`SELECT * FROM files WHERE id = ${id}`,
+
+    /** A place for a content that is still to come. Refuses what finds no room, and may answer a warning. */
+    announce(file: NewFileRow) {
+      const warning = checkLimits(
+        { contentType: file.content_type, size: file.size },
+        spaceUsedBy(file.organization_id),
+      );
+      const {
+        module = null,
+        is_public = 0,
+        context_type = null,
+        context_id = null,
+        claimed_at = null,
+      } = file;
+      const row = db.get<FileRow>`INSERT INTO files (id, organization_id, user_id, name, size, content_type,
+          is_public, module, context_type, context_id, claimed_at, created_at)
+        VALUES (${randomUUID()}, ${file.organization_id}, ${file.user_id}, ${file.name}, ${file.size},
+          ${file.content_type}, ${is_public}, ${module}, ${context_type}, ${context_id}, ${claimed_at},
+          ${isoTime(now())}) RETURNING *`!;
+      return { row, warning };
+    },
+
+    /** From now on it counts. */
+    confirm(file: FileRow): StoredFileRecord {
+      db.run`UPDATE files SET sha256 = ${file.sha256}, confirmed_at = coalesce(confirmed_at, ${isoTime(now())})
+        WHERE id = ${file.id}`;
+      return recordOf(file);
+    },
+
+    recordOf,
+  };
+
+  /**
+   * With what is on its way, so that many uploads at once cannot pass the quota together; but not with what never
+   * came, as after many tries on a bad network.
+   */
+  function spaceUsedBy(organizationId: string): number {
+    return db.get<{ used: number }>`SELECT coalesce(sum(size), 0) AS used FROM files
+      WHERE organization_id = ${organizationId}
+        AND (sha256 IS NOT NULL OR created_at > ${isoTime(now() - UPLOAD_WINDOW)})`!.used;
+  }
+
+  function recordOf(file: FileRow): StoredFileRecord {
+    const address = addresses.toRead(file);
+    return {
+      file_id: file.id,
+      file_name: file.name,
+      file_key: file.id,
+      file_size: file.size,
+      content_type: file.content_type,
+      access_url: address,
+      cdn_url: address,
+    };
+  }
+}
+
+export type Files = ReturnType<typeof createFiles>;

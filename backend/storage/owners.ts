@@ -1,0 +1,109 @@
+import type { StoredFileRecord } from "#protocol/api/storage.ts";
+import type { Backend } from "../core/backend.ts";
+import { isoTime } from "../core/time.ts";
+import { storageFailure } from "./failures.ts";
+import type { Files } from "./files.ts";
+import type { Objects } from "./objects.ts";
+import type { FileRow } from "./schema.ts";
+
+interface Target {
+  user_id: string;
+  organization_id: string;
+  /** Missing for a file that belongs to nothing yet. */
+  context?: { type: string; id: string };
+}
+
+/** Which resource each file belongs to, and who may read it therefore. */
+export function createOwners(backend: Backend, files: Files, objects: Objects, removeDropped: () => void) {
+  const { db, sessions, storage, now } = backend;
+
+  Object.assign(storage, {
+    claim(fileId, userId, context, contextId) {
+      const file = files.find(fileId);
+      const isTheirs = file?.claimed_at ? belongsTo(file, context, contextId) : file?.user_id === userId;
+      if (!file?.confirmed_at || !isTheirs) throw storageFailure("UPLOAD_NOT_FOUND");
+      db.run`UPDATE files SET context_type = ${context}, context_id = ${contextId}, claimed_at = ${isoTime(now())}
+        WHERE id = ${fileId} AND claimed_at IS NULL`;
+      return files.recordOf(file);
+    },
+
+    copy: (fileId, userId, context, contextId, organizationId) =>
+      copy(fileId, userId, organizationId, { type: context, id: contextId }),
+
+    async add({ content, ...file }, context, contextId) {
+      const { row } = files.announce({ ...file, size: content.length, ...claimed(context, contextId) });
+      const body = new Blob([content as Uint8Array<ArrayBuffer>]).stream();
+      return await fill(row, async () => {
+        await objects.write(row, body, row.size, (sha256, keep) => {
+          row.sha256 = sha256;
+          keep();
+        });
+      });
+    },
+
+    drop(context, contextId) {
+      db.transaction(() => {
+        db.run`INSERT INTO dropped_files SELECT organization_id, id FROM files
+          WHERE context_type = ${context} AND context_id = ${contextId} AND claimed_at IS NOT NULL`;
+        db.run`DELETE FROM files
+          WHERE context_type = ${context} AND context_id = ${contextId} AND claimed_at IS NOT NULL`;
+      });
+      db.afterCommit(removeDropped);
+    },
+
+    filesOf: (context, contextId) =>
+      db.all<FileRow>`SELECT * FROM files WHERE context_type = ${context} AND context_id = ${contextId}
+        AND claimed_at IS NOT NULL AND confirmed_at IS NOT NULL ORDER BY created_at, id`.map(files.recordOf),
+
+    async contentOf(fileId, context, contextId) {
+      const file = files.find(fileId);
+      if (!file?.confirmed_at || !file.claimed_at || !belongsTo(file, context, contextId)) return null;
+      return new Uint8Array(await new Response(objects.read(file)).arrayBuffer());
+    },
+  } satisfies Partial<typeof storage>);
+
+  return { mayRead, copy };
+
+  function mayRead(userId: string, file: FileRow): boolean {
+    if (file.is_public) return true;
+    const judge = file.claimed_at ? storage.judgeOf(file.context_type!) : undefined;
+    if (judge?.(userId, file.context_id!)) return true;
+    return file.user_id === userId && Boolean(sessions.roleIn(file.organization_id, userId));
+  }
+
+  async function copy(
+    fileId: string,
+    userId: string,
+    organizationId: string | undefined,
+    context?: Target["context"],
+  ): Promise<StoredFileRecord> {
+    const file = files.find(fileId);
+    if (!file?.confirmed_at || !mayRead(userId, file)) throw storageFailure("UPLOAD_NOT_FOUND");
+    const { row } = files.announce({
+      ...file,
+      is_public: 0,
+      user_id: userId,
+      organization_id: organizationId ?? file.organization_id,
+      ...(context ? claimed(context.type, context.id) : claimed(null, null)),
+    });
+    return await fill({ ...row, sha256: file.sha256 }, () => objects.duplicate(file, row));
+  }
+
+  /** Without its content a file doesn't stay. */
+  async function fill(row: FileRow, bring: () => Promise<void>): Promise<StoredFileRecord> {
+    try {
+      await bring();
+      return files.confirm(row);
+    } catch (error) {
+      db.run`DELETE FROM files WHERE id = ${row.id}`;
+      throw error;
+    }
+  }
+
+  function claimed(context_type: string | null, context_id: string | null) {
+    return { context_type, context_id, claimed_at: context_type && isoTime(now()) };
+  }
+}
+
+const belongsTo = (file: FileRow, context: string, contextId: string) =>
+  file.context_type === context && file.context_id === contextId;
