@@ -1,4 +1,4 @@
-/** How the parts of the agent engine meet. Each is built and tested by itself against these. */
+/** What the parts of the agent engine know of each other: conversations, tools, runs and questions to the person. */
 import type { Permit } from "../processes/permit.ts";
 import type { z } from "zod";
 import type { EngineEvent, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";

@@ -6,7 +6,7 @@ import type { createSession, Session } from "./session.ts";
 export interface AgentCommand extends AgentSessionCreated {
   accountId: string;
   cwd: string;
-  /** The person wants it to end. */
+  /** Ends the command, as its person wants. */
   stop(): Promise<unknown>;
 }
 

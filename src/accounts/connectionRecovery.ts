@@ -17,7 +17,7 @@ const REACTIONS = [
   followMembership,
 ];
 
-/** Brings the connections back, and what depends on them, after every interruption. Once a window. */
+/** Brings the connections back, and what depends on them, after every interruption. Called once a window. */
 export function useConnectionRecovery(): void {
   useEffect(() => {
     const endings = REACTIONS.map((follow) => follow());

@@ -6,7 +6,7 @@ import { reportThisDeviceOffline, startDeviceHeartbeat, stopDeviceHeartbeat } fr
 import { REGISTRATION_RETRY } from "./devices/constants.ts";
 import { useDeviceStore } from "./deviceStore.ts";
 
-/** Makes this installation a device of whoever is signed in, for as long as they are. Once a window. */
+/** Makes this installation a device of whoever is signed in, for as long as they are. Called once a window. */
 export function followDeviceOwner(): void {
   let end: Unsubscribe | undefined;
   const follow = () => {

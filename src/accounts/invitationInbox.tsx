@@ -15,7 +15,7 @@ const RECEIVED_TOAST_MS = 10_000;
 
 const inbox = () => useInvitationInboxStore.getState();
 
-/** Brings the invitations to organisations to the signed-in user. Once a window. */
+/** Brings the invitations to organisations to the signed-in user. Called once a window. */
 export function InvitationInboxHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const userId = useAuthStore((state) => state.user?.id);

@@ -11,7 +11,7 @@ import { useDeviceStore } from "./deviceStore.ts";
 
 const log = createLogger("SleepRecovery");
 
-/** Closes the connections ahead of the machine's sleep, and opens them afterwards. Once a window. */
+/** Closes the connections ahead of the machine's sleep, and opens them afterwards. Called once a window. */
 export function useSleepRecovery(): void {
   useEffect(followSleep, []);
 }

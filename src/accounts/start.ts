@@ -2,7 +2,7 @@ import { followCapabilityIdentity } from "./capabilityIdentity.ts";
 import { followDeviceOwner } from "./deviceLife.ts";
 import { startAccounts } from "./startAccounts.ts";
 
-/** Once a window. Settles when it is known whether somebody is signed in. */
+/** Called once, when the window starts. Settles when it is known whether somebody is signed in. */
 export function start(): Promise<void> {
   followCapabilityIdentity();
   followDeviceOwner();

@@ -1,7 +1,7 @@
 import { followDevicePermissions } from "./devicePermissions.ts";
 import { bootstrapMarketplaceDiscoveryPatterns } from "./marketplaceDiscoveryClient.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   followDevicePermissions();
   void bootstrapMarketplaceDiscoveryPatterns();

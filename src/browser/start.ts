@@ -1,7 +1,7 @@
 import { setCrawlspaceResolver } from "#src/spaces/useSpaceStore.ts";
 import { useCrawlTabStore } from "./useCrawlTabStore.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   setCrawlspaceResolver((spaceId) => useCrawlTabStore.getState().getSpaceCrawlspace(spaceId)?.id);
 }

@@ -1,6 +1,6 @@
 import { registerFolderTabs } from "./folderTabs.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   registerFolderTabs();
 }

@@ -11,7 +11,7 @@ const FilePane = lazy(load);
 
 const log = createLogger("Files");
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   const { scopes } = useSpaceContextTabsStore.getState();
   const tabs = Object.values(scopes).flatMap(({ items }) => Object.values(items));

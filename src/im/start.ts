@@ -5,7 +5,7 @@ import { useIMStore } from "./useIMStore.ts";
 
 const im = useIMStore.getState;
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   fillConversationsPort({
     getConversations: () => im().conversations,

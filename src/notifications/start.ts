@@ -10,7 +10,7 @@ import { notificationEmitter } from "./notificationEmitter.ts";
 import { showStorageQuotaNotice } from "./storageQuota.ts";
 import { followWithSystemNotices } from "./systemNotices.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   followInvitationNotices();
   followWithSystemNotices();

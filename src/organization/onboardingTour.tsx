@@ -22,7 +22,7 @@ import {
 
 const tour = () => useNewUserOrganizationOnboardingStore.getState();
 
-/** Shows new users where an organisation is made and how people come into it. Once a window. */
+/** Shows new users where an organisation is made and how people come into it. Called once a window. */
 export function NewUserOrganizationOnboardingLayer() {
   const userId = useAuthStore((state) => state.user?.id);
   const { activeUserId, step, completed, isAwaited } = useNewUserOrganizationOnboardingStore();

@@ -2,7 +2,7 @@ import { Cpu, ShieldCheck, UsersRound } from "lucide-react";
 import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   registerSettingsSections(
     {

@@ -1,7 +1,7 @@
 import { guardExit } from "./exitGuard.ts";
 import { followUiSettings } from "./uiSettingsSync.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   followUiSettings();
   guardExit();

@@ -96,7 +96,7 @@ function changeTimes(): Record<string, number> {
 const keepTimes = (times: Record<string, number>) =>
   localStorage.setItem(PERSIST_KEYS.uiSettingTimes, JSON.stringify(times));
 
-/** Whoever signs in finds their own settings. Once a window. */
+/** Whoever signs in finds their own settings. Called once a window. */
 export function followUiSettings(): void {
   let userId: string | null = null;
   const follow = () => {

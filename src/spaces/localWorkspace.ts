@@ -55,7 +55,7 @@ export async function ensureLocalWorkspace(
   }
 }
 
-/** Wherever the user goes, there is a workspace to work in. Once a window. */
+/** Wherever the user goes, there is a workspace to work in. Called once a window. */
 export function followLocalWorkspace(): void {
   const follow = () => {
     const organizationId = accounts().organizationId();

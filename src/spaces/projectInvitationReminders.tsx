@@ -15,7 +15,7 @@ interface ProjectInvitationReceived {
   isSync?: boolean;
 }
 
-/** Keeps the user's invitations to projects at hand and tells of new ones, in builds that have them. Once a window. */
+/** Keeps the user's invitations to projects at hand and tells of new ones, in builds that have them. Called once a window. */
 export function ProjectInvitationReminderHost() {
   const isSignedIn = useAuthStore(selectIsSignedIn);
   const userId = useAuthStore((state) => state.user?.id);

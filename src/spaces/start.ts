@@ -7,7 +7,7 @@ import { followLocalWorkspace } from "./localWorkspace.ts";
 import { useAgentStore } from "./useAgentStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   initAppShellStores();
   followLocalWorkspace();

@@ -5,7 +5,7 @@ import { destroyWithAccount } from "./screen/terminalCache.ts";
 import { initPaneStatusListener } from "./sessions/useTerminalPaneStatusStore.ts";
 import { initSnapshotManager } from "./snapshotManager.ts";
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   registerTerminalTabs();
   initPaneStatusListener();

@@ -26,7 +26,7 @@ export async function showSystemNotice({ key, content, description, onOpen }: Sy
 
 const FOCUS = "norvane:focus";
 
-/** Lets the other windows know while the person is in this one. Once a window. */
+/** Lets the other windows know while the person is in this one. Called once a window. */
 export function announceFocus(): void {
   const hold = () => {
     if (!document.hasFocus()) return;

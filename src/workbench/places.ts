@@ -25,7 +25,7 @@ const KEPT_PLACES = 50;
 /** On the way to a conversation its workspace may show another one for a moment. */
 const SETTLE_MS = 300;
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function followPlaces(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noteLater = () => {
@@ -88,5 +88,5 @@ function isThere(place: Place): boolean {
   return useSpaceStore.getState().spaces.some(({ id }) => id === place.spaceId);
 }
 
-/** Places are small, and made in one way only. */
+/** Comparing as JSON is enough: both have the same fields in the same order. */
 const isSame = (one: Place | undefined, other: Place) => JSON.stringify(one) === JSON.stringify(other);

@@ -1,7 +1,7 @@
 import { onWaitingChange, waitingSessions } from "#src/chat/runtime/waitingSessions.ts";
 import i18n from "#src/services/i18n.ts";
 
-/** The window's title counts the agents that wait, for whoever sees only the task bar. Once a window. */
+/** The window's title counts the agents that wait, for whoever sees only the task bar. Called once a window. */
 export function followWaitingInTitle(): void {
   const show = () => {
     const { length } = waitingSessions();

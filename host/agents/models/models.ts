@@ -28,7 +28,7 @@ export interface OpenModel extends ModelCall {
 
 export interface ModelChoice {
   session: SessionRef;
-  /** Nothing takes the person's default. */
+  /** Left out: the model that the person chose as default. */
   modelId?: string | undefined;
   overrides?: ModelParamOverrides | null | undefined;
 }

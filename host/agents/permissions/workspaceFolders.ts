@@ -50,7 +50,7 @@ export function createWorkspaceFolders(options: WorkspaceFolderOptions) {
       return isOpen ? { success: true } : { success: false, unknownFolder: path };
     },
 
-    /** The person wants it. */
+    /** The person opens this folder to agents. */
     async allow(request: AllowedPathRequest) {
       const owner = await ownerOfPage();
       const path = await realPath(request.path);

@@ -17,7 +17,7 @@ import { useModelStore } from "./useModelStore.ts";
 
 const log = createLogger("Chat");
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   void hearAgentsAtWork();
   followGateway();

@@ -158,7 +158,7 @@ export function SessionList({ organizationId, className }: { organizationId: str
         keyOf={keyOfItem}
         rowHeight={heightOfItem}
         listRef={listRef}
-        // there stands the workspace's name
+        // the workspace's name sticks there and covers the first row
         coveredAbove={ROW_HEIGHT}
         className="flex-1 scroll-pt-7"
         listClassName="px-2 pb-2 outline-none"

@@ -16,7 +16,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
 const log = createLogger("Chat");
 
-/** Once a window. */
+/** Called once, when the window starts. */
 export function start(): void {
   registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
   setSessionMessageSource(fetchLatestMessages);

@@ -52,7 +52,7 @@ export interface ToolCall {
 export type ToolPhase =
   /** The agent still writes its arguments. */
   | "calling"
-  /** For the person's word. */
+  /** The call waits until the person has allowed it. */
   | "waiting"
   | "running"
   | "done"

@@ -1,6 +1,6 @@
 /**
  * The browser's own menu offers to reload, translate or inspect the page, which is no page to whoever works here. It
- * stays where it helps: in fields, and on text that somebody has marked. Once a window.
+ * stays where it helps: in fields, and on text that somebody has marked. Called once a window.
  */
 export function limitBrowserMenu(): () => void {
   const limit = (event: MouseEvent) => {
