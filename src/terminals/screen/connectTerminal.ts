@@ -7,6 +7,7 @@ import { createLogger } from "#src/services/log.ts";
 
 /** As much as one frame has time for. */
 const FRAME_LENGTH = 64 * 1024;
+const FRAME_MS = 16;
 /** The host hears of what was drawn in steps: it only needs to know roughly. */
 const TOLD_LENGTH = 16 * 1024;
 const RETRY_MS = 1_000;
@@ -35,6 +36,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
   let told = 0;
   let waiting: { text: string; position?: number }[] = [];
   let frame: number | undefined;
+  let drewAt = 0;
   /** Comes while the host still answers. */
   let early: TerminalOutput[] = [];
   let attaching: Promise<TerminalAttached | undefined> | undefined;
@@ -49,6 +51,7 @@ export function connectTerminal(options: TerminalConnectionOptions) {
 
   function draw(length = FRAME_LENGTH) {
     frame = undefined;
+    drewAt = performance.now();
     let text = "";
     let position: number | undefined;
     while (waiting.length > 0 && text.length < length) {
@@ -73,6 +76,8 @@ export function connectTerminal(options: TerminalConnectionOptions) {
     onOutput();
     // out of sight there are no frames
     if (document.hidden) draw(Infinity);
+    // a typed letter shows with the next frame, not with the one after it
+    else if (frame === undefined && performance.now() - drewAt > FRAME_MS) draw();
     else frame ??= requestAnimationFrame(() => draw());
   }
 
