@@ -108,6 +108,10 @@ test("a file of any state comes as text; missing is no failure, and a failure no
   expect(await at(first, false, "large")).toMatchObject({ success: false, reason: "too_large" });
   for (const bad of [at("1".repeat(40)), at("1".repeat(40), true), at("--help"), at(first, false, "../x")])
     expect(await bad).toMatchObject({ success: false });
+  expect(await git.rawDiff(root, ["--numstat", first, second])).toEqual({
+    success: true,
+    diff: "1\t1\t中 文\n",
+  });
   expect(await git.rawDiff(root, ["--output=/tmp/x"])).toMatchObject({ success: false });
   expect(await git.rawDiff(root, ["--name-only", "--", "--output=x"])).toEqual({ success: true, diff: "" });
 });

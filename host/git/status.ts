@@ -201,13 +201,16 @@ async function readState(git: GitRunner, repository: OpenedRepository): Promise<
 const HEADS = { MERGE_HEAD: "merge", CHERRY_PICK_HEAD: "cherry-pick", REVERT_HEAD: "revert" } as const;
 
 const MAX_DIFF_BYTES = 2 * 1024 * 1024;
+/** Others could have git write files. */
 const KNOWN_OPTIONS = ["--cached", "--name-only", "--numstat", "HEAD"];
+
+const COMMIT = /^([0-9a-f]{40}|[0-9a-f]{64})$/;
 
 /** What git prints for these, in its own form. */
 export async function readDifferences(git: GitRunner, repository: OpenedRepository, args: readonly string[]) {
   const end = args.indexOf("--");
   const options = end < 0 ? args : args.slice(0, end);
-  const unknown = options.find((option) => !KNOWN_OPTIONS.includes(option));
+  const unknown = options.find((option) => !KNOWN_OPTIONS.includes(option) && !COMMIT.test(option));
   if (unknown !== undefined) throw new Error(`"${unknown}" isn't offered here.`);
   const all = [...DIFFERENCES, ...options, "--", ...(end < 0 ? [] : args.slice(end + 1))];
   const { output, isCut } = await git.look(repository, all, { withIndex: true, maxBytes: MAX_DIFF_BYTES });

@@ -10,7 +10,10 @@ export interface GitOperations {
   fullStatus(root: string): Promise<Outcome<FullStatus>>;
   getStatus(root: string): Promise<Outcome<{ entries: StatusEntries }>>;
   getBranchMeta(root: string): Promise<Outcome<{ meta: BranchMeta }>>;
-  /** Takes "--cached", "--name-only", "--numstat" and "HEAD", then "--" and paths. `isCut` above 2 MB. */
+  /**
+   * Takes "--cached", "--name-only", "--numstat", "HEAD" and whole ids of commits, then "--" and paths. `isCut` above
+   * 2 MB.
+   */
   rawDiff(root: string, args: readonly string[]): Promise<Outcome<{ diff: string; isCut?: true }>>;
   getFileAtHead(root: string, path: string): Promise<FileAtRevision>;
   getFileAtStaged(root: string, path: string): Promise<FileAtRevision>;
