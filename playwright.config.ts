@@ -2,6 +2,9 @@ import { defineConfig } from "@playwright/test";
 import { findBrowser } from "./host/launcher/findBrowser.ts";
 import { PATIENCE_MS } from "./tests/patience.ts";
 
+// agents run npm, which would ask the registry for its own newer version
+process.env.NPM_CONFIG_UPDATE_NOTIFIER = "false";
+
 /** Drives the built pages in the browser that also draws the real windows. */
 export default defineConfig({
   testDir: "tests/browser",

@@ -26,6 +26,8 @@ export default defineConfig({
           name: "node",
           include: ["{host,backend,machine,scripts,protocol}/**/*.test.ts"],
           environment: "node",
+          // some let agents run npm, which would ask the registry for its own newer version
+          env: { NPM_CONFIG_UPDATE_NOTIFIER: "false" },
           testTimeout: TEST_TIMEOUT_MS,
           hookTimeout: TEST_TIMEOUT_MS,
           expect: { poll: { timeout: PATIENCE_MS } },

@@ -39,7 +39,7 @@ const SECRET =
 
 /** `npm start` puts the programs of this installation in front of the person's. */
 function withoutOurs(path: string): string {
-  const ours = join(import.meta.dirname, "../../..", "node_modules");
+  const ours = join(import.meta.dirname, "../..", "node_modules");
   return path
     .split(delimiter)
     .filter((entry) => entry && !entry.startsWith(ours) && !entry.includes("node-gyp-bin"))

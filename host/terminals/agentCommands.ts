@@ -1,7 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
 import type { AgentSessionCreated } from "#protocol/host/pty.ts";
 import type { ConnectedPages } from "../bridge/connectedPages.ts";
-import type { createSession, Session } from "./session.ts";
+import type { Session, SessionEvents, SessionOptions } from "./session.ts";
 
 export interface AgentCommand extends AgentSessionCreated {
   accountId: string;
@@ -17,14 +17,13 @@ export interface WatchedCommand {
 
 interface AgentCommandsOptions {
   pages: ConnectedPages;
-  sessions: Map<string, Session>;
-  open(about: Omit<Parameters<typeof createSession>[0], "tell" | "onStatus">): Session;
+  open(about: Omit<SessionOptions, keyof SessionEvents>): Session;
 }
 
 const SIZE = { cols: 120, rows: 30 };
 
 /** What agents' commands print, as terminals that people can look at and in which nobody types. */
-export function watchAgentCommands({ pages, sessions, open }: AgentCommandsOptions) {
+export function watchAgentCommands({ pages, open }: AgentCommandsOptions) {
   return ({ accountId, stop, ...about }: AgentCommand): WatchedCommand => {
     const { sessionId: id, spaceId, cwd } = about;
     const session = open({ id, accountId, cwd, isReadOnly: true, ...SIZE });
@@ -49,9 +48,8 @@ export function watchAgentCommands({ pages, sessions, open }: AgentCommandsOptio
         session.print(decoders[from].write(chunk).replace(/\r?\n/g, "\r\n"));
       },
       ended(exitCode) {
-        session.ended(exitCode ?? -1);
         // who looks at it goes on looking, and others find it in the conversation
-        if (!session.isWatched()) sessions.delete(id);
+        session.ended(exitCode ?? -1);
         pages.emit("pty:onAgentSessionClosed", { spaceId, sessionId: id });
       },
     };

@@ -25,15 +25,20 @@ export interface StoredTerminal {
   exitCode?: number;
 }
 
-export interface SessionOptions extends TerminalSize {
+export interface SessionOptions extends TerminalSize, SessionEvents {
   id: string;
   accountId: string;
   cwd: string;
   isReadOnly: boolean;
   stored?: StoredTerminal | undefined;
+}
+
+export interface SessionEvents {
   tell: TellPage;
   /** What it does has changed, for all pages. */
   onStatus(status: TerminalStatus, exitCode?: number): void;
+  /** An agent's command has ended, and nobody looks at what it printed. */
+  onForgotten(): void;
 }
 
 type TellPage = (
@@ -50,7 +55,7 @@ interface Viewer {
 
 /** One terminal: what it has printed, who looks at it, and the programs that run in it one after the other. */
 export function createSession(options: SessionOptions) {
-  const { id, accountId, isReadOnly, stored, tell, onStatus } = options;
+  const { id, accountId, isReadOnly, stored, tell, onStatus, onForgotten } = options;
   let { cwd, cols, rows } = options;
   // no place of an earlier life is one of this life
   const start = Date.now() * 4096;
@@ -120,6 +125,11 @@ export function createSession(options: SessionOptions) {
     viewers.delete(page);
     if (inUse === page) inUse = undefined;
     holdBack();
+    forgetWhenDone();
+  }
+
+  function forgetWhenDone() {
+    if (isReadOnly && !program && viewers.size === 0) onForgotten();
   }
 
   return {
@@ -127,7 +137,6 @@ export function createSession(options: SessionOptions) {
     accountId,
     isReadOnly,
     isRunning: () => program !== undefined,
-    isWatched: () => viewers.size > 0,
     describe: () => ({ id, cwd, status, isReadOnly }),
 
     /** What prints here from now on. */
@@ -155,6 +164,7 @@ export function createSession(options: SessionOptions) {
       looking = undefined;
       become("exited");
       for (const page of viewers.keys()) tell(page, "pty:onExit", { sessionId: id, exitCode: code });
+      forgetWhenDone();
     },
 
     attach(page: Page, size: TerminalSize, position?: number): Omit<TerminalAttached, "isNew"> {

@@ -11,7 +11,7 @@ import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { attempt, HostFailure } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
 import { watchAgentCommands } from "./agentCommands.ts";
-import { createSession, type Session } from "./session.ts";
+import { createSession, type Session, type SessionEvents, type SessionOptions } from "./session.ts";
 import { startShell } from "./shell.ts";
 import { createTerminalStorage } from "./storage.ts";
 
@@ -43,7 +43,7 @@ export function createTerminals(options: TerminalsOptions) {
 
   return {
     /** For what agents run. */
-    watchCommand: watchAgentCommands({ pages, sessions, open }),
+    watchCommand: watchAgentCommands({ pages, open }),
 
     operationsFor: (page: Page): TerminalOperations => ({
       attach: (request) => attempt(() => inTurn(request.sessionId, () => attach(page, request))) as never,
@@ -128,10 +128,11 @@ export function createTerminals(options: TerminalsOptions) {
     return open({ id, accountId: owner, ...at, cwd: stored?.cwd || at.cwd, isReadOnly, stored });
   }
 
-  function open(about: Omit<Parameters<typeof createSession>[0], "tell" | "onStatus">): Session {
+  function open(about: Omit<SessionOptions, keyof SessionEvents>): Session {
     const session = createSession({
       ...about,
       tell: pages.emitTo,
+      onForgotten: () => void sessions.delete(about.id),
       onStatus: (status, exitCode) =>
         pages.emit("pty:onPaneStatus", {
           sessionId: about.id,
@@ -169,7 +170,10 @@ export function createTerminals(options: TerminalsOptions) {
   async function leaveBehind(session: Session) {
     const { id, accountId: owner } = session;
     sessions.delete(id);
-    const written = session.isReadOnly ? undefined : storage.write(owner, id, session.stored());
+    const stored = session.stored();
+    // of agents' commands only what people have looked at
+    const isWanted = !session.isReadOnly || stored.snapshot;
+    const written = isWanted ? storage.write(owner, id, stored) : undefined;
     await Promise.all([written, session.end()]);
   }
 
@@ -180,7 +184,7 @@ export function createTerminals(options: TerminalsOptions) {
       const session = sessions.get(sessionId);
       if (session) {
         const isKept = session.accountId === current && session.keep(snapshot);
-        if (isKept && !session.isReadOnly) await storage.write(current, sessionId, session.stored());
+        if (isKept) await storage.write(current, sessionId, session.stored());
       } else if (sessionId.startsWith("agent-") && current) {
         await storage.write(current, sessionId, { output: ansiOutput, cwd });
       }

@@ -1,6 +1,27 @@
+import { registerTextEditor } from "#src/files/textEditor.ts";
+import { createLogger } from "#src/services/log.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { listLeftFileDrafts } from "./drafts.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
+
+const log = createLogger("Code");
 
 /** Called once, when the window starts. */
 export function start(): void {
   registerFolderTabs();
+  registerTextEditor(() => import("./editor/fileEditor.tsx"));
+  bringBackDrafts().catch((error) => log.warn("unsaved words come back with their files:", error));
+}
+
+/** A window that ended without a word left them. Their tabs say so before somebody looks there. */
+async function bringBackDrafts(): Promise<void> {
+  const left = await listLeftFileDrafts();
+  const scopes = Object.values(useSpaceContextTabsStore.getState().scopes);
+  const shown = left.filter((path) =>
+    scopes.some(({ items }) => items[contextRegistry.buildTabKey("file", path)]),
+  );
+  if (shown.length === 0) return;
+  const { lookAtFile } = await import("./documents.ts");
+  await Promise.all(shown.map(lookAtFile));
 }

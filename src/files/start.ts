@@ -4,9 +4,14 @@ import { text } from "#src/bridge/values.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { mayCloseFile, registerFileHolder } from "./closing.ts";
 import { FileIcon } from "./fileIcon.tsx";
+import { prefetchTextEditor } from "./textEditor.ts";
 
-const load = () => import("./pane/filePane.tsx");
+const load = () => {
+  prefetchTextEditor();
+  return import("./pane/filePane.tsx");
+};
 const FilePane = lazy(load);
 
 const log = createLogger("Files");
@@ -18,6 +23,11 @@ export function start(): void {
   norvane()
     ?.fileSystem?.keepChosenFiles?.(tabs.flatMap((tab) => localPathOf(tab) ?? []))
     .catch((error) => log.warn("files that no tab shows stay open to Norvane:", error));
+  registerFileHolder((path) => {
+    const { scopes } = useSpaceContextTabsStore.getState();
+    return Object.values(scopes).filter(({ items }) => items[contextRegistry.buildTabKey("file", path)])
+      .length;
+  });
   contextRegistry.register({
     type: "file",
     appId: "kivfiles",
@@ -28,8 +38,9 @@ export function start(): void {
     transientMeta: ["line", "opened_at"],
     prefetch: load,
     // opened again, it leads to the line once more
-    renderPane: (tab, { tabScopeKey }) =>
-      createElement(FilePane, { key: String(tab.meta?.["opened_at"]), tab, tabScopeKey }),
+    renderPane: (tab, context) =>
+      createElement(FilePane, { key: String(tab.meta?.["opened_at"]), tab, context }),
+    beforeClose: (tab) => mayCloseFile(tab.id),
     getTabIcon: ({ id, title }) => createElement(FileIcon, { name: title ?? id }),
     appMeta: {
       idField: "file_path",

@@ -24,16 +24,18 @@ export interface TextEditorProps {
 type Loaded = { default: ComponentType<TextEditorProps> };
 
 const log = createLogger("Files");
-let editor: { Editor: ComponentType<TextEditorProps>; load: () => Promise<Loaded> } | undefined;
+let loadEditor: (() => Promise<Loaded>) | undefined;
 
 /** An upper room says how texts of this computer are edited. Its code loads with the first of them. */
 export function registerTextEditor(load: () => Promise<Loaded>): void {
-  editor = { Editor: lazy(load), load };
+  loadEditor = load;
 }
 
-export const textEditor = (): ComponentType<TextEditorProps> | undefined => editor?.Editor;
+export const hasTextEditor = (): boolean => loadEditor !== undefined;
+
+export const TextEditor = lazy(() => loadEditor!());
 
 /** Ahead of its use. */
 export function prefetchTextEditor(): void {
-  editor?.load().catch((error) => log.debug("the editor loads with its first text:", error));
+  loadEditor?.().catch((error) => log.debug("the editor loads with its first text:", error));
 }

@@ -2,13 +2,19 @@ import { createStore } from "zustand";
 import i18n from "#src/services/i18n.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { type SaveResult, saveResource, tabKeyOf, type UnsavedResource } from "./unsavedResources.ts";
+import {
+  discardResource,
+  type SaveResult,
+  saveResource,
+  tabKeyOf,
+  type UnsavedResource,
+} from "./unsavedResources.ts";
 
 /** Before unsaved work would be lost, the person sees what it is and decides: save it, discard it, or stay. */
 
 export interface DirtyExitRequest {
   resources: readonly UnsavedResource[];
-  reason: "window-close" | "space-delete";
+  reason: "window-close" | "space-delete" | "tab-close";
   spaceName?: string | undefined;
 }
 
@@ -47,6 +53,7 @@ export const dirtyExitConfirmStore = createStore<DirtyExitState>()(() => ({
 /** Asks the person, and answers "cancel" also when something could not be saved, which they are told. */
 export async function settleUnsavedWork(request: DirtyExitRequest): Promise<DirtyExitChoice> {
   const { choice, saveResults = [] } = await requestDirtyExitConfirm(request);
+  if (choice === "discard") await Promise.all(request.resources.map(discardResource));
   const failed = saveResults.filter(({ isSaved }) => !isSaved);
   if (failed.length === 0) return choice;
   const title =

@@ -18,6 +18,8 @@ export interface UnsavedResource {
   status: SaveStatus;
   /** Fails when something stays unsaved. */
   save(): Promise<void>;
+  /** The person doesn't want the changes: none of them may come back by itself. */
+  discard?(): Promise<void>;
 }
 
 export type SaveStatus = "dirty" | "saving" | "error";
@@ -66,6 +68,15 @@ export async function saveResource(resource: UnsavedResource): Promise<SaveResul
   } catch (error) {
     log.error(`"${tabKey}" was not saved:`, error);
     return { tabKey, isSaved: false };
+  }
+}
+
+/** Never fails. */
+export async function discardResource(resource: UnsavedResource): Promise<void> {
+  try {
+    await withTimeout(resource.discard?.() ?? Promise.resolve(), SAVE_LIMIT_MS, undefined);
+  } catch (error) {
+    log.error(`"${tabKeyOf(resource)}" may come back:`, error);
   }
 }
 

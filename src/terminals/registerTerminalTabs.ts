@@ -1,12 +1,17 @@
 import { SquareTerminal } from "lucide-react";
 import { createElement, lazy } from "react";
-import { text } from "#src/bridge/values.ts";
+import { messageOf, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
+import { toast } from "#src/ui/toast.tsx";
 import { confirmEnd, isProgramRunning } from "./guardPrograms.ts";
 import { clearTerminal, destroyTerminalSession } from "./screen/terminalCache.ts";
-import { createTerminalSessionTab, openTerminalTab } from "./sessions/createTerminalSessionTab.ts";
+import {
+  createTerminalSessionTab,
+  NOT_ON_THIS_DEVICE,
+  openTerminalTab,
+} from "./sessions/createTerminalSessionTab.ts";
 import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
 import { isAgentSessionId } from "./sessions/sessionIds.ts";
 import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
@@ -32,8 +37,19 @@ export function registerTerminalTabs(): void {
     keepAlive: true,
     prefetch: load,
     async create({ spaceId, tabScopeKey }) {
-      const { sessionId } = createTerminalSessionTab({ spaceId, storageKey: tabScopeKey });
-      return { id: sessionId, title: defaultTerminalTitle() };
+      try {
+        const { sessionId } = createTerminalSessionTab({ spaceId, storageKey: tabScopeKey });
+        return { id: sessionId, title: defaultTerminalTitle() };
+      } catch (error) {
+        if (messageOf(error) !== NOT_ON_THIS_DEVICE) throw error;
+        toast.error(
+          i18n.t(
+            "terminal:errors.notOnControlDevice",
+            "当前设备不是 Agent 的控制设备，无法打开应用内终端。请切换到控制设备后重试。",
+          ),
+        );
+        return undefined;
+      }
     },
     quickAction: {
       icon: createElement(SquareTerminal, { size: 16 }),
@@ -62,21 +78,19 @@ export function registerTerminalTabs(): void {
     beforeClose: ({ id }) =>
       !isProgramRunning(sessionsOf(id)) ||
       confirmEnd(i18n.t("terminal:closing.tab", "关闭终端会结束其中正在运行的程序。")),
-    async onClose({ id }) {
+    // not before the tab has gone: its pane would begin anew
+    onAfterClose({ id }) {
       const all = sessionsOf(id);
       useTerminalSplitLayoutStore.getState().removeLayout(id);
       for (const sessionId of all) {
+        const scopeKey = sessions().getSessionEntry(sessionId)?.key;
+        if (scopeKey) sessions().removeSpaceSession(scopeKey, sessionId);
         destroyTerminalSession(sessionId);
         useTerminalPaneStatusStore.getState().removeStatus(sessionId);
-        const scopeKey = sessions().getSessionEntry(sessionId)?.key;
-        if (scopeKey && sessionId !== id) sessions().removeSpaceSession(scopeKey, sessionId);
-        // the tab doesn't wait for programs that tidy up
+        // an agent's command goes on without the tab; and nobody waits for programs that tidy up
+        if (isAgentSessionId(sessionId)) continue;
         killPtySessionTree(sessionId).catch((error) => log.warn("killPtySession failed:", error));
       }
-    },
-    onAfterClose({ id }) {
-      const scopeKey = sessions().getSessionEntry(id)?.key;
-      if (scopeKey) sessions().removeSpaceSession(scopeKey, id);
     },
 
     resolveTabItem(id, { tabKey, persistedItem }) {

@@ -150,7 +150,7 @@ test("whoever goes from task to task finds everything where they left it, also a
   demo.models.play(Array.from({ length: 6 }, (_, task) => [{ text: paragraphs(`Answer ${task}`) }]));
   await page.goto(demo.norvane.address());
   await hasStarted(page);
-  const code = page.getByRole("tabpanel").locator("[data-lead]");
+  const code = page.getByRole("tabpanel").locator(".cm-line");
   const topOf = (target: ReturnType<Page["locator"]>) =>
     target.evaluate((element) => {
       let box = element.parentElement;
@@ -162,12 +162,12 @@ test("whoever goes from task to task finds everything where they left it, also a
     await page.mouse.wheel(0, by);
   };
   for (let task = 0; task < 6; task++) {
-    writeFileSync(join(demo.folder, `task${task}.txt`), lines(`File ${task}`).join("\n"));
+    writeFileSync(join(demo.folder, `task${task}.js`), lines(`File ${task}`).join("\n"));
     await page.keyboard.press("Control+N");
     await composer(page).fill(`Task ${task}`);
     await composer(page).press("Enter");
     await expect(page.getByText(`Answer ${task} line 400`, { exact: true })).toBeVisible();
-    await openFile(page, `task${task}.txt`);
+    await openFile(page, `task${task}.js`);
     await scroll(code.filter({ visible: true }).first(), 1_800 + 18 * task);
     await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);
   }
@@ -181,7 +181,7 @@ test("whoever goes from task to task finds everything where they left it, also a
   const read = await placeInAnswer();
 
   const isWhereItWas = async (task: number) => {
-    await expect(tab(page, `task${task}.txt`)).toBeVisible();
+    await expect(tab(page, `task${task}.js`)).toBeVisible();
     await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);
   };
   for (const task of [0, 3, 5]) {
@@ -192,7 +192,7 @@ test("whoever goes from task to task finds everything where they left it, also a
     await isWhereItWas(task);
   }
   await page.keyboard.press("Control+J");
-  await expect(tab(page, "task5.txt")).toBeHidden();
+  await expect(tab(page, "task5.js")).toBeHidden();
   await page.keyboard.press("Control+J");
   await isWhereItWas(5);
   const panel = page.locator("[role=tabpanel]:not([inert])");

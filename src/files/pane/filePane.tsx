@@ -1,20 +1,22 @@
 import { FileQuestionMark, FileX } from "lucide-react";
-import { useCallback, useMemo, useState } from "react";
+import { type ReactNode, Suspense, useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
-import type { ContextTabItem } from "#src/shell/contextRegistry.ts";
+import type { ContextTabItem, PaneContext } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { CodeFile } from "#src/ui/code.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
-import { StatusNotice } from "#src/ui/notices.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
-import { endingOf } from "./fileKind.ts";
+import { SilentDrive } from "../silentDrive.tsx";
+import { hasTextEditor, TextEditor } from "../textEditor.ts";
+import { endingOf, kindOfName } from "./fileKind.ts";
 import { linkFrom } from "./linkFrom.ts";
 import { breakLongLines } from "./longLines.ts";
 import { openInProgram, PathRow } from "./pathRow.tsx";
@@ -23,16 +25,16 @@ import { useFileContent } from "./useFileContent.ts";
 
 export interface FilePaneProps {
   tab: ContextTabItem;
-  tabScopeKey: string;
+  context: PaneContext;
 }
 
-/** A file to read, to look at or to listen to. */
-export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey }: FilePaneProps) {
+/** A file to read, to look at or to listen to, and to write in where it is a text of this computer. */
+export default function FilePane({ tab: { id, tabKey, title, meta }, context }: FilePaneProps) {
+  const { tabScopeKey, spaceId, isPaneActive, isVisible } = context;
   const path = text(meta?.["path"]);
   const name = title || fileNameOf(path ?? id);
   const line = typeof meta?.["line"] === "number" ? meta["line"] : undefined;
   const source = path ? { path } : { fileId: id };
-  const { content, error, isSilent, readAgain } = useFileContent(source, name);
   const place = `${tabScopeKey}/${tabKey}`;
   const [isSource, setSource] = useState(
     // whoever looks for a line wants to see the text as it is written
@@ -42,15 +44,66 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey
     setSource(next);
     keepInWindow(`${place}/isSource`, next);
   };
-  const isMarkdown = content?.kind === "markdown";
+  const kind = kindOfName(path ?? name);
+  const isMarkdown = kind === "markdown";
+  const renderHeader = (saveState?: ReactNode) => (
+    <PathRow
+      name={name}
+      source={source}
+      folder={text(meta?.["working_dir"])}
+      saveState={saveState}
+      {...(isMarkdown && { isSource, onSourceChange: showSource })}
+    />
+  );
+  const renderReading = (shown: string) => (
+    <MarkdownText
+      text={shown}
+      place={place}
+      onLink={(address, external = false) =>
+        void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
+      }
+    />
+  );
+  const plain = (
+    <>
+      {renderHeader()}
+      <Content {...{ source, name, line, place }} renderReading={isSource ? undefined : renderReading} />
+    </>
+  );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <PathRow
-        name={name}
-        source={source}
-        folder={text(meta?.["working_dir"])}
-        {...(isMarkdown && { isSource, onSourceChange: showSource })}
-      />
+      {path && (kind === "text" || isMarkdown) && hasTextEditor() ? (
+        <ErrorBoundary fallback={plain}>
+          <Suspense fallback={renderHeader()}>
+            <TextEditor
+              {...{ path, name, line, place, spaceId, tabScopeKey, renderHeader }}
+              isActive={isPaneActive && isVisible}
+              renderReading={isMarkdown && !isSource ? renderReading : undefined}
+            >
+              {plain}
+            </TextEditor>
+          </Suspense>
+        </ErrorBoundary>
+      ) : (
+        plain
+      )}
+    </div>
+  );
+}
+
+interface ContentProps {
+  source: FileSource;
+  name: string;
+  line: number | undefined;
+  place: string;
+  renderReading: ((text: string) => ReactNode) | undefined;
+}
+
+/** As it is now, but for reading only. */
+function Content({ source, name, line, place, renderReading }: ContentProps) {
+  const { content, error, isSilent, readAgain } = useFileContent(source, name);
+  return (
+    <>
       {isSilent && <SilentDrive />}
       {error ? (
         <Unreadable source={source} name={name} description={failureText(error, "")} onRetry={readAgain} />
@@ -58,32 +111,14 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, tabScopeKey
         !isSilent && <Spinner size={20} className="m-auto text-muted" />
       ) : "media" in content ? (
         <Media {...content} name={name} />
-      ) : isMarkdown && !isSource ? (
-        <MarkdownText
-          text={content.text}
-          place={place}
-          onLink={(address, external = false) =>
-            void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
-          }
-        />
+      ) : content.kind === "markdown" && renderReading ? (
+        renderReading(content.text)
       ) : "text" in content ? (
         <Text content={content} name={name} line={line} place={place} />
       ) : (
         <Unreadable kind={content.kind} source={source} name={name} />
       )}
-    </div>
-  );
-}
-
-function SilentDrive() {
-  const { t } = useTranslation("context");
-  return (
-    <StatusNotice
-      tone="warning"
-      className="mx-4 mb-2"
-      title={t("file.driveSilent", "这个磁盘没有响应")}
-      description={t("file.driveSilentHint", "请检查网络或连接。恢复后会自动继续。")}
-    />
+    </>
   );
 }
 

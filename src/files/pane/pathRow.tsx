@@ -1,5 +1,5 @@
 import { ChevronRight, Download, ExternalLink, FolderOpen } from "lucide-react";
-import { Fragment } from "react";
+import { Fragment, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { openOutside } from "#src/opening/openOutside.ts";
 import { openStoredFileOutside, saveStoredFile } from "#src/opening/storedFiles.ts";
@@ -18,10 +18,12 @@ export interface PathRowProps {
   /** Where a text can also be read as it is meant to look. */
   isSource?: boolean;
   onSourceChange?: (isSource: boolean) => void;
+  /** Where the file can be written in. */
+  saveState?: ReactNode;
 }
 
 /** Where the file lies, and what can be done with it. */
-export function PathRow({ name, source, folder, isSource = false, onSourceChange }: PathRowProps) {
+export function PathRow({ name, source, folder, isSource = false, onSourceChange, saveState }: PathRowProps) {
   const { t } = useTranslation("context");
   const path = "path" in source ? source.path : undefined;
   const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
@@ -38,6 +40,7 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
           ))}
         </span>
       </span>
+      {saveState}
       {onSourceChange && (
         <SegmentedControl
           aria-label={name}

@@ -12,6 +12,7 @@ import {
 } from "yjs";
 import { createLogger } from "#src/services/log.ts";
 import { withTimeout } from "#src/services/flow.ts";
+import { answerTo, completed } from "#src/services/indexedDb.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { BLOCKED_DELETION_MS, COMPACT_FROM } from "./constants.ts";
 
@@ -169,18 +170,4 @@ export async function deleteCopy(name: string): Promise<void> {
   });
   if ((await withTimeout(deletion, BLOCKED_DELETION_MS, "blocked")) === "blocked")
     log.warn("IndexedDB delete still blocked after 3s, proceeding anyway");
-}
-
-function answerTo<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.addEventListener("success", () => resolve(request.result));
-    request.addEventListener("error", () => reject(request.error));
-  });
-}
-
-function completed(transaction: IDBTransaction): Promise<void> {
-  return new Promise((resolve, reject) => {
-    transaction.addEventListener("complete", () => resolve());
-    transaction.addEventListener("abort", () => reject(transaction.error));
-  });
 }

@@ -25,6 +25,7 @@ let listeners: {
 };
 let shown: string;
 let type: (data: string) => void;
+let close: () => void;
 const write = vi.fn(async () => ({ success: true }));
 
 beforeEach(() => {
@@ -50,7 +51,10 @@ beforeEach(() => {
   });
   write.mockClear();
 });
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  close();
+  vi.unstubAllGlobals();
+});
 
 /** A screen that asks the shell something whenever it draws a question. */
 function open() {
@@ -78,6 +82,7 @@ function open() {
     onOutput: () => undefined,
     onRestored,
   });
+  close = connection.close;
   return { connection, onRestored };
 }
 
@@ -129,4 +134,21 @@ test("the end of a shell is told once, also when it came before the window", asy
   listeners.exit!({ sessionId: "t", exitCode: 3 });
   await vi.waitFor(() => expect(shown).toMatch(/^bye[^]*3[^]*$/));
   expect(shown.split("\x1b[90m")).toHaveLength(2);
+});
+
+test("a window out of sight draws what it has, lets go of the terminal, and catches up when it is back", async () => {
+  const { connection } = open();
+  await connection.attach();
+  const look = (hidden: boolean) => {
+    vi.spyOn(document, "hidden", "get").mockReturnValue(hidden);
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  print("ab", 102);
+  look(true);
+  expect(shown).toBe("ab");
+  expect(window.Norvane?.pty?.detach).toHaveBeenCalledWith("t");
+  answers = [{ isNew: false, isContinued: true, output: "cd", position: 104 }];
+  look(false);
+  await vi.waitFor(() => expect(shown).toBe("abcd"));
+  expect(requests.at(-1)?.position).toBe(102);
 });

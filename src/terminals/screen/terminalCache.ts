@@ -4,7 +4,6 @@ import type { SerializeAddon } from "@xterm/addon-serialize";
 import type { Terminal } from "@xterm/xterm";
 import type { TerminalSize } from "#protocol/host/pty.ts";
 import type { Unsubscribe } from "#protocol/host/envelope.ts";
-import { registerResetAction } from "#src/services/resets.ts";
 import type { TerminalConnection } from "./connectTerminal.ts";
 
 /**
@@ -47,11 +46,6 @@ export function destroyTerminalSession(sessionId: string): void {
   for (const undo of entry?.cleanup ?? []) undo();
   entry?.terminal.dispose();
   entry?.element.remove();
-}
-
-/** Nothing of a person's screens stays for the next one. */
-export function destroyWithAccount(): void {
-  registerResetAction("terminal-screens", "reset", () => [...entries.keys()].forEach(destroyTerminalSession));
 }
 
 export function setTerminalAtBottom(sessionId: string, isAtBottom: boolean): void {

@@ -15,6 +15,9 @@ interface TerminalTabRequest {
   cwd?: string;
 }
 
+/** The message of the failure when the workspace lies on another device. */
+export const NOT_ON_THIS_DEVICE = "TERMINAL_NOT_ON_CONTROL_DEVICE";
+
 /** Opens a new terminal in the workspace's folder, which must lie on this device. */
 export function createTerminalSessionTab({
   spaceId,
@@ -27,7 +30,7 @@ export function createTerminalSessionTab({
   const isOfConversation = storageKey.startsWith("conversation:");
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   if (isOfConversation && space?.type === "workspace" && resolveRunLocation({ spaceId }) !== "local")
-    throw new Error("TERMINAL_NOT_ON_CONTROL_DEVICE");
+    throw new Error(NOT_ON_THIS_DEVICE);
   const folder = cwd ?? (isOfConversation ? resolveSpaceWorkingDir(spaceId) : undefined);
   const executionSpaceId = (isOfConversation && spaceId) || undefined;
   useTerminalSessionsStore

@@ -17,27 +17,35 @@ import {
   DialogScrollBody,
   DialogTitle,
 } from "#src/ui/dialog.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
 
 /** Lists unsaved work that would be lost, and asks what becomes of it. */
 export function DirtyExitConfirmHost() {
   const { t } = useTranslation("context");
+  const kit = useKitTexts();
   const { open, resources, reason, spaceName, phase, progress } = useStore(dirtyExitConfirmStore);
   const saveButton = useRef<HTMLButtonElement>(null);
   const isSaving = phase === "saving";
   const untitled = t("dirtyExitConfirm.untitled", "未命名");
   const count = resources.length;
   const texts =
-    reason === "space-delete"
+    reason === "tab-close"
       ? {
-          title: t("dirtyExitConfirm.title.spaceDelete", "有未保存的改动，确定要删除工作空间吗？"),
-          message: t("dirtyExitConfirm.message.spaceDelete", { name: spaceName, count }),
-          stay: t("dirtyExitConfirm.cancelDelete", "取消删除"),
+          title: t("dirtyExitConfirm.title.tabClose", "关闭前要保存改动吗？"),
+          message: t("dirtyExitConfirm.message.tabClose", "不保存的话，这些改动会丢失。"),
+          stay: kit("common.cancel"),
         }
-      : {
-          title: t("dirtyExitConfirm.title.windowClose", "有未保存的改动，确定要关闭窗口吗？"),
-          message: t("dirtyExitConfirm.message.windowClose", { count }),
-          stay: t("dirtyExitConfirm.cancelClose", "取消关闭"),
-        };
+      : reason === "space-delete"
+        ? {
+            title: t("dirtyExitConfirm.title.spaceDelete", "有未保存的改动，确定要删除工作空间吗？"),
+            message: t("dirtyExitConfirm.message.spaceDelete", { name: spaceName, count }),
+            stay: t("dirtyExitConfirm.cancelDelete", "取消删除"),
+          }
+        : {
+            title: t("dirtyExitConfirm.title.windowClose", "有未保存的改动，确定要关闭窗口吗？"),
+            message: t("dirtyExitConfirm.message.windowClose", { count }),
+            stay: t("dirtyExitConfirm.cancelClose", "取消关闭"),
+          };
   const stay = () => !isSaving && resolveDirtyExitConfirm("cancel");
   return (
     <Dialog open={open} onOpenChange={stay}>
@@ -71,7 +79,9 @@ export function DirtyExitConfirmHost() {
             {texts.stay}
           </Button>
           <Button variant="danger" disabled={isSaving} onClick={() => resolveDirtyExitConfirm("discard")}>
-            {t("dirtyExitConfirm.discardAll", "全部放弃")}
+            {reason === "tab-close"
+              ? t("dirtyExitConfirm.discardOne", "放弃改动")
+              : t("dirtyExitConfirm.discardAll", "全部放弃")}
           </Button>
           <Button
             ref={saveButton}

@@ -1,0 +1,158 @@
+import "fake-indexeddb/auto";
+import { Text } from "@codemirror/state";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { TextToWrite } from "#protocol/host/files.ts";
+import { runAllResetActions } from "#src/services/resets.ts";
+import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
+import {
+  changeText,
+  discardChanges,
+  fileDocument,
+  hearChanges,
+  lookAtFile,
+  meetFile,
+  saveDocument,
+  settleChanged,
+  undoChange,
+} from "./documents.ts";
+
+const PATH = "/work/notes.txt";
+const FORM = { encoding: "utf-8", lineEnd: "\n" as const, hasBom: false };
+
+/** The file on the disk; null while there is none. */
+let disk: { text: string; version: string } | null;
+const written = () => disk?.text;
+let refusal: string | undefined;
+let writes = 0;
+
+function writeElsewhere(text: string) {
+  disk = { text, version: `v${++writes}` };
+}
+
+const fileSystem = {
+  readText: async () =>
+    disk
+      ? { success: true, ...FORM, ...disk, isWritable: true }
+      : { success: false, code: "ENOENT", error: "" },
+  async writeText(_path: string, { text, version }: TextToWrite) {
+    if (refusal) return { success: false, code: refusal, error: refusal };
+    if (version !== (disk?.version ?? null)) return { success: false, code: "CHANGED", error: "changed" };
+    writeElsewhere(text);
+    return { success: true, version: disk!.version };
+  },
+};
+
+const shown = () => fileDocument(PATH)!.state.doc.toString();
+const type = (insert: string, at = 0) =>
+  changeText(PATH, { changes: { from: at, insert }, userEvent: "input.type" });
+
+beforeEach(async () => {
+  window.Norvane = { fileSystem } as never;
+  refusal = undefined;
+  writeElsewhere("one\ntwo\n");
+  await lookAtFile(PATH);
+});
+afterEach(async () => {
+  await discardChanges(PATH);
+  await runAllResetActions("session_revoked");
+  vi.useRealTimers();
+});
+
+test("what is typed is unsaved until the file has it, and undoing it all leaves nothing to save", async () => {
+  type("zero ");
+  expect(listUnsavedResources()).toMatchObject([
+    { type: "file", id: PATH, title: "notes.txt", status: "dirty" },
+  ]);
+  undoChange(PATH, "undo", null);
+  expect([shown(), listUnsavedResources()]).toEqual(["one\ntwo\n", []]);
+
+  type("zero ");
+  const saving = saveDocument(PATH);
+  await Promise.resolve();
+  type("and ");
+  await saving;
+  expect([disk?.text, shown(), fileDocument(PATH)?.isUnsaved]).toEqual([
+    "zero one\ntwo\n",
+    "and zero one\ntwo\n",
+    true,
+  ]);
+});
+
+test("somebody else's words come into a saved text, and leave the caret and what can be undone", async () => {
+  type("zero ");
+  await saveDocument(PATH);
+  changeText(PATH, { selection: { anchor: 9 } });
+  const heard = vi.fn();
+  const leave = hearChanges(PATH, heard);
+  writeElsewhere("# Title\nzero one\ntwo\nthree\n");
+  await lookAtFile(PATH);
+  leave();
+  expect(heard).toHaveBeenCalledOnce();
+  const { state, isUnsaved } = fileDocument(PATH)!;
+  expect([shown(), state.selection.main.head, isUnsaved]).toEqual([disk!.text, 17, false]);
+  undoChange(PATH, "undo", null);
+  expect(shown()).toBe("# Title\none\ntwo\nthree\n");
+});
+
+test("unsaved words are never replaced, nor do they replace anybody's, until the person has chosen", async () => {
+  type("mine ");
+  writeElsewhere("theirs\n");
+  await expect(saveDocument(PATH)).rejects.toThrow();
+  expect([disk?.text, shown(), fileDocument(PATH)?.trouble]).toMatchObject([
+    "theirs\n",
+    "mine one\ntwo\n",
+    { kind: "changed", isSaving: true },
+  ]);
+  // it was to be saved
+  await settleChanged(PATH, "mine");
+  expect([disk?.text, fileDocument(PATH)?.trouble]).toEqual(["mine one\ntwo\n", undefined]);
+
+  type("again ");
+  writeElsewhere("theirs\n");
+  await lookAtFile(PATH);
+  await settleChanged(PATH, "theirs");
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["theirs\n", false]);
+  undoChange(PATH, "undo", null);
+  expect(shown()).toBe("again mine one\ntwo\n");
+});
+
+test("a file that has gone keeps its text, saving makes it anew, and a refusal loses nothing", async () => {
+  disk = null;
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", { kind: "gone" }]);
+  refusal = "ENOSPC";
+  await expect(saveDocument(PATH)).rejects.toThrow();
+  expect(fileDocument(PATH)).toMatchObject({ trouble: { kind: "unsaveable", code: "ENOSPC" }, step: "idle" });
+  refusal = undefined;
+  await saveDocument(PATH);
+  expect([written(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", undefined]);
+});
+
+test("what a window left unsaved comes back unsaved, also beside what others have written since", async () => {
+  type("draft ");
+  // the account ends, and its words wait here
+  await runAllResetActions("logout");
+  expect(fileDocument(PATH)).toBeUndefined();
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["draft one\ntwo\n", true]);
+
+  await runAllResetActions("logout");
+  writeElsewhere("theirs\n");
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.trouble?.kind]).toEqual(["draft one\ntwo\n", "changed"]);
+
+  await discardChanges(PATH);
+  await runAllResetActions("logout");
+  await lookAtFile(PATH);
+  expect([shown(), fileDocument(PATH)?.isUnsaved]).toEqual(["theirs\n", false]);
+});
+
+test.each([
+  ["a", "a", "b", "take"],
+  ["mine", "a", "b", "ask"],
+  ["mine", "a", "a", "keep"],
+  ["same", "a", "same", "keep"],
+])("%s, read as %s, meets %s: %s", (doc, saved, found, expected) => {
+  const [state, before, now] = [doc, saved, found].map((text) => Text.of([text]));
+  expect(meetFile({ state: { doc: state } as never, saved: before! }, now!)).toBe(expected);
+});

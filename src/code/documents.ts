@@ -1,0 +1,446 @@
+import { history, isolateHistory, redo, undo } from "@codemirror/commands";
+import { diff } from "@codemirror/merge";
+import { type ChangeSpec, EditorState, Text, Transaction, type TransactionSpec } from "@codemirror/state";
+import { create } from "zustand";
+import type { FailedOutcome, Outcome } from "#protocol/host/envelope.ts";
+import type { TextFile, TextForm } from "#protocol/host/files.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { messageOf } from "#src/bridge/values.ts";
+import { followVersion } from "#src/files/followVersion.ts";
+import { type ById, without } from "#src/services/byId.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { reportSaved, reportUnsaved, type SaveStatus } from "#src/shell/unsavedResources.ts";
+import { dropFileDraft, dropFileDrafts, type FileDraft, keepFileDraft, takeFileDraft } from "./drafts.ts";
+
+/**
+ * The text files that people edit here, one document for each, whoever shows it: all editors of a file have the same
+ * text, and what is unsaved is known in one place. Paths hold slashes.
+ */
+export interface FileDocument {
+  /** The text, the caret that moved last, and what can be undone. Each view has a caret of its own. */
+  state: EditorState;
+  /** As the file has it, as far as this window knows. */
+  saved: Text;
+  file: FileFacts;
+  isUnsaved: boolean;
+  /** "saved" for a moment after it was. */
+  step: "idle" | "saving" | "saved";
+  trouble?: DocumentTrouble | undefined;
+}
+
+export interface FileFacts extends TextForm {
+  /** Null while there is no such file. */
+  version: string | null;
+  isWritable: boolean;
+  hasMixedLineEnds?: true;
+}
+
+export type DocumentTrouble =
+  /** Somebody else has written to the file, and there are unsaved words. `isSaving`: the person wants them saved. */
+  | { kind: "changed"; text: Text; file: FileFacts; isSaving: boolean }
+  /** The file isn't there any more. Saving makes it anew. */
+  | { kind: "gone" }
+  | { kind: "unsaveable"; code: string | undefined; error: string };
+
+export interface OpenFile {
+  document?: FileDocument;
+  /** Why there is no document. */
+  failure?: Omit<FailedOutcome, "success"> | undefined;
+  /** The drive on which it lies doesn't answer. */
+  isSilent?: boolean;
+}
+
+/** Of files that nobody sees, so many stay with what can be undone in them. */
+const KEPT_DOCUMENTS = 20;
+const SAVED_SIGN_MS = 1_200;
+const DRAFT_AFTER_MS = 2_000;
+/** Somebody who writes without a pause may lose so much. */
+const DRAFT_AT_LATEST_MS = 10_000;
+/** Finding the exact changes in two texts that have little in common would hold up the window. */
+const DIFF_LIMITS = { scanLimit: 500, timeout: 100 };
+
+const log = createLogger("FileDocuments");
+
+/** The file that was used last is the last one. */
+export const useOpenFiles = create<{ byPath: ById<OpenFile> }>()(() => ({ byPath: {} }));
+
+export const fileDocument = (path: string): FileDocument | undefined =>
+  useOpenFiles.getState().byPath[path]?.document;
+
+interface Holder {
+  spaceId: string | null;
+}
+
+const holders = new Map<string, Set<Holder>>();
+const followers = new Map<string, () => void>();
+/** Reading, and what it leads to, never crosses a save. */
+const inTurn = keyedQueue();
+
+/** Opens the file, and follows it on the disk until the returned function is called. */
+export function holdDocument(path: string, spaceId: string | null): () => void {
+  const holder = { spaceId };
+  const all = holders.get(path) ?? new Set();
+  holders.set(path, all.add(holder));
+  if (!followers.has(path)) {
+    const onVersion = () => void lookAtFile(path);
+    const onSilence = (isSilent: boolean) => change(path, { isSilent });
+    followers.set(path, followVersion(path, { onVersion, onSilence }));
+  }
+  return () => {
+    all.delete(holder);
+    if (all.size > 0) return;
+    holders.delete(path);
+    followers.get(path)?.();
+    followers.delete(path);
+    dropOldest(path);
+  };
+}
+
+/** Reads the file and takes what is new in it, unless that would cost somebody their words. */
+export const lookAtFile = (path: string): Promise<void> => inTurn(path, () => read(path));
+
+/** What has gone from the disk can come back by it. */
+export const canBeSaved = ({ isUnsaved, file }: FileDocument): boolean => isUnsaved || file.version === null;
+
+/** Fails when something stays unsaved; the document says why. */
+export const saveDocument = (path: string): Promise<void> => inTurn(path, () => save(path));
+
+/** Back to what the file holds. Undo brings the words again. */
+export function discardChanges(path: string): Promise<void> {
+  return inTurn(path, async () => {
+    const document = fileDocument(path);
+    if (!document) return;
+    const { trouble } = document;
+    if (trouble?.kind === "changed") takeText(path, trouble.text, trouble.file, true);
+    else takeText(path, document.saved, document.file, true);
+    await dropDraft(path);
+  });
+}
+
+/** The person has decided between their own words and those that somebody else wrote to the file. */
+export async function settleChanged(path: string, whose: "mine" | "theirs"): Promise<void> {
+  const trouble = fileDocument(path)?.trouble;
+  if (trouble?.kind !== "changed") return;
+  const { text, file, isSaving } = trouble;
+  if (whose === "theirs") return takeText(path, text, file, true);
+  update(path, { saved: text, file, trouble: undefined });
+  if (isSaving) await saveDocument(path);
+}
+
+/** For letters that have no place in the file's own encoding. */
+export async function saveAsUtf8(path: string): Promise<void> {
+  const document = fileDocument(path);
+  if (!document) return;
+  update(path, { file: { ...document.file, encoding: "utf-8", hasBom: false } });
+  await saveDocument(path);
+}
+
+export interface TextChange {
+  transaction: Transaction;
+  /** The view in which it happened, and which has it already. */
+  from?: unknown;
+  /** The view that undid or redid something: its caret goes there. */
+  asker?: unknown;
+}
+
+type ChangeListener = (change: TextChange) => void;
+const listeners = new Map<string, Set<ChangeListener>>();
+
+/** Tells the views of a document what the others do to its text. */
+export function hearChanges(path: string, listener: ChangeListener): () => void {
+  const all = listeners.get(path) ?? new Set();
+  listeners.set(path, all.add(listener));
+  return () => {
+    all.delete(listener);
+    if (all.size === 0) listeners.delete(path);
+  };
+}
+
+/** What a view has done to its text or caret. */
+export function changeText(path: string, spec: TransactionSpec, from?: unknown): void {
+  const document = fileDocument(path);
+  if (document) accept(path, { transaction: document.state.update(spec), from });
+}
+
+export function undoChange(path: string, how: "undo" | "redo", asker: unknown): boolean {
+  const state = fileDocument(path)?.state;
+  const dispatch = (transaction: Transaction) => accept(path, { transaction, asker });
+  return state ? (how === "undo" ? undo : redo)({ state, dispatch }) : false;
+}
+
+function accept(path: string, change: TextChange, also: Partial<FileDocument> = {}): void {
+  update(path, { ...also, state: change.transaction.state });
+  if (!change.transaction.docChanged) return;
+  for (const listener of listeners.get(path) ?? []) listener(change);
+}
+
+async function read(path: string): Promise<void> {
+  const isSameAccount = watchAccount();
+  const found = await ask(() => norvane()?.fileSystem?.readText?.(path));
+  if (!isSameAccount()) return;
+  const document = fileDocument(path);
+  if (!document) return open(path, found);
+  if (!found.success) {
+    if (isGone(found)) update(path, { trouble: { kind: "gone" }, file: { ...document.file, version: null } });
+    else log.warn("an open file can't be read any more:", found.code ?? found.error);
+    return;
+  }
+  const file = factsOf(found);
+  if (file.version === document.file.version) return;
+  const text = textOf(found.text);
+  const met = meetFile(document, text);
+  if (met === "take") takeText(path, text, file, false);
+  else if (met === "keep") update(path, { saved: text, file, trouble: undefined });
+  else update(path, { trouble: { kind: "changed", text, file, isSaving: document.step === "saving" } });
+}
+
+/** What becomes of a document whose file was written to by somebody else. */
+export function meetFile(
+  { state: { doc }, saved }: Pick<FileDocument, "state" | "saved">,
+  found: Text,
+): "take" | "keep" | "ask" {
+  // both have come to the same words, or the file was only touched
+  if (doc.eq(found) || saved.eq(found)) return "keep";
+  return doc.eq(saved) ? "take" : "ask";
+}
+
+async function open(path: string, found: Outcome<TextFile>): Promise<void> {
+  const isSameAccount = watchAccount();
+  const draft = await takeFileDraft(path).catch((error) => {
+    log.warn("what was left unsaved can't be read:", error);
+    return undefined;
+  });
+  if (!isSameAccount()) return;
+  if (!found.success && !(draft && isGone(found))) {
+    const { error, code } = found;
+    return change(path, { failure: { error, ...(code && { code }) } });
+  }
+  const saved = found.success ? textOf(found.text) : Text.empty;
+  const file = found.success ? factsOf(found) : factsOf({ ...draft!, version: null, isWritable: true });
+  const state = EditorState.create({ doc: saved, extensions: SHARED_STATE });
+  change(path, { document: { state, saved, file, isUnsaved: false, step: "idle" }, failure: undefined });
+  if (draft) bringBack(path, draft);
+}
+
+const SHARED_STATE = [history(), EditorState.allowMultipleSelections.of(true)];
+
+function bringBack(path: string, draft: FileDraft): void {
+  const { state, saved, file } = fileDocument(path)!;
+  const text = textOf(draft.text);
+  if (text.eq(saved)) return void dropDraft(path);
+  drafts.add(path);
+  const transaction = state.update({ changes: changesBetween(saved, text) });
+  const trouble: DocumentTrouble | undefined =
+    file.version === null
+      ? { kind: "gone" }
+      : file.version !== draft.version
+        ? { kind: "changed", text: saved, file, isSaving: false }
+        : undefined;
+  accept(path, { transaction }, { trouble, file: { ...file, version: file.version && draft.version } });
+}
+
+async function save(path: string): Promise<void> {
+  const isSameAccount = watchAccount();
+  const document = fileDocument(path);
+  if (!document || !canBeSaved(document)) return;
+  const { trouble, file, state } = document;
+  if (trouble?.kind === "changed") {
+    update(path, { trouble: { ...trouble, isSaving: true } });
+    throw new Error("Somebody else has written to the file.");
+  }
+  update(path, { step: "saving" });
+  const { encoding, lineEnd, hasBom, version } = file;
+  const written = { text: state.doc.toString(), encoding, lineEnd, hasBom, version };
+  const answer = await ask(() => norvane()?.fileSystem?.writeText?.(path, written));
+  if (!isSameAccount()) return;
+  if (answer.success) {
+    const { hasMixedLineEnds: _, ...facts } = file;
+    const now = { ...facts, version: answer.version };
+    update(path, { saved: state.doc, file: now, step: "saved", trouble: undefined });
+    setTimeout(() => fileDocument(path)?.step === "saved" && update(path, { step: "idle" }), SAVED_SIGN_MS);
+    return;
+  }
+  if (answer.code === "CHANGED") {
+    await read(path);
+    const found = fileDocument(path);
+    const isSettled = found && found.trouble?.kind !== "changed" && found.file.version !== version;
+    update(path, { step: "idle" });
+    // it was only touched, or has gone: nobody's words are in the way
+    if (isSettled) return save(path);
+  } else {
+    const { code, error } = answer;
+    update(path, { step: "idle", trouble: { kind: "unsaveable", code, error } });
+  }
+  throw new Error(answer.error);
+}
+
+/** The text becomes another one, and carets and places stay where they are in it. */
+function takeText(path: string, text: Text, file: FileFacts, isUndoable: boolean): void {
+  const { state } = fileDocument(path)!;
+  const transaction = state.update({
+    changes: changesBetween(state.doc, text),
+    annotations: [Transaction.addToHistory.of(isUndoable), isolateHistory.of("full")],
+  });
+  accept(path, { transaction }, { saved: text, file, trouble: undefined });
+}
+
+function changesBetween(before: Text, after: Text): ChangeSpec[] {
+  return diff(before.toString(), after.toString(), DIFF_LIMITS).map(({ fromA, toA, fromB, toB }) => ({
+    from: fromA,
+    to: toA,
+    insert: after.slice(fromB, toB),
+  }));
+}
+
+const textOf = (text: string) => Text.of(text.split("\n"));
+
+const factsOf = ({
+  encoding,
+  lineEnd,
+  hasBom,
+  version,
+  isWritable,
+  hasMixedLineEnds,
+}: FileFacts): FileFacts => ({
+  encoding,
+  lineEnd,
+  hasBom,
+  version,
+  isWritable,
+  ...(hasMixedLineEnds && { hasMixedLineEnds }),
+});
+
+const isGone = ({ code }: FailedOutcome) => code === "ENOENT" || code === "ENOTDIR";
+
+/** A host that can't be reached fails like any other. */
+async function ask<Answer extends object>(
+  question: () => Promise<Outcome<Answer>> | undefined,
+): Promise<Outcome<Answer>> {
+  try {
+    return (await question()) ?? { success: false, error: "This window can't edit files." };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+function change(path: string, changes: OpenFile): void {
+  useOpenFiles.setState(({ byPath }) => ({ byPath: { ...byPath, [path]: { ...byPath[path], ...changes } } }));
+}
+
+function update(path: string, changes: Partial<FileDocument>): void {
+  const before = fileDocument(path);
+  if (!before) return;
+  const next = { ...before, ...changes };
+  const hasNewText = next.state.doc !== before.state.doc;
+  if (hasNewText || next.saved !== before.saved) next.isUnsaved = !next.state.doc.eq(next.saved);
+  change(path, { document: next });
+  report(path);
+  if (!next.isUnsaved) void dropDraft(path);
+  else if (hasNewText) keepDraftSoon(path);
+}
+
+const reported = new Map<string, string>();
+
+/** The tab's mark, and whoever would lose the document, follow its state. */
+function report(path: string): void {
+  const document = fileDocument(path);
+  const status = document?.isUnsaved ? statusOf(document) : undefined;
+  const spaceId = spaceOf(path);
+  const report = status && `${status} ${spaceId}`;
+  if (reported.get(path) === report) return;
+  if (!status) {
+    reported.delete(path);
+    return reportSaved({ type: "file", id: path });
+  }
+  reported.set(path, report!);
+  reportUnsaved({
+    type: "file",
+    id: path,
+    title: fileNameOf(path),
+    spaceId,
+    status,
+    save: () => saveDocument(path),
+    discard: () => discardChanges(path),
+  });
+}
+
+const statusOf = ({ step, trouble }: FileDocument): SaveStatus =>
+  step === "saving" ? "saving" : trouble?.kind === "unsaveable" ? "error" : "dirty";
+
+/** A file that several spaces show stays when one of them goes. */
+function spaceOf(path: string): string | null {
+  const spaces = new Set([...(holders.get(path) ?? [])].map(({ spaceId }) => spaceId));
+  return spaces.size === 1 ? [...spaces][0]! : null;
+}
+
+/** The file that was left last goes last. */
+function dropOldest(left: string): void {
+  useOpenFiles.setState(({ byPath }) => {
+    const { [left]: latest, ...others } = byPath;
+    const ordered = latest ? { ...others, [left]: latest } : others;
+    const unseen = Object.keys(ordered).filter((path) => !holders.has(path));
+    const isKept = (path: string) => ordered[path]?.document !== undefined;
+    const gone = unseen.filter(
+      (path, index) =>
+        !ordered[path]?.document?.isUnsaved && (!isKept(path) || index < unseen.length - KEPT_DOCUMENTS),
+    );
+    return { byPath: gone.reduce(without<OpenFile>, ordered) };
+  });
+}
+
+/** Files of which something may lie among the drafts. */
+const drafts = new Set<string>();
+const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; since: number }>();
+
+function keepDraftSoon(path: string): void {
+  const { timer, since = Date.now() } = waiting.get(path) ?? {};
+  clearTimeout(timer);
+  const pause = Math.min(DRAFT_AFTER_MS, Math.max(0, since + DRAFT_AT_LATEST_MS - Date.now()));
+  waiting.set(path, { timer: setTimeout(() => void keepDraft(path), pause), since });
+}
+
+async function keepDraft(path: string): Promise<void> {
+  clearTimeout(waiting.get(path)?.timer);
+  waiting.delete(path);
+  const document = fileDocument(path);
+  if (!document?.isUnsaved) return;
+  const { encoding, lineEnd, hasBom, version } = document.file;
+  drafts.add(path);
+  const draft = { path, text: document.state.doc.toString(), encoding, lineEnd, hasBom, version };
+  await keepFileDraft(draft).catch((error) =>
+    log.error("unsaved words live only as long as this window:", error),
+  );
+}
+
+async function dropDraft(path: string): Promise<void> {
+  clearTimeout(waiting.get(path)?.timer);
+  waiting.delete(path);
+  if (!drafts.delete(path)) return;
+  await dropFileDraft(path).catch((error) => log.warn("what was saved may come back as a draft:", error));
+}
+
+const keepAllDrafts = () => Promise.all([...waiting.keys()].map(keepDraft));
+
+window.addEventListener("beforeunload", () => void keepAllDrafts());
+document.addEventListener("visibilitychange", () => document.hidden && void keepAllDrafts());
+
+registerResetAction("file-documents", "reset", async (reason) => {
+  await keepAllDrafts();
+  if (reason === "session_revoked") await dropFileDrafts();
+  for (const leave of followers.values()) leave();
+  for (const all of [holders, followers, reported, drafts]) all.clear();
+  useOpenFiles.setState({ byPath: {} });
+});
+registerResetAction("file-documents", "spaceGone", async (spaceId) => {
+  const { byPath } = useOpenFiles.getState();
+  for (const path of Object.keys(byPath)) {
+    if (spaceOf(path) !== spaceId) continue;
+    await dropDraft(path);
+    useOpenFiles.setState((state) => ({ byPath: without(state.byPath, path) }));
+    reported.delete(path);
+  }
+});

@@ -1,0 +1,134 @@
+import type { TextForm } from "#protocol/host/files.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { answerTo, completed } from "#src/services/indexedDb.ts";
+
+/**
+ * What people have written into files and not saved, on this computer. Each window keeps its own; what one left behind
+ * when it ended without a word, the next to open the file takes over.
+ */
+export interface FileDraft extends TextForm {
+  path: string;
+  text: string;
+  /** Of the file that it began from; null where there was none. */
+  version: string | null;
+}
+
+interface DraftRecord extends FileDraft {
+  account: string;
+  window: string;
+  keptAt: number;
+}
+
+const DATABASE = "norvane-file-drafts";
+const DRAFTS = "drafts";
+
+const windowId = crypto.randomUUID();
+const LOCK = "norvane:file-drafts:";
+
+/** Stays known while the account is being left. */
+let owner = "";
+const account = () => (owner = accounts().userId() ?? owner);
+
+export async function keepFileDraft(draft: FileDraft): Promise<void> {
+  const record: DraftRecord = { ...draft, account: account(), window: windowId, keptAt: Date.now() };
+  await isHere();
+  await write((drafts) => drafts.put(record));
+}
+
+export async function dropFileDraft(path: string): Promise<void> {
+  const key = [account(), path, windowId];
+  await write((drafts) => drafts.delete(key));
+}
+
+/** All of the person whose account ends here. */
+export async function dropFileDrafts(): Promise<void> {
+  const own = below(account());
+  await write((drafts) => drafts.delete(own));
+}
+
+/** The latest that no open window holds. From now on it is this window's. */
+export async function takeFileDraft(path: string): Promise<FileDraft | undefined> {
+  const own = below(account(), path);
+  return alone(async () => {
+    const open = await openWindows();
+    let taken: DraftRecord | undefined;
+    await write(async (drafts) => {
+      const left = (await answerTo<DraftRecord[]>(drafts.getAll(own))).filter(
+        (draft) => !open.has(draft.window),
+      );
+      taken = left.toSorted((one, other) => other.keptAt - one.keptAt)[0];
+      if (!taken) return;
+      drafts.delete([taken.account, path, taken.window]);
+      drafts.put({ ...taken, window: windowId });
+    });
+    return taken;
+  });
+}
+
+/** The files in which a window that has ended left something. */
+export async function listLeftFileDrafts(): Promise<string[]> {
+  const own = below(account());
+  const open = await openWindows();
+  const keys = await read((drafts) => answerTo(drafts.getAllKeys(own)));
+  return keys.flatMap((key) => {
+    const [, path, window] = key as string[];
+    return path && window && !open.has(window) ? [path] : [];
+  });
+}
+
+const below = (...start: string[]) => IDBKeyRange.bound(start, [...start, []]);
+
+async function openDatabase(): Promise<IDBDatabase> {
+  const opening = indexedDB.open(DATABASE, 1);
+  opening.addEventListener("upgradeneeded", () =>
+    opening.result.createObjectStore(DRAFTS, { keyPath: ["account", "path", "window"] }),
+  );
+  return answerTo(opening);
+}
+
+async function read<Result>(ask: (drafts: IDBObjectStore) => Promise<Result>): Promise<Result> {
+  const database = await openDatabase();
+  try {
+    return await ask(database.transaction(DRAFTS).objectStore(DRAFTS));
+  } finally {
+    database.close();
+  }
+}
+
+async function write(change: (drafts: IDBObjectStore) => unknown): Promise<void> {
+  const database = await openDatabase();
+  try {
+    const transaction = database.transaction(DRAFTS, "readwrite");
+    const done = completed(transaction);
+    await Promise.all([change(transaction.objectStore(DRAFTS)), done]);
+  } finally {
+    database.close();
+  }
+}
+
+let presence: Promise<void> | undefined;
+
+/** The browser gives back the lock of a window that has ended, however it did. */
+function isHere(): Promise<void> {
+  presence ??= new Promise((resolve) => {
+    if (!navigator.locks) return resolve();
+    void navigator.locks.request(LOCK + windowId, () => {
+      resolve();
+      return new Promise<never>(() => {});
+    });
+  });
+  return presence;
+}
+
+/** The others: what is left from this one, an account that was signed out here left behind. */
+async function openWindows(): Promise<Set<string>> {
+  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  const names = held.flatMap(({ name }) => (name?.startsWith(LOCK) ? [name.slice(LOCK.length)] : []));
+  return new Set(names.filter((name) => name !== windowId));
+}
+
+/** Two windows that open at once must not both take the same draft. */
+async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+  await isHere();
+  return navigator.locks ? navigator.locks.request(`${LOCK}taking`, work) : work();
+}

@@ -1,0 +1,33 @@
+import { Text } from "@codemirror/state";
+import { useQuery } from "@tanstack/react-query";
+import { norvane } from "#src/bridge/host.ts";
+import { fileNameOf } from "#src/services/paths.ts";
+import { normalizeLineEndings } from "./lineChanges.ts";
+
+/** The file's text at the last commit; nothing where there is none. `version`: another one after each change on the disk. */
+export function useBaseline(path: string, version: string | null | undefined): Text | undefined {
+  const { data } = useQuery({
+    queryKey: ["file-at-head", path],
+    queryFn: () => readHead(path),
+    // a commit changes no file: whoever comes back from the terminal sees what it did
+    refetchOnWindowFocus: "always",
+    enabled: Boolean(version),
+    retry: false,
+    staleTime: LOOK_AGAIN_MS,
+    refetchInterval: LOOK_AGAIN_MS,
+  });
+  return data ?? undefined;
+}
+
+const LOOK_AGAIN_MS = 30_000;
+
+async function readHead(path: string): Promise<Text | null> {
+  const folder = path.slice(0, path.lastIndexOf("/")) || "/";
+  const found = await norvane()
+    ?.git?.getFileAtHead?.(folder, fileNameOf(path))
+    // not every host knows git
+    .catch(() => undefined);
+  // a file that isn't in git yet is new as a whole, which its name in the tree says
+  if (!found?.success || found.isMissing) return null;
+  return Text.of(normalizeLineEndings(found.content).split("\n"));
+}

@@ -1,0 +1,149 @@
+import { useEffect, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useShallow } from "zustand/react/shallow";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
+import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
+import { SilentDrive } from "#src/files/silentDrive.tsx";
+import type { TextEditorProps } from "#src/files/textEditor.ts";
+import i18n from "#src/services/i18n.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { holdDocument, saveDocument, useOpenFiles } from "../documents.ts";
+import { useBaseline } from "./baseline.ts";
+import { PreviewSaveStatus } from "./saveState.tsx";
+import type { SelectionSnapshot } from "./selection.tsx";
+import { TextView } from "./textView.tsx";
+import { TroubleRow } from "./troubleRow.tsx";
+
+/** A text file of this computer, to read and to write in. */
+export default function FileEditor(props: TextEditorProps) {
+  const { path, spaceId, isActive, renderHeader, children } = props;
+  const { t } = useTranslation("kivcode");
+  useEffect(() => holdDocument(path, spaceId), [path, spaceId]);
+  // no letter that is typed draws all this anew
+  const { isOpen, hasFailed, isSilent } = useOpenFiles(
+    useShallow(({ byPath: { [path]: file } }) => ({
+      isOpen: file?.document !== undefined,
+      hasFailed: file?.failure !== undefined,
+      isSilent: file?.isSilent,
+    })),
+  );
+  useShortcut({
+    id: "file.save",
+    keys: "Mod+S",
+    label: () => t("preview.save", "保存"),
+    // what went wrong stands above the text
+    run: () => void saveDocument(path).catch(() => undefined),
+    isEnabled: () => isActive && isOpen,
+  });
+  if (hasFailed && !isOpen) return children;
+  return (
+    <>
+      {renderHeader(<PreviewSaveStatus path={path} />)}
+      {isSilent && <SilentDrive />}
+      {isOpen ? (
+        <OpenText {...props} />
+      ) : (
+        !isSilent && (
+          // most files are there before anybody could see it
+          <Spinner
+            size={20}
+            className="m-auto animate-fade-in text-muted [animation-delay:300ms] [animation-fill-mode:backwards]"
+          />
+        )
+      )}
+    </>
+  );
+}
+
+function OpenText({ path, name, line, place, tabScopeKey, renderReading }: TextEditorProps) {
+  const { trouble, file } = useOpenFiles(
+    useShallow(({ byPath }) => {
+      const { trouble, file } = byPath[path]!.document!;
+      return { trouble, file };
+    }),
+  );
+  const [isComparing, setComparing] = useState(false);
+  const baseline = useBaseline(path, file.version);
+  const compared = isComparing && trouble?.kind === "changed" ? trouble.text : undefined;
+  return (
+    <>
+      {trouble && (
+        <TroubleRow
+          path={path}
+          trouble={trouble}
+          encoding={file.encoding}
+          isComparing={compared !== undefined}
+          onCompare={setComparing}
+        />
+      )}
+      {renderReading && !compared ? (
+        <Reading path={path} render={renderReading} />
+      ) : (
+        <TextView
+          path={path}
+          name={name}
+          place={place}
+          line={line}
+          baseline={baseline}
+          compared={compared}
+          isReadOnly={!file.isWritable}
+          onAddToChat={(selection) => addSelectionToChat(tabScopeKey, path, name, selection)}
+        />
+      )}
+      <FileRemark isWritable={file.isWritable} hasMixedLineEnds={file.hasMixedLineEnds === true} />
+    </>
+  );
+}
+
+interface ReadingProps {
+  path: string;
+  render: (text: string) => React.ReactNode;
+}
+
+/** What is written and not saved yet reads along. */
+function Reading({ path, render }: ReadingProps) {
+  const doc = useOpenFiles(({ byPath }) => byPath[path]?.document?.state.doc);
+  const text = useMemo(() => doc?.toString() ?? "", [doc]);
+  return render(text);
+}
+
+interface FileRemarkProps {
+  isWritable: boolean;
+  hasMixedLineEnds: boolean;
+}
+
+/** Below the text: what one should know before writing in it. */
+function FileRemark({ isWritable, hasMixedLineEnds }: FileRemarkProps) {
+  const { t } = useTranslation("kivcode");
+  if (isWritable && !hasMixedLineEnds) return null;
+  return (
+    <p className="shrink-0 border-t border-line px-4 py-1.5 text-sm text-muted">
+      {isWritable
+        ? t("file.mixedLineEnds", "这个文件的换行符不一致，保存时会统一")
+        : t("file.readOnly", "只读文件")}
+    </p>
+  );
+}
+
+/** The agent reads more of it in the file itself. */
+const LONGEST_QUOTE = 10_000;
+
+function addSelectionToChat(
+  scopeKey: string,
+  path: string,
+  name: string,
+  { text, startLine, endLine }: SelectionSnapshot,
+): void {
+  const label = `${name}:${startLine}-${endLine}`;
+  addContextRef(scopeKey, {
+    id: `code_selection:${path}:${startLine}-${endLine}`,
+    type: "code_selection",
+    resourceId: path,
+    label,
+    preview: text.slice(0, LONGEST_QUOTE),
+    meta: { startLine, endLine, language: resolveCodeLanguage(name) },
+  });
+  toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: label });
+}

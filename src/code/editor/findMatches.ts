@@ -1,0 +1,179 @@
+import { SearchCursor } from "@codemirror/search";
+import { type EditorState, type Range, StateEffect, StateField, type Text } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
+
+/** What a search has found in the files, to be shown in the editor. */
+export interface FindRequest {
+  query: string;
+  /** The same key again, and nothing is searched anew. */
+  key: string;
+  /** Wins over `caseMode`. */
+  caseSensitive?: boolean;
+  /** "smart": only a query with a capital letter tells them apart. */
+  caseMode?: "sensitive" | "insensitive" | "smart";
+  wholeWord?: boolean;
+  isRegex?: boolean;
+  preferOccurrence?: Occurrence;
+}
+
+export interface Occurrence {
+  /** From 1, and so is the column. */
+  line?: number;
+  column?: number;
+  /** The words that an expression has found there. */
+  text?: string;
+}
+
+export interface FoundRange {
+  from: number;
+  to: number;
+  /** Where it begins, both from 1. */
+  line: number;
+  column: number;
+}
+
+const MOST_MATCHES = 5_000;
+const SEPARATORS = new Set(" \t@~!#$%^&*()-=+[{]}\\|;:'\",.<>/?\n");
+
+const setFound = StateEffect.define<{ matches: readonly FoundRange[]; current: number; line?: number }>();
+const currentMatch = Decoration.mark({ class: "norvane-editor-find-match-current" });
+const soughtLine = Decoration.line({ class: "cm-soughtLine" });
+
+interface Found {
+  matches: readonly FoundRange[];
+  shown: DecorationSet;
+}
+
+/** Where in the text the sought place is marked. */
+export const findMatches = StateField.define<Found>({
+  create: () => ({ matches: [], shown: Decoration.none }),
+  update(before, { effects, docChanged, changes, newDoc }) {
+    const told = effects.findLast((effect) => effect.is(setFound))?.value;
+    if (!told) return docChanged ? { matches: [], shown: before.shown.map(changes) } : before;
+    const ranges: Range<Decoration>[] = [];
+    if (told.line) ranges.push(soughtLine.range(lineOf(newDoc, told.line).from));
+    const match = told.matches[told.current];
+    if (match && match.to > match.from) ranges.push(currentMatch.range(match.from, match.to));
+    return { matches: told.matches, shown: Decoration.set(ranges, true) };
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ shown }) => shown),
+});
+
+export const foundIn = (state: EditorState): readonly FoundRange[] =>
+  state.field(findMatches, false)?.matches ?? [];
+
+/** Only beside the scrollbar. */
+export const showMatches = (view: EditorView, matches: readonly FoundRange[]) =>
+  view.dispatch({ effects: setFound.of({ matches, current: -1 }) });
+
+/** Shows in one editor what a search has found, and brings the sought place into sight. */
+export class FindMatchHighlighter {
+  private readonly view: EditorView;
+  private matches: readonly FoundRange[] = [];
+  private lastRequestKey: string | undefined;
+
+  constructor(view: EditorView) {
+    this.view = view;
+  }
+
+  /** False when there is no text to search in yet. */
+  apply(request: FindRequest): boolean {
+    const query = request.query.trim();
+    if (!query) {
+      this.clear();
+      return true;
+    }
+    if (request.key === this.lastRequestKey && this.matches.length > 0) return true;
+    const { doc } = this.view.state;
+    if (doc.length === 0) return false;
+    this.lastRequestKey = request.key;
+    const { preferOccurrence } = request;
+    this.matches = request.isRegex ? knownMatch(doc, preferOccurrence) : findAll(doc, query, request);
+    const currentIndex = this.matches.length > 0 ? pickNearestOccurrence(this.matches, preferOccurrence) : -1;
+    if (currentIndex >= 0) this.reveal(currentIndex);
+    else if (preferOccurrence?.line) this.revealLine(preferOccurrence.line);
+    else this.show({ matches: [], current: -1 });
+    return true;
+  }
+
+  /** Brings a line into the middle, marked, with the caret at its beginning. */
+  revealLine(line: number): void {
+    const { from } = lineOf(this.view.state.doc, line);
+    this.show({ matches: [], current: -1, line }, from);
+  }
+
+  clear(): void {
+    this.matches = [];
+    this.lastRequestKey = undefined;
+    this.show({ matches: [], current: -1 });
+  }
+
+  private reveal(current: number): void {
+    this.show({ matches: this.matches, current }, this.matches[current]!.from);
+  }
+
+  private show(
+    found: { matches: readonly FoundRange[]; current: number; line?: number },
+    place?: number,
+  ): void {
+    this.view.dispatch({
+      effects: [
+        setFound.of(found),
+        ...(place === undefined ? [] : [EditorView.scrollIntoView(place, { y: "center" })]),
+      ],
+      ...(place !== undefined && { selection: { anchor: place } }),
+    });
+  }
+}
+
+/** The one on the preferred line that begins next to the preferred column; else the first of all. */
+export function pickNearestOccurrence(
+  matches: readonly Pick<FoundRange, "line" | "column">[],
+  { line = 0, column = 0 }: Occurrence = {},
+): number {
+  const onLine = matches.flatMap((match, index) => (match.line === line ? [index] : []));
+  if (column < 1) return onLine[0] ?? 0;
+  const distance = (index: number) => Math.abs(matches[index]!.column - column);
+  return onLine.reduce((best, index) => (distance(index) < distance(best) ? index : best), onLine[0] ?? 0);
+}
+
+/** The search has run the expression already. Run here, an evil one would hold up the window. */
+function knownMatch(doc: Text, { line = 0, column = 1, text = "" }: Occurrence = {}): FoundRange[] {
+  if (line < 1 || line > doc.lines || !text) return [];
+  const from = doc.line(line).from + column - 1;
+  const to = from + text.length;
+  return doc.sliceString(from, to) === text ? [{ from, to, line, column }] : [];
+}
+
+function findAll(doc: Text, query: string, request: FindRequest): FoundRange[] {
+  const { caseMode = "smart", wholeWord = false } = request;
+  const isSensitive =
+    request.caseSensitive ??
+    (caseMode === "sensitive" || (caseMode === "smart" && query !== query.toLowerCase()));
+  const fold = (text: string) => text.toLowerCase();
+  const cursor = new SearchCursor(doc, query, 0, doc.length, isSensitive ? undefined : fold);
+  return collectMatches(doc, cursor, ({ from, to }) => !wholeWord || isWholeWord(doc, from, to));
+}
+
+/** As many as anybody steps through. */
+export function collectMatches(
+  doc: Text,
+  cursor: Iterator<{ from: number; to: number }>,
+  counts: (match: { from: number; to: number }) => boolean = () => true,
+): FoundRange[] {
+  const matches: FoundRange[] = [];
+  for (let next = cursor.next(); !next.done && matches.length < MOST_MATCHES; next = cursor.next()) {
+    if (!counts(next.value)) continue;
+    const { from, to } = next.value;
+    const line = doc.lineAt(from);
+    matches.push({ from, to, line: line.number, column: from - line.from + 1 });
+  }
+  return matches;
+}
+
+const isWholeWord = (doc: Text, from: number, to: number) =>
+  [doc.sliceString(from - 1, from), doc.sliceString(to, to + 1)].every(
+    (next) => !next || SEPARATORS.has(next),
+  );
+
+const lineOf = (doc: Text, line: number) => doc.line(Math.min(Math.max(line, 1), doc.lines));

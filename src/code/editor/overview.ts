@@ -1,0 +1,56 @@
+import type { EditorState } from "@codemirror/state";
+import { type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import { foundIn } from "./findMatches.ts";
+import { lineChangesOf } from "./lineChanges.ts";
+
+/** So many marks tell a place apart in any window. */
+const STEPS = 400;
+
+/** A strip beside the scrollbar, which shows where in the whole text the changes and matches are. */
+export const overview = ViewPlugin.fromClass(
+  class {
+    private readonly strip = document.createElement("div");
+    private drawn = "";
+
+    constructor(view: EditorView) {
+      this.strip.className = "cm-overview";
+      this.strip.ariaHidden = "true";
+      view.dom.append(this.strip);
+      this.draw(view.state);
+    }
+
+    update({ state, startState, docChanged }: ViewUpdate) {
+      const hasOthers =
+        lineChangesOf(state) !== lineChangesOf(startState) || foundIn(state) !== foundIn(startState);
+      if (docChanged || hasOthers) this.draw(state);
+    }
+
+    destroy() {
+      this.strip.remove();
+    }
+
+    private draw(state: EditorState) {
+      const marks = marksOf(state);
+      const key = marks.join();
+      if (key === this.drawn) return;
+      this.drawn = key;
+      this.strip.replaceChildren(
+        ...marks.map((mark) => {
+          const [step, kind] = mark.split(" ");
+          const element = document.createElement("i");
+          element.className = `is-${kind}`;
+          element.style.top = `${(Number(step) / STEPS) * 100}%`;
+          return element;
+        }),
+      );
+    }
+  },
+);
+
+/** Each once: a place in the strip and what is there. */
+function marksOf(state: EditorState): string[] {
+  const stepOf = (line: number) => Math.floor(((line - 1) / state.doc.lines) * STEPS);
+  const changes = lineChangesOf(state).map(({ lineNumber, kind }) => `${stepOf(lineNumber)} ${kind}`);
+  const matches = foundIn(state).map(({ line }) => `${stepOf(line)} match`);
+  return [...new Set([...changes, ...matches])];
+}

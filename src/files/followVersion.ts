@@ -1,0 +1,54 @@
+import { norvane } from "#src/bridge/host.ts";
+import { createLogger } from "#src/services/log.ts";
+import { isSamePath } from "#src/services/paths.ts";
+
+/** An agent's change is on the screen before one looks there; asking costs next to nothing. */
+const LOOK_AGAIN_MS = 1_000;
+/** Whoever waits so long for a drive wants to know what for. */
+const SILENT_MS = 5_000;
+
+const log = createLogger("Files");
+
+export interface VersionFollower {
+  /** When the file was last written to, in milliseconds: at first, and whenever it changes. Null while it isn't there. */
+  onVersion: (modifiedAt: number | null) => void;
+  /** The drive on which the file lies has stopped answering, or answers again. */
+  onSilence: (isSilent: boolean) => void;
+}
+
+/** Looks at a file of this computer until the returned function is called. */
+export function followVersion(path: string, { onVersion, onSilence }: VersionFollower): () => void {
+  const files = norvane()?.fileSystem;
+  let version: number | null | undefined;
+  let isSilent = false;
+  let askedAt = 0;
+  let isOver = false;
+  const tellSilence = (next: boolean) => {
+    if (next !== isSilent && !isOver) onSilence((isSilent = next));
+  };
+  const look = async () => {
+    // each question to a drive that doesn't answer keeps one of the host's few threads
+    if (askedAt) return tellSilence(Date.now() - askedAt > SILENT_MS);
+    if (document.hidden) return;
+    askedAt = Date.now();
+    try {
+      const found = (await files?.pathExists?.(path))?.modifiedAt ?? null;
+      if (!isOver && found !== version) onVersion((version = found));
+    } catch (error) {
+      log.debug("a file can't be looked at:", error);
+    }
+    askedAt = 0;
+    tellSilence(false);
+  };
+  void look();
+  const timer = setInterval(() => void look(), LOOK_AGAIN_MS);
+  // where somebody watches the folder, the change is known at once
+  const leave = files?.onWatchEvent?.(({ fullPath }) => {
+    if (fullPath && isSamePath(fullPath, path)) void look();
+  });
+  return () => {
+    isOver = true;
+    clearInterval(timer);
+    leave?.();
+  };
+}
