@@ -6,6 +6,8 @@ import {
   COLLECTION,
   type CollectionRecord,
   CONTEXT_ITEM,
+  type ContextItemRecord,
+  type FileLink,
   type ItemPage,
   type KnowledgeTree,
   type KnowledgeTreeNode,
@@ -14,8 +16,10 @@ import {
   SHARED_PLACEMENT,
   SHARED_WITH_ME,
 } from "#protocol/api/resource.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { RESOURCE_TOPIC } from "#protocol/gateway.ts";
+import { DAY } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 import { createPages } from "./testing.ts";
 
@@ -296,4 +300,59 @@ it("a table in a document is read by whoever reads the document, as long as the 
   expect([reads(table), reads(other)]).toEqual([true, false]);
   tables.kind.move(table, { space_id: null, owner_id: bob.id });
   expect(reads(table)).toBe(false);
+});
+
+describe("a file", () => {
+  async function upload(content: string, type: string, name: string, person = ann): Promise<string> {
+    const file = {
+      file_name: name,
+      file_size: content.length,
+      content_type: type,
+      organization_id: organizationId,
+    };
+    const { presigned_url, object_key } = await ask<PresignAnswer>(person, "POST", STORAGE.PRESIGN, file);
+    await fetch(presigned_url, { method: "PUT", body: content, headers: { "Content-Type": type } });
+    return (await ask<StoredFileRecord>(person, "POST", STORAGE.CONFIRM, { ...file, object_key })).file_id;
+  }
+  const list = (file_record_id: string, person = ann) =>
+    backend.request<ContextItemRecord>("POST", ORGANIZATION.FILE_UPLOAD(organizationId), {
+      token: person.token,
+      body: { file_record_id },
+    });
+
+  it("is listed once, read by those with whom it is shared, and gone with its content", async () => {
+    const id = await upload("<p>Hi</p>", "text/html", "page.html");
+    expect(await list(id, bob)).toMatchObject({ status: 404 });
+    const { status, data: item } = await list(id);
+    expect(status).toBe(201);
+    expect((await list(id)).data!.id).toBe(item!.id);
+    expect((await list(id, bob)).status).toBe(403);
+    expect(await itemsOf()).toMatchObject({ total: 1, items: [{ item_type: "file", title: "page.html" }] });
+
+    const link = (query: Query = {}) =>
+      withQuery(ORGANIZATION.FILE_DOWNLOAD_URL(organizationId, item!.id), query);
+    expect(await refusal(bob, "GET", link())).toBe("ACCESS_DENIED");
+    expect(await refusal(bob, "GET", STORAGE.FILE(id))).toBeDefined();
+    await ask(ann, "POST", RESOURCE_SHARING.INVITE("file", id), { user_ids: [bob.id], permission: "viewer" });
+    const { url, ...facts } = await ask<FileLink>(bob, "GET", link({ preview_max_bytes: 9 }));
+    expect(await (await fetch(url!)).text()).toBe("<p>Hi</p>");
+    expect(facts).toMatchObject({ file_name: "page.html", preview_eligible: true, mime_preview_safe: false });
+    expect(await ask(bob, "GET", link({ preview_max_bytes: 8 }))).not.toHaveProperty("url");
+    expect(await refusal(bob, "GET", STORAGE.FILE(id))).toBeUndefined();
+
+    await ask(ann, "POST", ORGANIZATION.FILE_TRASH(organizationId, id));
+    expect(await refusal(bob, "GET", link())).toBe("NOT_FOUND");
+    backend.skip(31 * DAY);
+    await backend.crash(); // every start cleans up
+    await expect.poll(async () => (await fetch(url!)).status).toBe(404);
+    expect(backend.resources.facts("file", id)).toBeUndefined();
+  });
+});
+
+it("a workspace remembers which apps are switched off in it", async () => {
+  const { id } = await backend.createWorkspace(ann, organizationId);
+  await ask(ann, "PUT", WORKSPACE.APP_SETTINGS(id), { disabled_apps: ["kivslide", "kivslide"] });
+  const settings = { disabled_apps: ["kivslide"], apps: [{ id: "kivslide", enabled: false }] };
+  expect(await ask(ann, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toEqual(settings);
+  expect(await refusal(bob, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toBe("NOT_FOUND");
 });

@@ -8,6 +8,7 @@ import type { BackendPart } from "../core/backend.ts";
 import { failure, failuresOf } from "../core/failure.ts";
 import { answer, pathId, readQuery, route } from "../core/http.ts";
 import { admit } from "../organizations/rights.ts";
+import { appSettings } from "./appSettings.ts";
 import { collections } from "./collections.ts";
 import { fillDesk } from "./desk.ts";
 import { files } from "./files.ts";
@@ -34,6 +35,7 @@ export const resources: BackendPart = (backend) => {
   // learns the order of Chinese characters now, while nobody waits
   sortKey("一");
   fillDesk(backend);
+  appSettings(backend);
   files(backend);
   items(backend);
   collections(backend);

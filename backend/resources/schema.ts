@@ -88,6 +88,11 @@ export const RESOURCE_MIGRATIONS = [
     trashed_at TEXT
   ) STRICT;
   CREATE INDEX listed_files_by_organization ON listed_files (organization_id);`,
+  `CREATE TABLE disabled_apps (
+    space_id TEXT NOT NULL,
+    app_id TEXT NOT NULL,
+    PRIMARY KEY (space_id, app_id)
+  ) STRICT, WITHOUT ROWID;`,
 ];
 
 /** One folder. */

@@ -26,4 +26,5 @@ export function spaceGone(backend: Backend, spaceId: string) {
     tellStructure(backend, drive, "collection_created", folder);
   }
   db.run`DELETE FROM collections WHERE space_id = ${spaceId}`;
+  db.run`DELETE FROM disabled_apps WHERE space_id = ${spaceId}`;
 }

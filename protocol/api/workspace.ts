@@ -1,5 +1,5 @@
 import type { ApprovalMode } from "../agent/operations.ts";
-import { get, patch, path, post, remove } from "./path.ts";
+import { get, patch, path, post, put, remove } from "./path.ts";
 import type {
   ContextItemRecord,
   FileLink,
@@ -26,7 +26,11 @@ export const WORKSPACE = {
       { approval_grant: ApprovalMode }
     >`/context/workspaces/${workspaceId}/approval-grant`,
   AVAILABLE_TOOLS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/available-tools`,
-  APP_SETTINGS: (workspaceId: string) => path`/context/workspaces/${workspaceId}/app-settings`,
+  /** Which apps make things here. */
+  APP_SETTINGS: (workspaceId: string) =>
+    put<AppSettings, { disabled_apps: readonly string[] }>`/context/workspaces/${workspaceId}/app-settings`,
+  READ_APP_SETTINGS: (workspaceId: string) =>
+    get<AppSettings>`/context/workspaces/${workspaceId}/app-settings`,
   SEARCH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/search`,
   CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
   TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
@@ -56,6 +60,12 @@ export interface WorkspaceRecord {
   approval_grant?: ApprovalMode;
   created_at: string;
   updated_at: string;
+}
+
+/** Apps that aren't named are switched on. */
+export interface AppSettings {
+  apps: { id: string; enabled: boolean }[];
+  disabled_apps: string[];
 }
 
 export interface EnsureHomeRequest {

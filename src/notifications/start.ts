@@ -6,6 +6,7 @@ import { setFullStorageNotice } from "#src/services/persist.ts";
 import { notifyDevicePresenceChange } from "./devicePresence.ts";
 import { showFullStorageNotice } from "./fullStorage.ts";
 import { followInvitationNotices } from "./invitationNotices.ts";
+import { followKeptNotices } from "./keptNotices.ts";
 import { notificationEmitter } from "./notificationEmitter.ts";
 import { showStorageQuotaNotice } from "./storageQuota.ts";
 import { followWithSystemNotices } from "./systemNotices.ts";
@@ -13,6 +14,7 @@ import { followWithSystemNotices } from "./systemNotices.ts";
 /** Called once, when the window starts. */
 export function start(): void {
   followInvitationNotices();
+  followKeptNotices();
   followWithSystemNotices();
   setMembershipNoticeKeeper(notificationEmitter.membership);
   setStorageQuotaNotice(showStorageQuotaNotice);

@@ -1,5 +1,7 @@
 import { create } from "zustand";
+import type { NotificationRecord } from "#protocol/api/notifications.ts";
 import { registerResetAction, registerStoreReset } from "#src/services/resets.ts";
+import { reportRead } from "./reportRead.ts";
 
 export interface NotificationTarget {
   type: string;
@@ -16,13 +18,21 @@ export interface LocalNotification {
   target: NotificationTarget;
   isRead: boolean;
   createdAt: string;
+  /** Only of what the server keeps for all of the person's devices. */
+  metadata?: Record<string, unknown>;
 }
 
 interface NotificationState {
   /** Newest first. */
   notifications: readonly LocalNotification[];
+  /** From the server, which may name some again. */
+  takeIn(records: readonly NotificationRecord[]): void;
   add(notification: Pick<LocalNotification, "type" | "title" | "body" | "priority" | "target">): void;
   markRead(notificationId: string): void;
+  /** Another device has shown them; without ids, all that the server keeps. */
+  readElsewhere(ids?: readonly string[]): void;
+  /** The server keeps them no longer. */
+  drop(ids: readonly string[]): void;
   /** It is no longer true. */
   withdraw(type: string, targetId: string): void;
   /** Opens what the notification is about. */
@@ -31,14 +41,16 @@ interface NotificationState {
 
 const KEPT_NOTIFICATIONS = 200;
 
-const openers = new Map<string, (target: NotificationTarget) => void>();
+type Opener = (target: NotificationTarget, notification: LocalNotification) => void;
 
-/** A room says how a target of its kind is opened. */
-export function registerNotificationTarget(type: string, open: (target: NotificationTarget) => void): void {
+const openers = new Map<string, Opener>();
+
+/** A room says how a target of its kind is opened. What the server keeps has its own type as that of its target. */
+export function registerNotificationTarget(type: string, open: Opener): void {
   openers.set(type, open);
 }
 
-/** What happened in this window while the user looked elsewhere. */
+/** What happened in this window while the user looked elsewhere, and what the server keeps for them. */
 export const useNotificationStore = create<NotificationState>()((set, get) => ({
   notifications: [],
   add: (notification) =>
@@ -53,23 +65,57 @@ export const useNotificationStore = create<NotificationState>()((set, get) => ({
         ...state.notifications,
       ].slice(0, KEPT_NOTIFICATIONS),
     })),
-  markRead: (notificationId) =>
-    set((state) => ({
-      notifications: state.notifications.map((notification) =>
-        notification.id === notificationId ? { ...notification, isRead: true } : notification,
+  takeIn(records) {
+    const known = new Set(records.map(({ id }) => id));
+    const others = get().notifications.filter(({ id }) => !known.has(id));
+    const all = [...records.map(fromServer), ...others];
+    // the server's clock and this one's may differ by moments, which nobody minds
+    all.sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+    set({ notifications: all.slice(0, KEPT_NOTIFICATIONS) });
+  },
+  markRead(notificationId) {
+    const { notifications } = get();
+    const read = notifications.find(({ id, isRead }) => id === notificationId && !isRead);
+    if (!read) return;
+    set({ notifications: notifications.map((one) => (one === read ? { ...one, isRead: true } : one)) });
+    if (read.metadata) reportRead(read.id);
+  },
+  readElsewhere: (ids) =>
+    set(({ notifications }) => ({
+      notifications: notifications.map((one) =>
+        one.metadata && !one.isRead && (ids?.includes(one.id) ?? true) ? { ...one, isRead: true } : one,
       ),
     })),
+  drop: (ids) =>
+    set(({ notifications }) => ({ notifications: notifications.filter(({ id }) => !ids.includes(id)) })),
   withdraw(type, targetId) {
     const { notifications } = get();
     const isMeant = (one: LocalNotification) => one.type === type && one.target.id === targetId;
     if (notifications.some(isMeant))
       set({ notifications: notifications.filter((notification) => !isMeant(notification)) });
   },
-  navigateToNotification({ id, target }) {
-    openers.get(target.type)?.(target);
+  navigateToNotification(notification) {
+    const { id, target } = notification;
+    openers.get(target.type)?.(target, notification);
     get().markRead(id);
   },
 }));
+
+function fromServer(record: NotificationRecord): LocalNotification {
+  const { id, type, title, body, metadata, is_read, created_at, organization_id } = record;
+  const target = { type, id, ...(organization_id && { organizationId: organization_id }) };
+  return {
+    id,
+    type,
+    title,
+    body,
+    metadata,
+    priority: "high",
+    target,
+    isRead: is_read,
+    createdAt: created_at,
+  };
+}
 
 registerStoreReset("notifications", useNotificationStore);
 // what tells of the loss itself stays

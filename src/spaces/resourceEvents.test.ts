@@ -22,6 +22,7 @@ describe("what an envelope says to a scope", () => {
     ["another organisation", envelope({ ...page, organization_id: "o2" }), ORGANIZATION, undefined],
     ["a move", envelope(move), HERE, "structural"],
     ["a move on the user's topic", envelope(move), USER, undefined],
+    ["a move in the user's Drive", envelope({ ...move, space_id: "" }), USER, "structural"],
     ["a table, where its own screens tell", envelope(table), HERE, undefined],
     ["a table on the user's topic", envelope(table), USER, "resource"],
     ["a page", envelope(page), ORGANIZATION, "resource"],

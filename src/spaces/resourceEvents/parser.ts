@@ -67,8 +67,11 @@ export function parseResourceStreamEvent(
     space_id: eventSpaceId ?? spaceId ?? "",
     organization_id: eventOrganizationId ?? null,
   };
+  // folders of a space are told on its own topic, those of a person's Drive on theirs
   if (STRUCTURAL_TYPE.test(type))
-    return scope === "user" ? undefined : { structural: { ...common, ...readStructure(body) } };
+    return scope === "user" && eventSpaceId
+      ? undefined
+      : { structural: { ...common, ...readStructure(body) } };
 
   const isResourceEvent = type.startsWith("resource_");
   if (!isResourceEvent && !message.type.startsWith(RESOURCE_TOPIC_PREFIX)) return undefined;
