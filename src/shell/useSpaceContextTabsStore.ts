@@ -280,6 +280,7 @@ export const useSpaceContextTabsStore = create<TabsState>()((set, get) => {
     },
 
     clearSpaceTabs(scopeKey) {
+      for (const listener of scopeClearedListeners) listener(scopeKey);
       intents.delete(scopeKey);
       keepScope(scopeKey, EMPTY_SCOPE);
       set(({ scopes }) => ({ scopes: withoutKey(scopes, scopeKey) }));
@@ -295,6 +296,14 @@ const scopeMovedListeners = new Set<ScopeMovedListener>();
 export function onScopeMoved(listener: ScopeMovedListener): Unsubscribe {
   scopeMovedListeners.add(listener);
   return () => scopeMovedListeners.delete(listener);
+}
+
+const scopeClearedListeners = new Set<(scopeKey: string) => void>();
+
+/** For what lives as long as its scope: the conversation is gone for good. */
+export function onScopeCleared(listener: (scopeKey: string) => void): Unsubscribe {
+  scopeClearedListeners.add(listener);
+  return () => scopeClearedListeners.delete(listener);
 }
 
 /** Never nothing, and the same object as long as nothing in it changes. */

@@ -2,17 +2,16 @@ import { SquareTerminal } from "lucide-react";
 import { createElement, lazy } from "react";
 import { messageOf, text } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
-import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { toast } from "#src/ui/toast.tsx";
+import { endTerminals } from "./endTerminals.ts";
 import { confirmEnd, isProgramRunning } from "./guardPrograms.ts";
-import { clearTerminal, destroyTerminalSession } from "./screen/terminalCache.ts";
+import { clearTerminal } from "./screen/terminalCache.ts";
 import {
   createTerminalSessionTab,
   NOT_ON_THIS_DEVICE,
   openTerminalTab,
 } from "./sessions/createTerminalSessionTab.ts";
-import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
 import { isAgentSessionId } from "./sessions/sessionIds.ts";
 import { useTerminalPaneStatusStore } from "./sessions/useTerminalPaneStatusStore.ts";
 import { defaultTerminalTitle, useTerminalSessionsStore } from "./sessions/useTerminalSessionsStore.ts";
@@ -23,7 +22,6 @@ import { TerminalTabIcon } from "./terminalTabIcon.tsx";
 const load = () => import("./pane/terminalPane.tsx");
 const TerminalPane = lazy(load);
 
-const log = createLogger("Terminals");
 const sessions = () => useTerminalSessionsStore.getState();
 const entryOf = (id: string) => sessions().getSessionEntry(id)?.session;
 
@@ -82,15 +80,7 @@ export function registerTerminalTabs(): void {
     onAfterClose({ id }) {
       const all = sessionsOf(id);
       useTerminalSplitLayoutStore.getState().removeLayout(id);
-      for (const sessionId of all) {
-        const scopeKey = sessions().getSessionEntry(sessionId)?.key;
-        if (scopeKey) sessions().removeSpaceSession(scopeKey, sessionId);
-        destroyTerminalSession(sessionId);
-        useTerminalPaneStatusStore.getState().removeStatus(sessionId);
-        // an agent's command goes on without the tab; and nobody waits for programs that tidy up
-        if (isAgentSessionId(sessionId)) continue;
-        killPtySessionTree(sessionId).catch((error) => log.warn("killPtySession failed:", error));
-      }
+      endTerminals(all);
     },
 
     resolveTabItem(id, { tabKey, persistedItem }) {

@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
-import { runAllResetActions } from "#src/services/resets.ts";
+import { runAllResetActions, runResetActions } from "#src/services/resets.ts";
 import { splitKeys } from "#src/shell/splits.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { endWithTheirPlace } from "./endTerminals.ts";
 import { shortenCwd } from "./pane/shortenCwd.ts";
 import { tidySelection } from "./pane/useTerminalMenu.ts";
 import { killPtySessionTree } from "./sessions/killPtySessionTree.ts";
@@ -76,6 +77,18 @@ test("terminals follow a new task into its conversation, also without other tabs
   useSpaceContextTabsStore.getState().rehomeScopeTabs(draft, SCOPE);
   expect(sessions().getSessionEntry("t")).toMatchObject({ key: SCOPE, session: { spaceId: SCOPE } });
   expect(layouts().getLayout("t")?.spaceId).toBe(SCOPE);
+});
+
+test("terminals end with their conversation and their workspace, agents' commands don't", async () => {
+  endWithTheirPlace();
+  openSplit();
+  sessions().addSpaceSession(SCOPE, "agent-s-1", "", "agent");
+  sessions().addSpaceSession("conversation:other", "other", "", "user", "/", "gone");
+  useSpaceContextTabsStore.getState().clearSpaceTabs(SCOPE);
+  await runResetActions("spaceGone", "gone");
+  expect([sessions().sessionsBySpace, layouts().layouts]).toEqual([{}, {}]);
+  await vi.waitFor(() => expect(kill.mock.calls.flat()).toEqual(expect.arrayContaining(["t", "other"])));
+  expect(kill.mock.calls.flat()).not.toContain("agent-s-1");
 });
 
 test("a sign-in that runs out costs nobody their terminals, and nobody else sees them", async () => {
