@@ -121,6 +121,23 @@ export function discardChanges(path: string): Promise<void> {
   });
 }
 
+/**
+ * Files have another name or place now. Their documents go along, with what isn't saved and what can be undone. Those
+ * under the old names go by the returned function, once nobody shows them any more.
+ */
+export function moveDocuments(newPathOf: (path: string) => string): () => Promise<void> {
+  const moved: string[] = [];
+  for (const [path, { document }] of Object.entries(useOpenFiles.getState().byPath)) {
+    const newPath = newPathOf(path);
+    if (!document || newPath === path) continue;
+    change(newPath, { document });
+    report(newPath);
+    void keepDraft(newPath);
+    moved.push(path);
+  }
+  return async () => void (await Promise.all(moved.map(discardChanges)));
+}
+
 /** The person has decided between their own words and those that somebody else wrote to the file. */
 export async function settleChanged(path: string, whose: "mine" | "theirs"): Promise<void> {
   const trouble = fileDocument(path)?.trouble;

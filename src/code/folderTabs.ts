@@ -1,6 +1,7 @@
 import { Folder, FolderOpen } from "lucide-react";
 import { createElement, lazy } from "react";
 import { text } from "#src/bridge/values.ts";
+import { mayCloseFile, registerFileHolder } from "#src/files/closing.ts";
 import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
@@ -16,6 +17,13 @@ const KivFolderPane = lazy(load);
 
 /** Folders of this computer stand in tabs. */
 export function registerFolderTabs(): void {
+  // what isn't saved stays in the tree when another file shows
+  registerFileHolder((path) => {
+    const tabs = Object.values(useSpaceContextTabsStore.getState().scopes).flatMap(({ items }) =>
+      Object.values(items),
+    );
+    return tabs.filter((tab) => tab.type === "kivfolder" && pathBelow(pathOf(tab) ?? "", path)).length;
+  });
   contextRegistry.register({
     type: "kivfolder",
     appId: "kivfolder",
@@ -85,13 +93,10 @@ export function registerFolderTabs(): void {
       if (path) openFolderTab(path, context, text(tab.meta?.["reveal_path"]));
     },
     onRefresh: ({ id }) => useContextFolderStore.getState().refreshFolder(id),
-    async beforeClose(tab, context) {
+    async beforeClose(tab) {
       const folder = pathOf(tab) ?? "";
-      for (const { type, id } of listUnsavedResources()) {
-        const file = { tabKey: contextRegistry.buildTabKey(type, id), type, id };
-        const isHere = type === "file" && pathBelow(folder, id) !== undefined;
-        if (isHere && !(await contextRegistry.dispatchBeforeClose(file, context))) return false;
-      }
+      for (const { type, id } of listUnsavedResources())
+        if (type === "file" && pathBelow(folder, id) && !(await mayCloseFile(id))) return false;
       return true;
     },
   });

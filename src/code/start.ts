@@ -1,7 +1,6 @@
+import { countPlaces } from "#src/files/closing.ts";
 import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
 
@@ -17,10 +16,7 @@ export function start(): void {
 /** A window that ended without a word left them. Their tabs say so before somebody looks there. */
 async function bringBackDrafts(): Promise<void> {
   const left = await listLeftFileDrafts();
-  const scopes = Object.values(useSpaceContextTabsStore.getState().scopes);
-  const shown = left.filter((path) =>
-    scopes.some(({ items }) => items[contextRegistry.buildTabKey("file", path)]),
-  );
+  const shown = left.filter(countPlaces);
   if (shown.length === 0) return;
   const { lookAtFile } = await import("./documents.ts");
   await Promise.all(shown.map(lookAtFile));

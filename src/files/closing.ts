@@ -8,13 +8,15 @@ export function registerFileHolder(count: (path: string) => number): void {
   holders.push(count);
 }
 
+/** In how many places it is open. */
+export const countPlaces = (path: string): number => holders.reduce((sum, count) => sum + count(path), 0);
+
 /**
  * Before one of the places closes that show a file. The person is asked about unsaved words in the last one; false says
  * that it stays.
  */
 export async function mayCloseFile(path: string): Promise<boolean> {
   const unsaved = listUnsavedResources().find(({ type, id }) => type === "file" && id === path);
-  const places = holders.reduce((sum, count) => sum + count(path), 0);
-  if (!unsaved || places > 1) return true;
+  if (!unsaved || countPlaces(path) > 1) return true;
   return (await settleUnsavedWork({ resources: [unsaved], reason: "tab-close" })) !== "cancel";
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "@playwright/test";
 import type { Demo } from "../startDemo.ts";
@@ -76,4 +76,29 @@ test("people make, rename, move and delete files by keyboard and by mouse", asyn
   await press(page, "删除");
   await isThere("src", "notes.md").toBe(false);
   await expect(row(page, "notes.md")).toBeHidden();
+});
+
+test("what isn't saved goes along with a file that gets another name, and is asked about before its folder closes", async ({
+  page,
+  demo,
+}) => {
+  await openFolder(page, demo);
+  await row(page, "price.js").click();
+  const text = page.locator(".cm-content");
+  await text.click();
+  await page.keyboard.press("ControlOrMeta+End");
+  await page.keyboard.type("// more");
+  await expect(row(page, "price.js 有未保存改动")).toBeVisible();
+  await page.getByRole("tree").press("F2");
+  await page.getByRole("textbox", { name: "文件名" }).fill("cost.js");
+  await page.keyboard.press("Enter");
+  await expect(row(page, "cost.js 有未保存改动")).toBeVisible();
+  await expect(text).toContainText("// more");
+
+  await row(page, "README.md").click();
+  await page.keyboard.press("ControlOrMeta+w");
+  await expect(page.getByRole("dialog")).toContainText("cost.js");
+  await press(page, "保存并继续");
+  await expect(page.getByRole("tab")).toHaveCount(0);
+  expect(readFileSync(join(demo.folder, "cost.js"), "utf8")).toContain("// more");
 });

@@ -46,6 +46,7 @@ export function FolderView({
   const tree = useFolderTree(rootPath, `${place}/open`);
   const [selectedPath, setSelectedPath] = useState<string | null>(shownFile ?? null);
   const [creation, setCreation] = useState<Creation | null>(null);
+  const [newFile, setNewFile] = useState<string>();
   const [isSearching, setSearching] = useState(false);
   const [isNarrow, setNarrow] = useState(false);
   const [isCollapsed, setCollapsed] = useState(false);
@@ -138,9 +139,16 @@ export function FolderView({
             onPreview={({ path }) => openInTab(path)}
             creation={creation}
             onCreationChange={setCreation}
-            onMoved={(from, to) => {
+            onCreated={(path) => {
+              setNewFile(path);
+              show(path);
+            }}
+            onMoved={async (from, to) => {
+              const { moveDocuments } = await import("../documents.ts");
+              const forgetOld = moveDocuments((path) => movedPath(path, from, to));
               moveFileTabs(from, to);
               if (shownFile) onShowFile(movedPath(shownFile, from, to));
+              await forgetOld();
             }}
             onDeleted={(path) => {
               const isGone = shownFile === path || (shownFile && isBelow(path, shownFile));
@@ -158,6 +166,7 @@ export function FolderView({
           key={shownFile}
           path={shownFile}
           rootPath={rootPath}
+          isNew={shownFile === newFile}
           context={{ spaceId, tabScopeKey: contextScopeKey }}
           isPaneActive={isPaneActive}
         />

@@ -7,18 +7,20 @@ import { Spinner } from "#src/ui/progress.tsx";
 export interface ShownFileProps {
   path: string;
   rootPath: string;
+  /** There is nothing to read yet: it shows as it is written. */
+  isNew: boolean;
   context: TabContext;
   isPaneActive: boolean;
 }
 
 /** A file within another pane, as it looks in a tab of its own. */
-export function ShownFile({ path, rootPath, context, isPaneActive }: ShownFileProps) {
+export function ShownFile({ path, rootPath, isNew, context, isPaneActive }: ShownFileProps) {
   const [tab] = useState((): ContextTabItem => ({
     tabKey: contextRegistry.buildTabKey("file", path),
     type: "file",
     id: path,
     title: fileNameOf(path),
-    meta: { artifact_kind: "local_file", path, working_dir: rootPath },
+    meta: { artifact_kind: "local_file", path, working_dir: rootPath, ...(isNew && { line: 1 }) },
   }));
   return (
     <ErrorBoundary variant="region">

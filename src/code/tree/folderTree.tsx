@@ -54,8 +54,10 @@ export interface FolderTreeProps {
   /** Something new that waits for its name; buttons outside of the tree begin it, too. */
   creation: Creation | null;
   onCreationChange: (creation: Creation | null) => void;
+  /** A new file, to be written in. */
+  onCreated: (path: string) => void;
   /** A file or folder has another place or name now. */
-  onMoved?: (from: string, to: string) => void;
+  onMoved?: (from: string, to: string) => Promise<void>;
   onDeleted?: (path: string) => void;
   /** At the end of a row: a letter, a dot. */
   renderTrailing?: (entry: DirectoryEntry) => ReactNode;
@@ -72,6 +74,7 @@ export function FolderTree({
   onPreview,
   creation,
   onCreationChange,
+  onCreated,
   onMoved,
   onDeleted,
   renderTrailing,
@@ -115,7 +118,7 @@ export function FolderTree({
   const moveTo = async (from: string, to: string) => {
     if (!(await moveEntry(from, to))) return false;
     tree.follow(from, to);
-    onMoved?.(from, to);
+    await onMoved?.(from, to);
     await Promise.all([...new Set([parentOf(from), parentOf(to)])].map((folder) => tree.refresh(folder)));
     if (selectedPath) onSelect(movedPath(selectedPath, from, to));
     return true;
@@ -134,9 +137,9 @@ export function FolderTree({
     focusTree();
     if (!(await createEntry(directory, name, mode))) return;
     await tree.refresh(directory);
-    const entry = { path: childOf(directory, name), name, isDirectory: mode === "folder" };
-    onSelect(entry.path);
-    if (!entry.isDirectory) onOpen(entry);
+    const path = childOf(directory, name);
+    onSelect(path);
+    if (mode === "file") onCreated(path);
   };
   const rename = async ({ path }: DirectoryEntry, name: string) => {
     setRenaming(null);

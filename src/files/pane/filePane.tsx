@@ -15,6 +15,8 @@ import { Markdown } from "#src/ui/markdown.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { SilentDrive } from "../silentDrive.tsx";
+import { CsvPreview } from "../viewers/csvPreview.tsx";
+import { isDelimitedText } from "../viewers/delimitedText.ts";
 import { hasTextEditor, TextEditor } from "../textEditor.ts";
 import { endingOf, kindOfName } from "./fileKind.ts";
 import { linkFrom } from "./linkFrom.ts";
@@ -45,40 +47,44 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, context }: 
     keepInWindow(`${place}/isSource`, next);
   };
   const kind = kindOfName(path ?? name);
-  const isMarkdown = kind === "markdown";
+  const isTable = isDelimitedText(name);
+  const isReadable = kind === "markdown" || isTable;
   const renderHeader = (saveState?: ReactNode) => (
     <PathRow
       name={name}
       source={source}
       folder={text(meta?.["working_dir"])}
       saveState={saveState}
-      {...(isMarkdown && { isSource, onSourceChange: showSource })}
+      {...(isReadable && { isSource, onSourceChange: showSource })}
     />
   );
-  const renderReading = (shown: string) => (
-    <MarkdownText
-      text={shown}
-      place={place}
-      onLink={(address, external = false) =>
-        void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
-      }
-    />
-  );
+  const drawReading = (shown: string, isCut = false) =>
+    isTable ? (
+      <CsvPreview content={shown} truncated={isCut} fileName={name} place={`${place}/preview`} />
+    ) : (
+      <MarkdownText
+        text={shown}
+        place={place}
+        onLink={(address, external = false) =>
+          void openResourceUrlInSpace(linkFrom(path, address), tabScopeKey, { external })
+        }
+      />
+    );
+  const renderReading = isReadable && !isSource ? drawReading : undefined;
   const plain = (
     <>
       {renderHeader()}
-      <Content {...{ source, name, line, place }} renderReading={isSource ? undefined : renderReading} />
+      <Content {...{ source, name, line, place, renderReading }} />
     </>
   );
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      {path && (kind === "text" || isMarkdown) && hasTextEditor() ? (
+      {path && (kind === "text" || isReadable) && hasTextEditor() ? (
         <ErrorBoundary fallback={plain}>
           <Suspense fallback={renderHeader()}>
             <TextEditor
-              {...{ path, name, line, place, spaceId, tabScopeKey, renderHeader }}
+              {...{ path, name, line, place, spaceId, tabScopeKey, renderHeader, renderReading }}
               isActive={isPaneActive && isVisible}
-              renderReading={isMarkdown && !isSource ? renderReading : undefined}
             >
               {plain}
             </TextEditor>
@@ -96,7 +102,7 @@ interface ContentProps {
   name: string;
   line: number | undefined;
   place: string;
-  renderReading: ((text: string) => ReactNode) | undefined;
+  renderReading: ((text: string, isCut: boolean) => ReactNode) | undefined;
 }
 
 /** As it is now, but for reading only. */
@@ -111,8 +117,8 @@ function Content({ source, name, line, place, renderReading }: ContentProps) {
         !isSilent && <Spinner size={20} className="m-auto text-muted" />
       ) : "media" in content ? (
         <Media {...content} name={name} />
-      ) : content.kind === "markdown" && renderReading ? (
-        renderReading(content.text)
+      ) : "text" in content && renderReading ? (
+        renderReading(content.text, content.isCut)
       ) : "text" in content ? (
         <Text content={content} name={name} line={line} place={place} />
       ) : (
