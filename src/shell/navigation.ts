@@ -1,17 +1,17 @@
 import { create } from "zustand";
 import { registerStoreReset } from "#src/services/resets.ts";
 
-type MainTab = "agent" | "me";
 /** Pages that take the place of the conversation. */
 type AppPage = "project";
 
-/** The tab of the main navigation: the chat with agents, or the person's own and organisation area. */
-export const useMainNavStore = create<{ currentTab: MainTab; setCurrentTab(tab: MainTab): void }>()(
-  (set) => ({
-    currentTab: "agent",
-    setCurrentTab: (currentTab) => set({ currentTab }),
-  }),
-);
+/**
+ * What the window shows: "agent", the tasks; "me", the person's own and the organisation's settings; or one of the
+ * domains that rooms have registered (`domains.ts`).
+ */
+export const useMainNavStore = create<{ currentTab: string; setCurrentTab(tab: string): void }>()((set) => ({
+  currentTab: "agent",
+  setCurrentTab: (currentTab) => set({ currentTab }),
+}));
 
 registerStoreReset("main-navigation", useMainNavStore);
 

@@ -1,18 +1,20 @@
 import { type ComponentType, lazy, useState } from "react";
 
-export type Preloadable = ComponentType & { preload(): Promise<void> };
+export type Preloadable<Props = object> = ComponentType<Props> & { preload(): Promise<void> };
 
 /**
  * A component whose code loads late, yet draws at once when it was loaded ahead. React's own `lazy` leaves an
  * empty place first even then, for as long as a third of a second.
  */
-export function preloadable(load: () => Promise<{ default: ComponentType }>): Preloadable {
-  let Loaded: ComponentType | undefined;
+export function preloadable<Props extends object = object>(
+  load: () => Promise<{ default: ComponentType<Props> }>,
+): Preloadable<Props> {
+  let Loaded: ComponentType<Props> | undefined;
   const Late = lazy(load);
-  function WhenLoaded() {
+  function WhenLoaded(props: Props) {
     // one and the same for as long as it is shown: a change would lose its state
-    const [Component] = useState(() => Loaded ?? Late);
-    return <Component />;
+    const [Component] = useState<ComponentType<Props>>(() => Loaded ?? (Late as ComponentType<Props>));
+    return <Component {...props} />;
   }
   return Object.assign(WhenLoaded, {
     async preload() {

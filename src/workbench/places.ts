@@ -3,12 +3,16 @@ import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
 import { openDraftConversation } from "#src/chat/sessions/newTask.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { type SettingsRoute, useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 
-/** Where a person can be: on a page of the settings, in a conversation, or at a workspace's new task. */
-type Place = { settings: SettingsRoute | null } | { spaceId: string; sessionId: string | null };
+/** Where a person can be: on a page of the settings, in a domain, in a conversation, or at a workspace's new task. */
+type Place =
+  | { settings: SettingsRoute | null }
+  | { domain: string; at: unknown }
+  | { spaceId: string; sessionId: string | null };
 
 interface PlacesState {
   places: readonly Place[];
@@ -38,6 +42,7 @@ export function followPlaces(): void {
   useChatStore.subscribe(
     (state, before) => state.currentSessionIdBySpaceId !== before.currentSessionIdBySpaceId && noteLater(),
   );
+  for (const { place } of registeredDomains()) place?.subscribe(noteLater);
   noteLater();
 }
 
@@ -66,8 +71,10 @@ function note(): void {
 }
 
 function currentPlace(): Place | undefined {
-  if (useMainNavStore.getState().currentTab === "me")
-    return { settings: useSettingsSpaceStore.getState().route };
+  const { currentTab } = useMainNavStore.getState();
+  if (currentTab === "me") return { settings: useSettingsSpaceStore.getState().route };
+  const domain = findDomain(currentTab);
+  if (domain) return { domain: domain.id, at: domain.place?.current() ?? null };
   const spaceId = useSpaceStore.getState().selectedSpace?.id;
   return spaceId === undefined
     ? undefined
@@ -78,12 +85,18 @@ function goTo(place: Place): void {
   if ("settings" in place) {
     if (place.settings) useSettingsSpaceStore.getState().setRoute(place.settings);
     else useMainNavStore.getState().setCurrentTab("me");
+  } else if ("domain" in place) {
+    useMainNavStore.getState().setCurrentTab(place.domain);
+    findDomain(place.domain)?.place?.goTo(place.at);
   } else if (place.sessionId) void enterChatSession(place.spaceId, place.sessionId);
   else openDraftConversation(place.spaceId);
 }
 
+const findDomain = (id: string) => registeredDomains().find((domain) => domain.id === id);
+
 function isThere(place: Place): boolean {
   if ("settings" in place) return true;
+  if ("domain" in place) return findDomain(place.domain)?.place?.isThere(place.at) ?? true;
   if (place.sessionId) return useChatStore.getState().getSessionById(place.sessionId) !== undefined;
   return useSpaceStore.getState().spaces.some(({ id }) => id === place.spaceId);
 }

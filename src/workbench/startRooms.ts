@@ -52,7 +52,6 @@ export function startRoomsOnceSignedIn(): void {
 /** A room that fails stops no other. */
 function startRooms(): void {
   fillWorkbenchPort({ revealTabScope });
-  followPlaces();
   followWaitingInTitle();
   for (const [name, start] of Object.entries(ROOMS)) {
     try {
@@ -61,4 +60,5 @@ function startRooms(): void {
       log.error(`${name} did not start:`, error);
     }
   }
+  followPlaces();
 }

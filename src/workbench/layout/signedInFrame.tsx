@@ -14,6 +14,7 @@ import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
 import { useNewTaskKey } from "../tasks/useNewTask.ts";
 import { DirtyExitConfirmHost } from "./dirtyExitConfirmHost.tsx";
+import { OpenedDomains } from "./openedDomains.tsx";
 import { LinkMenu } from "./linkMenu.tsx";
 import { TopBar } from "./topBar.tsx";
 
@@ -26,7 +27,7 @@ startRoomsOnceSignedIn();
 
 /** What a signed-in person works in. */
 export default function SignedInFrame() {
-  const isInSettings = useMainNavStore((state) => state.currentTab === "me");
+  const currentTab = useMainNavStore((state) => state.currentTab);
   useNewTaskKey();
   useConnectionRecovery();
   useSleepRecovery();
@@ -39,10 +40,11 @@ export default function SignedInFrame() {
         <ActivityRail />
         <ErrorBoundary variant="region">
           <Suspense>
-            <TaskView isInSight={!isInSettings} />
+            <TaskView isInSight={currentTab === "agent"} />
           </Suspense>
         </ErrorBoundary>
-        {isInSettings && (
+        <OpenedDomains currentTab={currentTab} />
+        {currentTab === "me" && (
           <main className="min-w-0 flex-1">
             <ErrorBoundary variant="region">
               <Suspense>

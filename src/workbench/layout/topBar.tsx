@@ -49,21 +49,21 @@ function SidebarToggle() {
   const { t } = useTranslation("sidebar");
   const { sidebarCollapsed, toggleSidebar } = useUIStore();
   // the settings can't be read without their list
-  const isInTasks = useMainNavStore((state) => state.currentTab === "agent");
+  const isInSettings = useMainNavStore((state) => state.currentTab === "me");
   const label = sidebarCollapsed ? t("toggle.expand", "展开侧边栏") : t("toggle.collapse", "折叠侧边栏");
   useShortcut({
     id: "sidebar.toggle",
     keys: SIDEBAR_KEYS,
     label: () => label,
     run: toggleSidebar,
-    isEnabled: () => isInTasks,
+    isEnabled: () => !isInSettings,
   });
   return (
     <IconButton
       label={label}
       shortcut={SIDEBAR_KEYS}
       onClick={toggleSidebar}
-      className={cx(!isInTasks && "invisible")}
+      className={cx(isInSettings && "invisible")}
     >
       <PanelLeft size={16} />
     </IconButton>

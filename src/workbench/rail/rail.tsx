@@ -2,6 +2,7 @@ import { CircleCheckBig, type LucideIcon } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useWaitingSessions } from "#src/chat/runtime/waitingSessions.ts";
+import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
@@ -13,9 +14,13 @@ import { OrganizationSwitcher } from "./organizationSwitcher.tsx";
 
 /** At the window's edge: the organisation, what the window can show, and what is the person's own. */
 export function ActivityRail() {
-  const { t } = useTranslation("sidebar");
-  const isInTasks = useMainNavStore((state) => state.currentTab === "agent");
+  const { t, i18n } = useTranslation("sidebar");
+  const { currentTab, setCurrentTab } = useMainNavStore();
   const closeSettings = useSettingsSpaceStore((state) => state.closeSettings);
+  const open = (id: string) => {
+    closeSettings();
+    setCurrentTab(id);
+  };
   return (
     <div className="flex w-(--rail-width) shrink-0 flex-col items-center gap-1 border-r border-line pt-1 pb-3 select-none">
       <OrganizationSwitcher />
@@ -23,10 +28,20 @@ export function ActivityRail() {
         <Domain
           icon={CircleCheckBig}
           label={t("rail.domains.tasks", "任务")}
-          isCurrent={isInTasks}
+          isCurrent={currentTab === "agent"}
           waiting={useWaitingSessions().length}
-          onClick={closeSettings}
+          onClick={() => open("agent")}
         />
+        {registeredDomains().map(({ id, icon, label }) => (
+          <Domain
+            key={id}
+            icon={icon}
+            label={i18n.t(label)}
+            isCurrent={currentTab === id}
+            waiting={0}
+            onClick={() => open(id)}
+          />
+        ))}
       </nav>
       <span className="flex-1" />
       <NotificationBell />

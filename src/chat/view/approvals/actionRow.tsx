@@ -22,7 +22,7 @@ import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { Tooltip } from "#src/ui/tooltip.tsx";
 import { focusAfterPress } from "../focusAfterPress.ts";
-import { getToolDisplayName, ToolIcon } from "../toolCards.tsx";
+import { getToolDisplayName, ToolIcon } from "#src/chat/runtime/toolCards.tsx";
 import { ActionPreview } from "./actionPreview.tsx";
 import type { Choice } from "./decisions.ts";
 import { type ActionNote, notesOn } from "./notes.ts";

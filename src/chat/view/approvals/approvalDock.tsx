@@ -10,7 +10,7 @@ import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { tabStopsIn } from "#src/ui/focus.ts";
 import { SomebodyElseDecides } from "../questions/somebodyElse.tsx";
-import { getToolDisplayName } from "../toolCards.tsx";
+import { getToolDisplayName } from "#src/chat/runtime/toolCards.tsx";
 import { ApprovalCard } from "./approvalCard.tsx";
 
 /** The agent waits for a word on what it wants to do. The card can make room for the conversation, not go away. */

@@ -2,7 +2,7 @@ import { createElement, memo, useMemo } from "react";
 import { isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
-import { entryViewOf, type EntryViewProps } from "../entryViews.ts";
+import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import "../results/resultView.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import "../tools/toolStep.tsx";

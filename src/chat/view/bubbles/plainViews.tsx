@@ -3,7 +3,7 @@ import { useTranslation } from "react-i18next";
 import { isBlock, type PartialReason } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { ChatMarkdown } from "../chatMarkdown.tsx";
-import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
 import { useIsSelecting } from "./selectionHold.ts";
 import { StepLine } from "./stepLine.tsx";

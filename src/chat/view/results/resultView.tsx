@@ -1,5 +1,5 @@
 import { File, Link2 } from "lucide-react";
-import { type MouseEvent, useEffect } from "react";
+import { createElement, type MouseEvent, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
@@ -7,7 +7,8 @@ import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRou
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
+import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
 import { Picture } from "#src/ui/picture.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { linkTo, nameOf, type Payload } from "./resultLink.ts";
@@ -15,24 +16,41 @@ import { linkTo, nameOf, type Payload } from "./resultLink.ts";
 registerEntryView("norvane_rich_content", ResultView);
 registerEntryView("rich_content", ResultView);
 
+registerResultView("image", PictureView);
+registerResultView("file", LinkView);
+registerResultView("resource_ref", LinkView);
+
 /** Something that an agent hands over besides words: a picture, a file, a table or document that it has made. */
-function ResultView({ entry: { block }, tabScopeKey }: EntryViewProps) {
-  const { t } = useTranslation("chat");
+function ResultView({ entry: { block }, sessionId, tabScopeKey }: EntryViewProps) {
   const fields = block as unknown as Payload;
   // newer messages have the kind's own fields in a payload
   const payload = isRecord(fields["payload"]) ? { ...fields, ...fields["payload"] } : fields;
-  const { kind } = fields;
-  if (kind === "image" && text(payload["url"]))
-    return <Picture src={String(payload["url"])} alt={text(payload["title"]) ?? ""} />;
-  const link = kind === "file" || kind === "resource_ref" ? linkTo(payload) : undefined;
-  if (link) return <ResultCard payload={payload} link={link} tabScopeKey={tabScopeKey} />;
+  const View = resultViewOf(String(fields["kind"])) ?? Unsupported;
+  return createElement(View, { payload, sessionId, tabScopeKey });
+}
+
+function Unsupported({ payload }: ResultViewProps) {
+  const { t } = useTranslation("chat");
   return (
     <StatusNotice
       size="sm"
-      title={text(fields["summary"])}
+      title={text(payload["summary"])}
       description={t("blockTimeline.fallback.unsupported", "此内容暂不支持，请更新到最新版本查看")}
     />
   );
+}
+
+function PictureView(props: ResultViewProps) {
+  const { payload } = props;
+  const source = text(payload["url"]);
+  return source ? <Picture src={source} alt={text(payload["title"]) ?? ""} /> : <Unsupported {...props} />;
+}
+
+function LinkView(props: ResultViewProps) {
+  const { payload, tabScopeKey } = props;
+  const link = linkTo(payload);
+  if (!link) return <Unsupported {...props} />;
+  return <ResultCard payload={payload} link={link} tabScopeKey={tabScopeKey} />;
 }
 
 interface ResultCardProps {

@@ -5,7 +5,7 @@ import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
-import { entryViewOf } from "../entryViews.ts";
+import { entryViewOf } from "#src/chat/runtime/entryViews.ts";
 import { linkTo, nameOf } from "./resultLink.ts";
 import "./resultView.tsx";
 

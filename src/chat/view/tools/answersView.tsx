@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, strings, text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 
 /** What the agent asked, and what the person said. */
 export function AnswersView({ call: { input, data } }: ToolViewProps) {

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 
 /** Any tool's arguments and answer, as they are. */

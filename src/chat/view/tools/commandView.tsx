@@ -7,7 +7,7 @@ import { Button } from "#src/ui/button.tsx";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { formatDuration } from "../bubbles/turnFigures.ts";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { connectionsOf, type CommandResult, decodeTerminalResult } from "./commandResult.ts";
 import { plainOutput } from "./plainOutput.ts";

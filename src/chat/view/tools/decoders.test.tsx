@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
-import { type ToolCall, toolCardOf } from "../toolCards.tsx";
+import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
 import { countAnswer, decodeDiffResult, layOut } from "./changes.ts";
 import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 import { failureOf } from "./failures.ts";

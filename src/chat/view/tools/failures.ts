@@ -1,7 +1,7 @@
 import { exitReason } from "#src/chat/runtime/toolSummary.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import i18n from "#src/services/i18n.ts";
-import { type ToolCall, toolCardOf } from "../toolCards.tsx";
+import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { type CommandResult, decodeTerminalResult, terminalStatusFromPayload } from "./commandResult.ts";
 import { CommandView } from "./commandView.tsx";

@@ -1,6 +1,6 @@
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { decodeCodeSearchResult } from "./foundFiles.ts";

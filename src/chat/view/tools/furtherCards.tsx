@@ -9,7 +9,7 @@ import {
   Trash2,
 } from "lucide-react";
 import { text } from "#src/bridge/values.ts";
-import { registerToolCards, type ToolCard } from "../toolCards.tsx";
+import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { CommandView } from "./commandView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { RecordOpView, SqlResultView, UpdateByFilterView } from "./recordViews.tsx";

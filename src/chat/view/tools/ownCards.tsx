@@ -13,7 +13,7 @@ import {
 } from "lucide-react";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { fileNameOf } from "#src/services/paths.ts";
-import { registerToolCards, type ToolCard } from "../toolCards.tsx";
+import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
 import { AnswersView } from "./answersView.tsx";
 import { ChangeView } from "./changeView.tsx";
 import { CommandView } from "./commandView.tsx";

@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { isRecord } from "#src/bridge/values.ts";
 import { useKeptOpen } from "../kept.ts";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf, firstSet } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { MoreLines } from "./moreLines.tsx";

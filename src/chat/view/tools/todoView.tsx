@@ -1,7 +1,7 @@
 import { type ContentBlock, isBlock, type ToolResultBlock } from "#protocol/agent/messages.ts";
 import { parseTodoItem, type TodoItem } from "#protocol/agent/todo.ts";
 import { TodoList } from "../todoList.tsx";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { readAnswer } from "./useToolCall.ts";
 
 /** The tasks that a finished list had. */

@@ -5,9 +5,15 @@ import { isBlock, type ToolUseBlock } from "#protocol/agent/messages.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { StepLine, StepSubject } from "../bubbles/stepLine.tsx";
-import { type EntryViewProps, registerEntryView } from "../entryViews.ts";
+import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { useKeptOpen } from "../kept.ts";
-import { getToolDisplayName, type ToolCall, toolCardOf, ToolIcon, type ToolPhase } from "../toolCards.tsx";
+import {
+  getToolDisplayName,
+  type ToolCall,
+  toolCardOf,
+  ToolIcon,
+  type ToolPhase,
+} from "#src/chat/runtime/toolCards.tsx";
 import { withoutDisguise } from "../approvals/plainText.ts";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";

@@ -5,7 +5,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import type { ContentBlockEntry, ToolEvent } from "#src/chat/runtime/types.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import type { ToolCall, ToolPhase } from "../toolCards.tsx";
+import type { ToolCall, ToolPhase } from "#src/chat/runtime/toolCards.tsx";
 import { firstSet, numberOf, unwrapToolResult } from "./answers.ts";
 
 interface Sources {

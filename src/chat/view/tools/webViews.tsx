@@ -1,7 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { text } from "#src/bridge/values.ts";
 import { CodeBlock } from "#src/ui/code.tsx";
-import type { ToolViewProps } from "../toolCards.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { shownAddress } from "./webAddress.ts";

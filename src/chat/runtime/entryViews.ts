@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
-import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import type { ContentBlockEntry } from "./types.ts";
 
 export interface EntryViewProps {
   entry: ContentBlockEntry;
