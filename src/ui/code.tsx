@@ -24,7 +24,8 @@ export interface CodeProps {
 export function Code({ className, wrap = false, ...rest }: CodeProps) {
   const lines = useLines(rest);
   return (
-    <pre className={cx("overflow-x-auto py-2 font-mono text-sm", className)}>
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- what is too wide or long scrolls by keys, too
+    <pre tabIndex={0} className={cx("overflow-x-auto py-2 font-mono text-sm -outline-offset-2", className)}>
       <code className={cx("block", wrap ? "whitespace-pre-wrap" : "w-max min-w-full")}>
         {lines.map((line, index) => (
           <Line key={index} {...line} />
@@ -93,7 +94,7 @@ export interface CodeBlockProps extends CodeProps {
 export function CodeBlock({ title, actions, wholeText, footer, className, ...rest }: CodeBlockProps) {
   return (
     <div className={cx("overflow-hidden rounded-card border border-line bg-sunken", className)}>
-      <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted">
+      <div className="flex h-8 items-center gap-1 border-b border-line pr-1 pl-3 text-sm text-muted select-none">
         <div className="flex min-w-0 flex-1 items-center gap-2 truncate">{title ?? rest.language}</div>
         {actions}
         <CopyButton text={wholeText ?? rest.text} />

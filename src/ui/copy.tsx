@@ -15,12 +15,18 @@ export interface CopyNotices {
   done?: string;
   /** In place of the general advice; false where the caller has something better to do. */
   failed?: string | false;
+  /** The text is Markdown: letters and documents get it with its headings, lists and tables. */
+  isMarkdown?: boolean;
 }
 
 /** Puts a text on the clipboard. A failure is told to the person; the answer says whether it worked. */
-export async function copyText(text: string, { done, failed }: CopyNotices = {}): Promise<boolean> {
+export async function copyText(
+  text: string,
+  { done, failed, isMarkdown = false }: CopyNotices = {},
+): Promise<boolean> {
   try {
-    await navigator.clipboard.writeText(text);
+    if (isMarkdown && "ClipboardItem" in window) await navigator.clipboard.write([formatted(text)]);
+    else await navigator.clipboard.writeText(text);
   } catch (error) {
     log.warn("not copied:", error);
     if (failed !== false) toast.error(failed ?? smartsheetUiT("copy.failed"));
@@ -28,6 +34,16 @@ export async function copyText(text: string, { done, failed }: CopyNotices = {})
   }
   if (done) toast.success(done);
   return true;
+}
+
+/** The browser waits for the parser, and still knows that somebody has pressed. */
+function formatted(markdown: string): ClipboardItem {
+  const html = import("./text/markdownHtml.tsx").then(({ markdownToHtml }) => markdownToHtml(markdown));
+  const blob = (type: string, content: string) => new Blob([content], { type });
+  return new ClipboardItem({
+    "text/plain": blob("text/plain", markdown),
+    "text/html": html.then((content) => blob("text/html", content)),
+  });
 }
 
 /** For a button of one's own: `isCopied` is true for a moment after it has worked. */
@@ -49,10 +65,11 @@ export interface CopyButtonProps extends Omit<IconButtonProps, "label" | "childr
   text: string | (() => string);
   /** What it copies; without it "Copy". */
   label?: string;
+  isMarkdown?: boolean;
 }
 
 /** Copies a text and says so in its place. */
-export function CopyButton({ text, label, size = "small", ...rest }: CopyButtonProps) {
+export function CopyButton({ text, label, isMarkdown = false, size = "small", ...rest }: CopyButtonProps) {
   const t = useKitTexts();
   const { isCopied, copy } = useCopy();
   return (
@@ -61,7 +78,7 @@ export function CopyButton({ text, label, size = "small", ...rest }: CopyButtonP
         {...rest}
         size={size}
         label={isCopied ? t("copy.copied") : (label ?? t("copy.copy"))}
-        onClick={() => void copy(typeof text === "string" ? text : text())}
+        onClick={() => void copy(typeof text === "string" ? text : text(), { isMarkdown })}
       >
         {isCopied ? <Check size={14} /> : <Copy size={14} />}
       </IconButton>

@@ -178,3 +178,49 @@ test("Ctrl+F finds what was said anywhere in a conversation", async ({ page }) =
   await expect(field).toBeHidden();
   await expect(list(page)).toBeFocused();
 });
+
+test("an answer that is copied keeps its look elsewhere, and stays Markdown where that is wanted", async ({
+  page,
+  context,
+}) => {
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await start(page);
+  await page.evaluate(async () => {
+    await window.conversation.open("letter");
+    await window.conversation.stream(
+      "letter",
+      "**Dear parents,**\n\n| Name | Mark |\n|---|---|\n| Ada | 1 |",
+      500,
+    );
+  });
+  await page.getByRole("article", { name: "Pellor" }).getByRole("button", { name: "Copy" }).click();
+  const copied = () =>
+    page.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return Promise.all(["text/html", "text/plain"].map(async (type) => (await item!.getType(type)).text()));
+    });
+  await expect(page.getByRole("button", { name: "Copied" })).toBeVisible();
+  const [html, markdown] = await copied();
+  expect(html).toContain("<strong>Dear parents,</strong>");
+  expect(html).toMatch(/<td[^>]*>Ada<\/td>/);
+  expect(markdown).toContain("**Dear parents,**");
+});
+
+test("a conversation is printed whole, without what stands around it", async ({ page }) => {
+  await start(page);
+  await page.evaluate(() => window.conversation.open("paper", 60));
+  await expect(page.getByText("Question 0:")).toBeHidden();
+  await page.emulateMedia({ media: "print" });
+  await page.evaluate(() => window.dispatchEvent(new Event("beforeprint")));
+  await expect(page.getByText("Question 0:")).toBeVisible();
+  // nothing scrolls: the page is as long as the conversation
+  const lengths = await page.evaluate(() => [
+    document.documentElement.scrollHeight,
+    document.querySelector("[role=log]")!.scrollHeight,
+  ]);
+  expect(lengths[0]).toBeGreaterThan(3_000);
+  expect(lengths[0]).toBe(lengths[1]);
+  await page.evaluate(() => window.dispatchEvent(new Event("afterprint")));
+  await page.emulateMedia({ media: "screen" });
+  await expect(page.getByText("Answer 59.")).toBeInViewport();
+});

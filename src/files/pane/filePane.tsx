@@ -12,6 +12,7 @@ import { CodeFile } from "#src/ui/code.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
+import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import { SilentDrive } from "../silentDrive.tsx";
@@ -143,7 +144,7 @@ function MarkdownText({ text, place, onLink }: MarkdownTextProps) {
       tabIndex={0}
       className="relative min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2"
     >
-      <div>
+      <div ref={printable}>
         <Markdown className="mx-auto max-w-190 px-5 py-4" text={text} onLink={onLink} />
       </div>
     </div>
@@ -165,14 +166,16 @@ function Text({ content, name, line, place }: TextProps) {
   if (!shown) return <p className="m-auto text-muted">{t("file.empty", "文件为空")}</p>;
   return (
     <>
-      <CodeFile
-        text={shown}
-        language={endingOf(name)}
-        line={numbers && line !== undefined ? numbers.indexOf(line) + 1 : line}
-        scrollerRef={scroller}
-        {...(numbers && { numbers, wrap: true })}
-        className="flex-1 [overflow-wrap:anywhere]"
-      />
+      <div ref={printable} className="flex min-h-0 flex-1 flex-col">
+        <CodeFile
+          text={shown}
+          language={endingOf(name)}
+          line={numbers && line !== undefined ? numbers.indexOf(line) + 1 : line}
+          scrollerRef={scroller}
+          {...(numbers && { numbers, wrap: true })}
+          className="flex-1 [overflow-wrap:anywhere]"
+        />
+      </div>
       {content.isCut && (
         <p className="border-t border-line px-4 py-1.5 text-sm text-muted">
           {t("file.cut", "文件太大，只显示开头部分")}

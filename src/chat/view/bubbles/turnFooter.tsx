@@ -64,7 +64,7 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
       {text && (
         <div className={cx("ml-auto flex", SHOWN_ON_HOVER)}>
           <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />
-          <CopyButton text={text} />
+          <CopyButton text={text} isMarkdown />
         </div>
       )}
     </div>

@@ -1,5 +1,5 @@
 import { ArrowDown } from "lucide-react";
-import { memo, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
+import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -10,6 +10,7 @@ import { CopyButton } from "#src/ui/copy.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { IconButton } from "#src/ui/button.tsx";
+import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { AssistantTurn, AwaitedTurn } from "../bubbles/assistantTurn.tsx";
 import { NoticeRow } from "../bubbles/noticeRow.tsx";
@@ -41,6 +42,10 @@ export function MessageList({
   const rows = useMemo(() => buildRows(messages), [buildRows, messages]);
   const box = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
+  const takeContent = useCallback((element: HTMLDivElement | null) => {
+    content.current = element;
+    return printable(element);
+  }, []);
   const [, redraw] = useReducer((drawings: number) => drawings + 1, 0);
   const [viewport] = useState(() => {
     const name = `conversation-place:${sessionId}`;
@@ -78,6 +83,14 @@ export function MessageList({
     };
   }, [viewport, wayToStart, isEmpty]);
   useLayoutEffect(() => viewport.onDrawn(drawn));
+
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    window.addEventListener("beforeprint", () => viewport.drawWhole(true), { signal });
+    window.addEventListener("afterprint", () => viewport.drawWhole(false), { signal });
+    return () => listening.abort();
+  }, [viewport]);
 
   const newest = messages.at(-1);
   const ownNewest = newest?.role === "user" && newest.sendStatus ? newest.id : undefined;
@@ -118,7 +131,7 @@ export function MessageList({
         className="relative min-h-0 flex-1 overflow-y-auto -outline-offset-2 [scrollbar-gutter:stable_both-edges]"
       >
         <div
-          ref={content}
+          ref={takeContent}
           onClickCapture={({ target }) => viewport.onPress(target as Element)}
           className="mx-auto w-full max-w-190 px-5 py-4"
         >

@@ -46,6 +46,8 @@ export function createViewport<Row extends { key: string }>(
   let isMoving = false;
   /** The list stays where somebody drags the scrollbar to, whatever its rows turn out to measure. */
   let isBarHeld = false;
+  /** On paper nobody scrolls. */
+  let isWhole = false;
   let anchor: ViewportAnchor | null = null;
   let hasOtherRows = false;
   /** The message that shall come into sight, once its row is drawn. */
@@ -89,6 +91,7 @@ export function createViewport<Row extends { key: string }>(
   }
 
   function rowsAround(beyond: number): DrawnRows {
+    if (isWhole) return { first: 0, end: rows.length, above: 0, below: 0 };
     const height = scroller?.clientHeight || window.innerHeight;
     const total = spans.starts[rows.length]!;
     const top = (isFollowing ? undefined : topOfPlace()) ?? total - height;
@@ -195,6 +198,10 @@ export function createViewport<Row extends { key: string }>(
       return rowsAround(beyond);
     },
     isFollowing: () => isFollowing,
+    drawWhole(on: boolean): void {
+      isWhole = on;
+      flushSync(onChange);
+    },
     isBarHeld: () => isBarHeld,
     holdBar(on: boolean): void {
       isBarHeld = on;
