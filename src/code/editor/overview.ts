@@ -17,12 +17,23 @@ export const overview = ViewPlugin.fromClass(
       this.strip.ariaHidden = "true";
       view.dom.append(this.strip);
       this.draw(view.state);
+      this.fit(view);
     }
 
-    update({ state, startState, docChanged }: ViewUpdate) {
+    update({ view, state, startState, docChanged, geometryChanged }: ViewUpdate) {
       const hasOthers =
         lineChangesOf(state) !== lineChangesOf(startState) || foundIn(state) !== foundIn(startState);
       if (docChanged || hasOthers) this.draw(state);
+      if (geometryChanged) this.fit(view);
+    }
+
+    /** Where all of the text is in sight there is nothing to find one's way in. */
+    private fit(view: EditorView) {
+      view.requestMeasure({
+        key: this,
+        read: ({ scrollDOM }) => scrollDOM.scrollHeight <= scrollDOM.clientHeight,
+        write: (isInSight) => (this.strip.hidden = isInSight),
+      });
     }
 
     destroy() {

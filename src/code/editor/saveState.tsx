@@ -8,6 +8,7 @@ import { canBeSaved, saveDocument, useOpenFiles } from "../documents.ts";
 export function PreviewSaveStatus({ path }: { path: string }) {
   const { t } = useTranslation("kivcode");
   const step = useOpenFiles(({ byPath }) => byPath[path]?.document?.step);
+  const isGone = useOpenFiles(({ byPath }) => byPath[path]?.document?.file.version === null);
   const isUnsaved = useOpenFiles(
     ({ byPath: { [path]: file } }) => file?.document && canBeSaved(file.document),
   );
@@ -32,6 +33,7 @@ export function PreviewSaveStatus({ path }: { path: string }) {
       variant="ghost"
       size="small"
       title={label}
+      data-gone={isGone || undefined}
       // what went wrong stands above the text
       onClick={() => void saveDocument(path).catch(() => undefined)}
     >

@@ -44,11 +44,18 @@ const GAP_PX = 4;
 export interface SelectionChatToolbarProps {
   selection: SelectionSnapshot | undefined;
   onAddToChat: (selection: SelectionSnapshot) => void;
+  /** Its edges, left and right, are those of the toolbar, too. */
+  within?: Element | undefined;
   portalRoot?: HTMLElement | null;
 }
 
 /** What can be done with selected text, above it. */
-export function SelectionChatToolbar({ selection, onAddToChat, portalRoot }: SelectionChatToolbarProps) {
+export function SelectionChatToolbar({
+  selection,
+  onAddToChat,
+  within,
+  portalRoot,
+}: SelectionChatToolbarProps) {
   const { t } = useTranslation("kivcode");
   const bar = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(WIDTH_PX);
@@ -57,7 +64,11 @@ export function SelectionChatToolbar({ selection, onAddToChat, portalRoot }: Sel
     if (text) setWidth(bar.current?.offsetWidth || WIDTH_PX);
   }, [text]);
   if (!selection?.text || !selection.anchor) return null;
-  const { left, top } = placeToolbar(selection.anchor, width, window.innerWidth);
+  const { left, top } = placeToolbar(
+    selection.anchor,
+    width,
+    (within ?? document.body).getBoundingClientRect(),
+  );
   return createPortal(
     <div
       ref={bar}
@@ -89,9 +100,9 @@ export function SelectionChatToolbar({ selection, onAddToChat, portalRoot }: Sel
 export function placeToolbar(
   { top, bottom, centerX }: NonNullable<SelectionSnapshot["anchor"]>,
   width: number,
-  windowWidth: number,
+  edges: { left: number; right: number },
 ) {
   const above = top - HEIGHT_PX - GAP_PX;
-  const left = Math.min(Math.max(centerX - width / 2, GAP_PX), windowWidth - width - GAP_PX);
+  const left = Math.max(Math.min(centerX - width / 2, edges.right - width - GAP_PX), edges.left + GAP_PX);
   return { left: Math.round(left), top: Math.round(above >= GAP_PX ? above : bottom + GAP_PX) };
 }

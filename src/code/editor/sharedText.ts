@@ -1,7 +1,7 @@
 import { isolateHistory } from "@codemirror/commands";
 import { Annotation, type Extension, Prec, Transaction, type TransactionSpec } from "@codemirror/state";
 import { EditorView, keymap, ViewPlugin } from "@codemirror/view";
-import { changeText, hearChanges, undoChange } from "../documents.ts";
+import { changeText, fileDocument, hearChanges, undoChange } from "../documents.ts";
 
 /** What the view was told by its document, which therefore knows it. */
 const fromDocument = Annotation.define<true>();
@@ -22,9 +22,14 @@ export function sharedText(path: string): Extension {
     }),
   }));
   const tell = EditorView.updateListener.of(({ view, transactions }) => {
-    for (const transaction of transactions)
-      if (!transaction.annotation(fromDocument) && (transaction.docChanged || transaction.selection))
-        changeText(path, specOf(transaction), view);
+    for (const transaction of transactions) {
+      if (transaction.annotation(fromDocument) || !(transaction.docChanged || transaction.selection))
+        continue;
+      const { selection } = transaction.startState;
+      // undoing leads back to this view's caret, wherever somebody was in another one
+      if (!fileDocument(path)?.state.selection.eq(selection)) changeText(path, { selection }, view);
+      changeText(path, specOf(transaction), view);
+    }
   });
   const step = (how: "undo" | "redo") => (view: EditorView) => undoChange(path, how, view) || true;
   const keys = keymap.of([

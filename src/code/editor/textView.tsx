@@ -144,7 +144,13 @@ export function TextView(props: TextViewProps) {
     <>
       {view && isFinding && <FindBar view={view} state={latest ?? view.state} />}
       <div ref={box} className="relative min-h-0 flex-1 overflow-hidden" />
-      {onAddToChat && <SelectionChatToolbar selection={selection} onAddToChat={onAddToChat} />}
+      {onAddToChat && (
+        <SelectionChatToolbar
+          selection={selection}
+          onAddToChat={onAddToChat}
+          within={view?.contentDOM.parentElement ?? undefined}
+        />
+      )}
     </>
   );
 }

@@ -28,14 +28,22 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
   const path = "path" in source ? source.path : undefined;
   const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
   return (
-    <div className="@container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
+    <div className="group/path @container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
         {/* a long path loses its beginning */}
         <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
           {steps.map((step, place) => (
             <Fragment key={place}>
               {place > 0 && <ChevronRight size={12} aria-hidden className="text-faint" />}
-              <span className={place === steps.length - 1 ? "font-semibold" : "text-muted"}>{step}</span>
+              <span
+                className={
+                  place === steps.length - 1
+                    ? "font-semibold group-has-data-gone/path:line-through"
+                    : "text-muted"
+                }
+              >
+                {step}
+              </span>
             </Fragment>
           ))}
         </span>
