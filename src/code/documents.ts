@@ -197,10 +197,12 @@ function accept(path: string, change: TextChange, also: Partial<FileDocument> = 
 
 async function read(path: string): Promise<void> {
   const isSameAccount = watchAccount();
+  const left = fileDocument(path) ? undefined : takeDraft(path);
   const found = await ask(() => norvane()?.fileSystem?.readText?.(path));
+  const draft = await left;
   if (!isSameAccount()) return;
   const document = fileDocument(path);
-  if (!document) return open(path, found);
+  if (!document) return open(path, found, draft);
   if (!found.success) {
     if (isGone(found)) update(path, { trouble: { kind: "gone" }, file: { ...document.file, version: null } });
     else log.warn("an open file can't be read any more:", found.code ?? found.error);
@@ -225,13 +227,13 @@ export function meetFile(
   return doc.eq(saved) ? "take" : "ask";
 }
 
-async function open(path: string, found: Outcome<TextFile>): Promise<void> {
-  const isSameAccount = watchAccount();
-  const draft = await takeFileDraft(path).catch((error) => {
+const takeDraft = (path: string) =>
+  takeFileDraft(path).catch((error) => {
     log.warn("what was left unsaved can't be read:", error);
     return undefined;
   });
-  if (!isSameAccount()) return;
+
+function open(path: string, found: Outcome<TextFile>, draft: FileDraft | undefined): void {
   if (!found.success && !(draft && isGone(found))) {
     const { error, code } = found;
     return change(path, { failure: { error, ...(code && { code }) } });

@@ -49,6 +49,8 @@ export async function dropFileDrafts(): Promise<void> {
 /** The latest that no open window holds. From now on it is this window's. */
 export async function takeFileDraft(path: string): Promise<FileDraft | undefined> {
   const own = below(account(), path);
+  // hardly any file has one
+  if ((await read((drafts) => answerTo(drafts.count(own)))) === 0) return undefined;
   return alone(async () => {
     const open = await openWindows();
     let taken: DraftRecord | undefined;
@@ -78,32 +80,40 @@ export async function listLeftFileDrafts(): Promise<string[]> {
 
 const below = (...start: string[]) => IDBKeyRange.bound(start, [...start, []]);
 
-async function openDatabase(): Promise<IDBDatabase> {
+let opened: Promise<IDBDatabase> | undefined;
+
+function openDatabase(): Promise<IDBDatabase> {
+  opened ??= open().catch((error) => {
+    opened = undefined;
+    throw error;
+  });
+  return opened;
+}
+
+async function open(): Promise<IDBDatabase> {
   const opening = indexedDB.open(DATABASE, 1);
   opening.addEventListener("upgradeneeded", () =>
     opening.result.createObjectStore(DRAFTS, { keyPath: ["account", "path", "window"] }),
   );
-  return answerTo(opening);
+  const database = await answerTo(opening);
+  // a later version of Norvane wants to change it, or the browser has lost it
+  const leave = () => {
+    database.close();
+    opened = undefined;
+  };
+  database.addEventListener("versionchange", leave);
+  database.addEventListener("close", leave);
+  return database;
 }
 
 async function read<Result>(ask: (drafts: IDBObjectStore) => Promise<Result>): Promise<Result> {
-  const database = await openDatabase();
-  try {
-    return await ask(database.transaction(DRAFTS).objectStore(DRAFTS));
-  } finally {
-    database.close();
-  }
+  return ask((await openDatabase()).transaction(DRAFTS).objectStore(DRAFTS));
 }
 
 async function write(change: (drafts: IDBObjectStore) => unknown): Promise<void> {
-  const database = await openDatabase();
-  try {
-    const transaction = database.transaction(DRAFTS, "readwrite");
-    const done = completed(transaction);
-    await Promise.all([change(transaction.objectStore(DRAFTS)), done]);
-  } finally {
-    database.close();
-  }
+  const transaction = (await openDatabase()).transaction(DRAFTS, "readwrite");
+  const done = completed(transaction);
+  await Promise.all([change(transaction.objectStore(DRAFTS)), done]);
 }
 
 let presence: Promise<void> | undefined;
