@@ -143,7 +143,7 @@ it("whoever leaves loses what was shared with them, and what they had shared sta
   expect(pages.find(diary)!.owner_id).toBe(bob.id);
   expect(await titlesOf(carl, { view: "shared" })).toEqual(["Notes"]);
   expect((await titlesOf(ann, {})).toSorted()).toEqual(["Notes", "Plan"]);
-  expect((await bellOf(ann))[0]!.metadata).toEqual({ action: "owner_reassigned_summary", count: 1 });
+  expect((await bellOf(ann))[0]!.metadata).toMatchObject({ action: "owner_reassigned_summary", count: 1 });
 
   await team.add("editor", bob);
   expect(await titlesOf(bob, {})).toEqual(["Diary"]);

@@ -86,7 +86,7 @@ export const nameIn = ({ db }: Pick<Backend, "db">, organizationId: string, user
 /** How a notification names the resource: its title, else its kind. */
 export const named = ({ title, type }: ResourceFacts) =>
   title
-    ? { zh: `《${title}》`, en: `“${title}”` }
+    ? { zh: `「${title}」`, en: `“${title}”` }
     : { zh: `一份${KINDS[type].zh}`, en: `a ${KINDS[type].en}` };
 
 function tellPerson(
@@ -122,6 +122,7 @@ function tellPerson(
     resource_type: facts.type,
     resource_id: facts.id,
     resource_title: facts.title,
+    by_name: name,
   };
   notify(backend, userId, {
     ...words[change.action as keyof typeof words],

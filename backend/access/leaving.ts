@@ -43,7 +43,7 @@ export function leaving(backend: Backend) {
         zh: `${name} 已离开组织，其共享的 ${count} 项内容现归你所有`,
         en: `${name} left. The ${count} items that they had shared are yours now`,
       },
-      metadata: { action: "owner_reassigned_summary", count } satisfies ResourceSharedMetadata,
+      metadata: { action: "owner_reassigned_summary", count, by_name: name } satisfies ResourceSharedMetadata,
       organizationId,
     });
   }

@@ -54,7 +54,7 @@ export function accessRequests(backend: Backend) {
           role === "editor"
             ? { zh: `${name} 申请编辑${it.zh}`, en: `${name} asks to edit ${it.en}` }
             : { zh: `${name} 申请查看${it.zh}`, en: `${name} asks to view ${it.en}` },
-        metadata: { request_id: id, role, ...request, resource_title: facts.title },
+        metadata: { request_id: id, role, ...request, resource_title: facts.title, by_name: name },
         organizationId: facts.organization_id,
         key: keyOf(request),
       });

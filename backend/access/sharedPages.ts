@@ -85,7 +85,7 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
         <div class="link">
           <input type="password" name="password" required autofocus aria-label="${t.password}" />
         </div>
-        ${problem && html`<p role="alert">${t[problem]}</p>`}
+        ${problem && html`<p class="problem" role="alert">${t[problem]}</p>`}
         <button class="primary">${t.open}</button>
       </form>`;
     return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);

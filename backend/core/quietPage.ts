@@ -33,12 +33,12 @@ const STYLE = `
 :root {
   color-scheme: light dark;
   --back: hsl(40 14% 97%); --card: #fff; --text: hsl(24 8% 14%); --muted: hsl(24 5% 36%); --line: hsl(30 9% 88%);
-  --accent: hsl(28 75% 52%); --fill: hsl(26 78% 38%); --on-fill: #fff; --done: hsl(150 50% 32%);
+  --accent: hsl(28 75% 52%); --fill: hsl(26 78% 38%); --on-fill: #fff; --done: hsl(150 50% 32%); --problem: hsl(4 62% 42%);
 }
 @media (prefers-color-scheme: dark) {
   :root {
     --back: hsl(30 5% 9%); --card: hsl(30 5% 13%); --text: hsl(36 12% 91%); --muted: hsl(32 6% 66%); --line: hsl(30 5% 22%);
-    --fill: hsl(28 80% 64%); --on-fill: hsl(24 30% 9%); --done: hsl(150 42% 56%);
+    --fill: hsl(28 80% 64%); --on-fill: hsl(24 30% 9%); --done: hsl(150 42% 56%); --problem: hsl(6 80% 72%);
   }
 }
 * { box-sizing: border-box; margin: 0; }
@@ -56,6 +56,7 @@ p { color: var(--muted); overflow-wrap: anywhere; }
 :lang(ko) { word-break: keep-all; }
 .faint { font-size: 12px; }
 .done { margin-top: 16px; color: var(--done); }
+.problem { margin-top: 8px; color: var(--problem); }
 .logo { display: block; }
 .logo rect { fill: var(--accent); }
 .logo path { fill: none; stroke: #fff; stroke-width: 3; stroke-linecap: round; stroke-linejoin: round; }

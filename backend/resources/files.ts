@@ -14,7 +14,7 @@ import { admit } from "../organizations/rights.ts";
 import { readRows } from "./lists.ts";
 import { toRecords } from "./records.ts";
 import { findItemOf, placeOf, requireItem } from "./rows.ts";
-import { title } from "./texts.ts";
+import { oneLine, title } from "./texts.ts";
 
 /** The storage calls them so. */
 const CONTEXT = "file";
@@ -104,7 +104,7 @@ export function files(backend: Backend) {
       db.run`INSERT INTO listed_files (id, organization_id, space_id, owner_id, title, content_type, size,
           created_at, updated_at)
         VALUES (${id}, ${place.organization_id}, ${place.space_id}, ${place.owner_id},
-          ${title ?? stored.file_name}, ${content_type}, ${stored.file_size}, ${time}, ${time})`;
+          ${title ?? oneLine(stored.file_name)}, ${content_type}, ${stored.file_size}, ${time}, ${time})`;
       resources.changed("file", id, { by: who.userId, change: "created", run: who.run, collection_id });
     });
     const item = findItemOf(db, "file", id)!;

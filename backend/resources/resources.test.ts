@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { type Query, withQuery } from "#protocol/api/path.ts";
 import {
@@ -355,4 +356,34 @@ it("a workspace remembers which apps are switched off in it", async () => {
   const settings = { disabled_apps: ["kivslide"], apps: [{ id: "kivslide", enabled: false }] };
   expect(await ask(ann, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toEqual(settings);
   expect(await refusal(bob, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toBe("NOT_FOUND");
+});
+
+it("tells which agent's run changed something, and takes back what runs did, kind by kind", async () => {
+  const runs = new Array<unknown>();
+  backend.events.subscribe(({ payload }) => void runs.push(payload["run"]));
+  const plan = add("Plan");
+  await backend.request("PATCH", CONTEXT_ITEM.DETAIL(plan), {
+    token: ann.token,
+    body: { title: "New" },
+    headers: { [AGENT_RUN_HEADER]: "run-1 session-1" },
+  });
+  expect(runs).toEqual([undefined, { id: "run-1", session_id: "session-1" }]);
+
+  const who = { userId: ann.id };
+  const agents = {
+    impactOf: (_who: object, runIds: readonly string[]) => runIds.length,
+    takeBack: async (_who: object, runIds: readonly string[], leave: readonly string[] = []) => [
+      runIds,
+      leave,
+    ],
+  };
+  const broken = { ...agents, takeBack: () => Promise.reject(new Error("no")) };
+  createPages(backend.resources, "kivdoc", { agents });
+  createPages(backend.resources, "kivdata", { agents: broken });
+  vi.spyOn(console, "error").mockReturnValue();
+  expect(await backend.resources.impactOf(who, ["run-1"])).toEqual({ kivdoc: 1, kivdata: 1 });
+  expect(await backend.resources.takeBack(who, ["run-1"], [plan])).toEqual({
+    taken: { kivdoc: [["run-1"], [plan]] },
+    failed: ["kivdata"],
+  });
 });

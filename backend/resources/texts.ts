@@ -1,12 +1,10 @@
 import { z } from "zod";
 
 /** One line, whatever was typed or pasted; half an emoji at its end is none. */
-export const title = z
-  .string()
-  .transform((text) =>
-    text
-      .replace(/[\p{Cc}\u2028\u2029]+/gu, " ")
-      .trim()
-      .toWellFormed(),
-  )
-  .pipe(z.string().min(1).max(255));
+export const oneLine = (text: string) =>
+  text
+    .replace(/[\p{Cc}\u2028\u2029]+/gu, " ")
+    .trim()
+    .toWellFormed();
+
+export const title = z.string().transform(oneLine).pipe(z.string().min(1).max(255));

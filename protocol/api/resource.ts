@@ -464,6 +464,8 @@ export interface ResourceSharedMetadata {
   resource_type?: ResourceType;
   resource_id?: string;
   resource_title?: string;
+  /** Who did it, as they are called there. */
+  by_name?: string;
   permission_from?: SharedRole;
   permission_to?: SharedRole;
   count?: number;

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useInvitationInboxStore } from "#src/accounts/invitationInbox.tsx";
 import { type LocalNotification, useNotificationStore } from "#src/notifications/useNotificationStore.ts";
+import { wordsOf } from "#src/notifications/wording.ts";
 import { Badge } from "#src/ui/badge.tsx";
 import { IconButton } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -87,8 +88,9 @@ function Invitations({ onOpen }: { onOpen: () => void }) {
 }
 
 function Entry({ notification, onOpen }: { notification: LocalNotification; onOpen: () => void }) {
-  const { i18n } = useTranslation();
-  const { title, body, isRead, createdAt } = notification;
+  const { t, i18n } = useTranslation();
+  const { isRead, createdAt } = notification;
+  const { title, body } = wordsOf(notification, t);
   return (
     <button type="button" onClick={onOpen} className={ROW}>
       <span className="flex h-5 w-4 shrink-0 items-center justify-center">
@@ -96,7 +98,7 @@ function Entry({ notification, onOpen }: { notification: LocalNotification; onOp
       </span>
       <span className="min-w-0 flex-1">
         <span className="flex items-baseline gap-2">
-          <span className="min-w-0 flex-1 truncate">{title}</span>
+          <span className="line-clamp-2 min-w-0 flex-1 wrap-anywhere">{title}</span>
           <span className="shrink-0 text-xs text-faint tabular-nums">
             {formatSmartTime(createdAt, i18n.language)}
           </span>

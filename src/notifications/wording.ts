@@ -1,0 +1,60 @@
+import type { TFunction } from "i18next";
+import type { ResourceSharedMetadata } from "#protocol/api/resource.ts";
+import { text } from "#src/bridge/values.ts";
+import type { LocalNotification } from "./useNotificationStore.ts";
+
+/** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */
+export function wordsOf(notification: LocalNotification, t: TFunction): { title: string; body: string } {
+  const { type, title, body, metadata = {} } = notification;
+  const about = {
+    name: text(metadata["by_name"]) ?? "",
+    title: text(metadata["resource_title"]) ?? t("common:share.dialog.untitled", "未命名"),
+  };
+  if (type === "resource_access_request")
+    return {
+      title:
+        metadata["role"] === "editor"
+          ? t("common:notification.accessRequest.edit", "{{name}} 申请编辑「{{title}}」", about)
+          : t("common:notification.accessRequest.view", "{{name}} 申请查看「{{title}}」", about),
+      body: "",
+    };
+  if (type !== "resource_shared") return { title, body };
+
+  const right =
+    metadata["permission_to"] === "editor"
+      ? t("common:notification.sharing.mayEdit", "你可以编辑")
+      : t("common:notification.sharing.mayView", "你可以查看");
+  switch (metadata["action"] as ResourceSharedMetadata["action"]) {
+    case "shared":
+      return {
+        title: t("common:notification.sharing.shared", "{{name}} 与你分享了「{{title}}」", about),
+        body: right,
+      };
+    case "permission_changed":
+      return {
+        title: t("common:notification.sharing.changed", "{{name}} 更改了你对「{{title}}」的权限", about),
+        body: right,
+      };
+    case "removed":
+      return {
+        title: t("common:notification.sharing.removed", "你已无法访问「{{title}}」", about),
+        body: "",
+      };
+    case "auto_removed_summary":
+      return {
+        title: t("common:notification.sharing.lost", "你已离开组织，无法再访问共享给你的内容"),
+        body: "",
+      };
+    case "owner_reassigned_summary":
+      return {
+        title: t(
+          "common:notification.sharing.inherited",
+          "{{name}} 已离开组织，其共享的内容现归你所有",
+          about,
+        ),
+        body: "",
+      };
+    default:
+      return { title, body };
+  }
+}
