@@ -9,14 +9,29 @@ const MAX_FILE_BYTES = 50 * 1024 * 1024;
 
 const log = createLogger("TerminalSession");
 
-/** The picture that was copied, if there is one. */
-export function pictureOf({ items }: DataTransfer): File | undefined {
-  const item = [...items].find(({ kind, type }) => kind === "file" && type.startsWith("image/"));
-  return item?.getAsFile() ?? undefined;
+/** What was copied, as the event of the browser's own key brings it. */
+export function pasteFrom(sessionId: string, data: DataTransfer): Promise<void> {
+  const text = data.getData("text/plain");
+  if (text) return pasteToTerminal(sessionId, text);
+  const item = [...data.items].find(({ kind, type }) => kind === "file" && type.startsWith("image/"));
+  const picture = item?.getAsFile();
+  // Ctrl+Shift+V brings text alone, and plain Ctrl+V belongs to the shell
+  return picture ? pastePicture(sessionId, picture) : pasteCopied(sessionId);
+}
+
+/** For the menu. The browser may ask the person first. */
+export async function pasteCopied(sessionId: string): Promise<void> {
+  const items = await navigator.clipboard.read().catch(() => []);
+  for (const item of items) {
+    if (item.types.includes("text/plain"))
+      return pasteToTerminal(sessionId, await (await item.getType("text/plain")).text());
+    const type = item.types.find((candidate) => candidate.startsWith("image/"));
+    if (type) return pastePicture(sessionId, new File([await item.getType(type)], "", { type }));
+  }
 }
 
 /** Programs take pictures by their path: the host keeps it, and the terminal gets to know where. */
-export async function pastePicture(sessionId: string, picture: File): Promise<void> {
+async function pastePicture(sessionId: string, picture: File): Promise<void> {
   if (picture.size > MAX_PICTURE_BYTES) {
     const size = Math.round(picture.size / 1024 / 1024);
     toast.error(i18n.t("terminal:imagePaste.tooLarge", "图片过大 ({{size}}MB)，最大 10MB", { size }));
@@ -58,8 +73,7 @@ async function keep(file: File): Promise<string> {
   const answer = await norvane()?.pty?.pasteImage?.({
     bytes: new Uint8Array(await file.arrayBuffer()),
     mimeType: file.type,
-    // what was copied has no name of its own
-    ...(file.name && file.name !== "image.png" && { name: file.name }),
+    ...(file.name && { name: file.name }),
   });
   if (!answer?.success) throw new Error(answer?.error ?? "no host");
   return answer.filePath;

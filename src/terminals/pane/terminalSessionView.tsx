@@ -3,8 +3,7 @@ import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from "re
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { claimTerminal, fitTerminal, showTerminal } from "../screen/createTerminal.ts";
-import { pasteToTerminal } from "../screen/paste.ts";
-import { dropInto, pastePicture, pictureOf } from "./insertFiles.ts";
+import { dropInto, pasteFrom } from "./insertFiles.ts";
 
 const BANNER_MS = 3_000;
 
@@ -30,12 +29,10 @@ export function TerminalSessionView({ sessionId }: { sessionId: string }) {
     window.addEventListener("focus", claim);
     // before the screen itself, which would type control characters too
     const paste = (event: ClipboardEvent) => {
-      const picture = event.clipboardData && pictureOf(event.clipboardData);
-      const text = event.clipboardData?.getData("text/plain");
-      if (!picture && !text) return;
+      if (!event.clipboardData) return;
       event.preventDefault();
       event.stopPropagation();
-      void (text ? pasteToTerminal(sessionId, text) : pastePicture(sessionId, picture!));
+      void pasteFrom(sessionId, event.clipboardData);
     };
     box.addEventListener("paste", paste, { capture: true });
     return () => {

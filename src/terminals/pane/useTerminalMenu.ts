@@ -2,10 +2,10 @@ import { useTranslation } from "react-i18next";
 import type { SplitSide } from "#src/shell/splits.ts";
 import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
-import { pasteToTerminal } from "../screen/paste.ts";
 import { clearTerminal, getTerminalSelection, scrollTerminalToBottom } from "../screen/terminalCache.ts";
 import { closeTerminalPane, splitTerminalPane } from "../splits/terminalSplitActions.ts";
 import { MAX_TERMINAL_PANES, useTerminalSplitLayoutStore } from "../splits/useTerminalSplitLayoutStore.ts";
+import { pasteCopied } from "./insertFiles.ts";
 import { terminalKeys } from "./terminalKeys.ts";
 
 export interface TerminalPlace {
@@ -31,11 +31,7 @@ export function useTerminalCommands(place: TerminalPlace, openSearch: () => void
     });
   return {
     copy: () => void copyText(tidySelection(getTerminalSelection(sessionId))),
-    paste: () =>
-      void navigator.clipboard
-        .readText()
-        .then((text) => (text ? pasteToTerminal(sessionId, text) : undefined))
-        .catch(() => undefined),
+    paste: () => void pasteCopied(sessionId),
     search: openSearch,
     scrollToBottom: () => scrollTerminalToBottom(sessionId),
     clear: () => clearTerminal(sessionId),
