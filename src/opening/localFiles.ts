@@ -1,7 +1,7 @@
 import { norvane } from "#src/bridge/host.ts";
 import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
@@ -51,9 +51,7 @@ export async function openLocalFileInSpace(
   const type = found.isDirectory ? "kivfolder" : "file";
   if (outside || !scopeKey || !contextRegistry.getHandler(type)) return openOutside(target);
   if (found.isDirectory) {
-    const meta = { path: target };
-    const folder = { tabKey: contextRegistry.buildTabKey(type, target), type, id: target, meta };
-    await contextRegistry.dispatchSelect(folder, { spaceId, tabScopeKey: scopeKey });
+    await openFolderInSpace(target, { spaceId, tabScopeKey: scopeKey });
     return { ok: true, in: "tab" };
   }
 
@@ -72,6 +70,12 @@ export async function openLocalFileInSpace(
     silent,
   });
   return { ok: true, in: "tab" };
+}
+
+/** In a tab, which also says when the folder has gone. */
+export async function openFolderInSpace(path: string, context: TabContext): Promise<void> {
+  const folder = { tabKey: contextRegistry.buildTabKey("kivfolder", path), type: "kivfolder", id: path };
+  await contextRegistry.dispatchSelect({ ...folder, meta: { path } }, context);
 }
 
 async function openOutside(path: string): Promise<OpenFileResult> {

@@ -2,7 +2,7 @@ import { Ellipsis, Folder } from "lucide-react";
 import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
-import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
@@ -75,11 +75,6 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
 function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessionId: string }) {
   const { id, name, working_dir } = workspace;
   const folder = useSpaceStore(() => resolveSpaceWorkingDir(id));
-  const open = async () => {
-    const tabScopeKey = resolveSpaceTabScopeKey(id, sessionId);
-    const result = await openLocalFileInSpace(id, folder!, { tabScopeKey });
-    if (!result.ok) toast.error(result.message);
-  };
   const content = (
     <>
       <Folder size={14} aria-hidden className="shrink-0" />
@@ -92,7 +87,15 @@ function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessi
       {content}
     </span>
   ) : (
-    <Button variant="quiet" size="small" title={folder} onClick={() => void open()} className={place}>
+    <Button
+      variant="quiet"
+      size="small"
+      title={folder}
+      onClick={() =>
+        void openFolderInSpace(folder, { spaceId: id, tabScopeKey: resolveSpaceTabScopeKey(id, sessionId) })
+      }
+      className={place}
+    >
       {content}
     </Button>
   );

@@ -1,6 +1,8 @@
 import { messageOf } from "#src/bridge/values.ts";
+import i18n from "#src/services/i18n.ts";
 import { normalizeSlashPath } from "#src/services/paths.ts";
 import { recordRuntimeEvent } from "#src/shell/trace.ts";
+import { toast } from "#src/ui/toast.tsx";
 
 export interface WatchSetupFailure {
   rootPath: string;
@@ -15,6 +17,9 @@ const REPEAT_WINDOW_MS = 60_000;
 
 const recordedAt = new Map<string, number>();
 
+/** The person needs to hear it once. */
+let isTold = false;
+
 /** For the diagnostics. False for a failure that was recorded a moment ago. */
 export function recordWatchSetupFailure({
   rootPath,
@@ -24,6 +29,13 @@ export function recordWatchSetupFailure({
 }: WatchSetupFailure): boolean {
   const text = error ? messageOf(error) : "";
   const errorCode = classifyWatchSetupError(text, source);
+  if (errorCode === "unknown" && text && !isTold) {
+    isTold = true;
+    // Linux has only so many watches
+    toast.info(
+      i18n.t("context:folder.status.notWatched", "这台电脑无法及时告知文件夹的变动，它们会晚几秒显示"),
+    );
+  }
   const root = normalizeSlashPath(rootPath);
   const key = `${errorCode}\0${root}`;
   if (now - (recordedAt.get(key) ?? -Infinity) < REPEAT_WINDOW_MS) return false;

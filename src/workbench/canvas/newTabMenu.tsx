@@ -1,6 +1,6 @@
 import { FileText, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
@@ -31,7 +31,7 @@ export function NewTabMenu({ context }: { context: TabContext }) {
 /** The folder of the workspace, what the rooms offer, and any file. */
 export function useNewTabEntries(context: TabContext): MenuAction[] {
   const { t } = useTranslation("context");
-  const { spaceId, tabScopeKey } = context;
+  const { spaceId } = context;
   const folder = useSpaceStore(() => resolveSpaceWorkingDir(spaceId));
   const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
   const entries: MenuAction[] = contextRegistry.getQuickActions().map((action) => ({
@@ -44,7 +44,7 @@ export function useNewTabEntries(context: TabContext): MenuAction[] {
     entries.unshift({
       label: t("tab.agentWorkingDir", { name, defaultValue: "{{name}}的目录" }),
       icon: <FolderOpen size={16} />,
-      onSelect: () => void openLocalFileInSpace(spaceId, folder, { tabScopeKey }),
+      onSelect: () => void openFolderInSpace(folder, context),
     });
   if (canOpenFiles())
     entries.push({

@@ -1,8 +1,10 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
+import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import {
   beginTab,
@@ -38,6 +40,12 @@ export function useTaskKeys(
         label: () => t("tab.openFile", "打开文件…"),
         run: () => void openChosenFile(context),
         isEnabled: canOpenFiles,
+      },
+      {
+        id: "tabs.folder",
+        label: () => t("folder.labels.openWorkspace", "打开工作空间的文件夹"),
+        run: () => void openFolderInSpace(resolveSpaceWorkingDir(spaceId)!, context),
+        isEnabled: () => resolveSpaceWorkingDir(spaceId) !== undefined,
       },
       ...contextRegistry.getQuickActions().map((action) => ({
         id: `tabs.begin.${action.type}`,
