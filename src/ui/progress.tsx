@@ -8,12 +8,21 @@ export interface SpinnerProps {
   size?: number;
   /** What is being waited for. Leave it out where a text beside the spinner says so. */
   label?: string;
+  /** Comes into sight after a moment: most of these waits end before anybody could see it. */
+  late?: boolean;
   className?: string;
 }
 
-export function Spinner({ size = 16, label, className }: SpinnerProps) {
+export function Spinner({ size = 16, label, late = false, className }: SpinnerProps) {
   return (
-    <span role={label ? "status" : undefined} className={cx("inline-flex shrink-0 text-mark", className)}>
+    <span
+      role={label ? "status" : undefined}
+      className={cx(
+        "inline-flex shrink-0 text-mark",
+        late && "animate-fade-in [animation-delay:300ms] [animation-fill-mode:backwards]",
+        className,
+      )}
+    >
       <LoaderCircle size={size} aria-hidden className="animate-turn" />
       {label && <span className="sr-only">{label}</span>}
     </span>

@@ -54,7 +54,8 @@ test("people make, rename, move and delete files by keyboard and by mouse", asyn
   await expect(row(page, "draft.md")).toHaveAttribute("aria-selected", "true");
 
   const tree = page.getByRole("tree");
-  await tree.press("F2");
+  await tree.press("Shift+F10");
+  await page.getByRole("menuitem", { name: "重命名" }).press("Enter");
   await expect(page.getByRole("textbox", { name: "文件名" })).toBeFocused();
   await page.keyboard.type("notes");
   await page.keyboard.press("Enter");

@@ -45,13 +45,7 @@ export default function FileEditor(props: TextEditorProps) {
       {isOpen ? (
         <OpenText {...props} />
       ) : (
-        !isSilent && (
-          // most files are there before anybody could see it
-          <Spinner
-            size={20}
-            className="m-auto animate-fade-in text-muted [animation-delay:300ms] [animation-fill-mode:backwards]"
-          />
-        )
+        !isSilent && <Spinner late size={20} className="m-auto text-muted" />
       )}
     </>
   );

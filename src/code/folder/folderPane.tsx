@@ -69,7 +69,7 @@ export default function KivFolderPane({ rootPath: writtenPath, preferredView, ..
       />
     );
   if (access.state === "checking" || isRepository === undefined)
-    return <Spinner size={20} className="m-auto text-muted" />;
+    return <Spinner late size={20} className="m-auto text-muted" />;
 
   const gitFlowSwitch = isRepository
     ? {

@@ -127,7 +127,7 @@ export function FolderView({
         isSearching ? (
           <FileSearch rootPath={rootPath} onOpen={show} onClose={() => setSearching(false)} />
         ) : tree.isLoading ? (
-          <Spinner size={16} className="m-auto text-muted" />
+          <Spinner late size={16} className="m-auto text-muted" />
         ) : (
           <FolderTree
             tree={tree}

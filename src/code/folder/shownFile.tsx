@@ -24,7 +24,7 @@ export function ShownFile({ path, rootPath, isNew, context, isPaneActive }: Show
   }));
   return (
     <ErrorBoundary variant="region">
-      <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>
+      <Suspense fallback={<Spinner late size={20} className="m-auto text-muted" />}>
         {contextRegistry
           .getHandler("file")
           ?.renderPane(tab, { ...context, isPaneActive, isGroupActive: isPaneActive, isVisible: true })}

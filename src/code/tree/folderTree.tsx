@@ -195,7 +195,6 @@ export function FolderTree({
       const directory = !entry ? rootPath : entry.isDirectory ? entry.path : parentOf(entry.path);
       return canPasteInto(directory) ? () => paste(directory) : undefined;
     }
-    if (matchesKeys(event.nativeEvent, "Shift+F10")) return openMenuByKey;
     if (event.ctrlKey || event.metaKey || event.altKey) return undefined;
     const key = typedKey(event);
     switch (key) {
@@ -225,8 +224,6 @@ export function FolderTree({
         return entry && (() => setDeleting(entry));
       case "Escape":
         return cutPath === null ? undefined : () => setCutPath(null);
-      case "ContextMenu":
-        return openMenuByKey;
       default:
         return key?.length === 1 ? () => selectStartingWith(key) : undefined;
     }
@@ -306,7 +303,13 @@ export function FolderTree({
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- the empty room below the rows stands for the folder itself
     <div
       {...drag.ofRoot}
-      onContextMenu={(event) => openMenu(event, root)}
+      onContextMenu={(event) => {
+        // by its key, it opens for what has the focus
+        const isByKey = (event.target as HTMLElement).role === "tree";
+        if (!isByKey) return openMenu(event, root);
+        event.preventDefault();
+        openMenuByKey();
+      }}
       className={cx(
         "flex min-h-0 flex-col",
         drag.target === rootPath && "ring-2 ring-line-strong ring-inset",
