@@ -50,4 +50,30 @@ export const CHAT_MIGRATIONS = [
   `UPDATE chat_sessions SET run_device_id = NULL
     WHERE run_state ->> 'status' IN ('completed', 'failed', 'cancelled', 'interrupted');
   CREATE INDEX chat_sessions_at_work ON chat_sessions (run_device_id) WHERE run_device_id IS NOT NULL;`,
+  // Going back hides messages and deletes none: an undo shows them again. A fork begins as a copy.
+  `CREATE TABLE chat_rewinds (
+    id TEXT PRIMARY KEY,
+    session_id TEXT NOT NULL REFERENCES chat_sessions (id) ON DELETE CASCADE,
+    target_message_id TEXT NOT NULL,
+    keep TEXT NOT NULL CHECK (keep IN ('before', 'upTo')),
+    record TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    undone_at TEXT
+  ) STRICT;
+  CREATE INDEX chat_rewinds_by_session ON chat_rewinds (session_id, created_at);
+  ALTER TABLE chat_messages ADD COLUMN rewind_id TEXT;
+  ALTER TABLE chat_sessions ADD COLUMN rollback_state TEXT;
+  ALTER TABLE chat_sessions ADD COLUMN forked_from_id TEXT;
+  ALTER TABLE chat_sessions ADD COLUMN fork_point_message_id TEXT;
+  CREATE INDEX chat_forks ON chat_sessions (forked_from_id) WHERE forked_from_id IS NOT NULL;
+  CREATE TABLE space_checkpoints (
+    id TEXT PRIMARY KEY,
+    workspace_id TEXT NOT NULL REFERENCES workspaces (id) ON DELETE CASCADE,
+    session_id TEXT REFERENCES chat_sessions (id) ON DELETE SET NULL,
+    user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+    device_id TEXT,
+    record TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX space_checkpoints_by_workspace ON space_checkpoints (workspace_id, created_at);`,
 ];

@@ -13,6 +13,7 @@ import type {
   StoredMessage,
   TokenUsage,
 } from "./messages.ts";
+import type { SubagentEvents } from "./subagents.ts";
 
 /** What the host's engine tells the windows that watch a session: exactly one of the four. */
 export type SessionStreamMessage = { sessionId: string } & (
@@ -72,7 +73,7 @@ export const AgentStreamEventType = {
  * The events that the host's engine sends, by type. The pages know further ones (see the table above), so they
  * read an incoming event as an `AgentStreamEvent` and check what they use of it.
  */
-export interface EngineEvents {
+export interface EngineEvents extends SubagentEvents {
   "agent.stream.run_sync": RunSync;
   "agent.stream.user": {
     message: StoredMessage;
