@@ -1,13 +1,24 @@
+/** Those of one millisecond are counted in 12 bits. */
+const MAX_COUNT = 0xfff;
+
+let last = 0;
+let count = 0;
+
 /**
- * A new id (UUID, version 7). Ids made one after another stand beside each other in an index, so that large tables
- * grow at their end. Whoever makes a thing makes its id: a second try then doubles nothing.
+ * A new id (UUID, version 7). Ids rise in the order in which one program makes them, so that they can stand for it and
+ * large tables grow at their end. Whoever makes a thing makes its id: a second try then doubles nothing.
  */
 export function newId(now = Date.now()): string {
+  count = now > last ? 0 : count + 1;
+  last = Math.max(now, last);
+  if (count > MAX_COUNT) [last, count] = [last + 1, 0];
+
   const bytes = crypto.getRandomValues(new Uint8Array(16));
-  new DataView(bytes.buffer).setUint16(0, Math.floor(now / 2 ** 32));
-  new DataView(bytes.buffer).setUint32(2, now % 2 ** 32);
-  bytes[6] = (bytes[6]! & 0x0f) | 0x70;
-  bytes[8] = (bytes[8]! & 0x3f) | 0x80;
+  const view = new DataView(bytes.buffer);
+  view.setUint16(0, Math.floor(last / 2 ** 32));
+  view.setUint32(2, last % 2 ** 32);
+  view.setUint16(6, 0x7000 + count);
+  view.setUint8(8, (view.getUint8(8) & 0x3f) | 0x80);
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 }

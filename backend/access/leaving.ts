@@ -4,8 +4,8 @@ import { notify } from "../notifications/notify.ts";
 import { nameIn } from "./grants.ts";
 
 /**
- * Somebody left the organisation: their shares end, and what they had shared goes to its owner, so that the others keep it.
- * Whatever else they made waits, unseen, for their return.
+ * Somebody left the organisation: their shares end, and what they had shared goes to its owner, so that the others
+ * keep it. Whatever else they made waits, unseen, for their return.
  */
 export function leaving(backend: Backend) {
   const { db, hooks, resources } = backend;

@@ -92,8 +92,8 @@ export interface Granted {
 }
 
 /**
- * Where somebody may read, for lists and the search: everything in these spaces, in their own Drive (which lies in no
- * space and bears their id as owner), and what was shared with them. What is in the trash has to be left out by the caller.
+ * Where somebody may read, for lists and the search: everything in these spaces and in their own Drive (what lies in
+ * no space and bears their id as owner), and what was shared with them. It's the caller who leaves out the trash.
  */
 export function placesOf(
   { db, sessions, now }: Pick<Backend, "db" | "sessions" | "now">,

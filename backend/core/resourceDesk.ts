@@ -36,9 +36,9 @@ export interface Actor {
 }
 
 /**
- * What an area does for the lists, the trash and the sharing of its resources. These change the area's own rows and
- * open documents, at once and within the caller's transaction; whether they may was asked before, and it is the caller who
- * then tells `changed`.
+ * What an area does for the lists, the trash and the sharing of its resources. What changes something here changes
+ * the area's own rows and open documents, at once and within the caller's transaction. The caller has asked whether it
+ * may, and tells `changed` afterwards.
  */
 export interface ResourceKind {
   facts(id: string): ResourceFacts | undefined;

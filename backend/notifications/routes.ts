@@ -37,8 +37,12 @@ const requests = {
   read: z.object({ ids: z.array(z.string()).max(1000).optional() }),
 };
 
-export const notifications: BackendPart = ({ api, db, events, sessions, now }) => {
+export const notifications: BackendPart = ({ api, db, events, hooks, sessions, now }) => {
   db.migrate("notifications", MIGRATIONS);
+  // what they tell of is closed to whoever left
+  hooks.on("memberGone", ({ organizationId, userId }) => {
+    db.run`DELETE FROM notifications WHERE organization_id = ${organizationId} AND user_id = ${userId}`;
+  });
 
   api.get(NOTIFICATIONS.LIST, (c) => {
     const { userId } = sessions.signedIn(c.req);

@@ -1,24 +1,22 @@
-import type { Context } from "hono";
 import { z } from "zod";
 import { type AppSettings, WORKSPACE } from "#protocol/api/workspace.ts";
 import type { Backend } from "../core/backend.ts";
-import { failure } from "../core/failure.ts";
-import { answer, pathId, readBody, route } from "../core/http.ts";
-import { ownsWorkspace } from "../workspaces/rights.ts";
+import { answer, readBody, route } from "../core/http.ts";
+import { admitToSpace } from "./spaces.ts";
 
 const settings = z.object({ disabled_apps: z.array(z.string().min(1).max(100)).max(200) });
 
 /** Which apps somebody has switched off in a workspace: nothing new is offered of these. */
 export function appSettings(backend: Backend) {
-  const { api, db, sessions } = backend;
+  const { api, db } = backend;
 
   api.get(route(WORKSPACE.READ_APP_SETTINGS, "id"), (c) =>
-    answer<typeof WORKSPACE.READ_APP_SETTINGS>(c, read(requested(c))),
+    answer<typeof WORKSPACE.READ_APP_SETTINGS>(c, read(admitToSpace(backend, c, "viewer").spaceId)),
   );
 
   api.put(route(WORKSPACE.APP_SETTINGS, "id"), async (c) => {
     const { disabled_apps } = await readBody(c, settings);
-    const id = requested(c);
+    const { spaceId: id } = admitToSpace(backend, c, "editor");
     db.transaction(() => {
       db.run`DELETE FROM disabled_apps WHERE space_id = ${id}`;
       for (const app of new Set(disabled_apps))
@@ -26,12 +24,6 @@ export function appSettings(backend: Backend) {
     });
     return answer<typeof WORKSPACE.APP_SETTINGS>(c, read(id));
   });
-
-  function requested(c: Context): string {
-    const id = pathId(c, "id");
-    if (!ownsWorkspace(backend, sessions.signedIn(c.req).userId, id)) throw failure("NOT_FOUND");
-    return id;
-  }
 
   function read(id: string): AppSettings {
     const rows = db.all<{ app_id: string }>`SELECT app_id FROM disabled_apps WHERE space_id = ${id}

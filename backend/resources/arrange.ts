@@ -43,7 +43,7 @@ export function arrange(backend: Backend, by: string, item: ItemRow, to: Arrange
   else requireOn(backend, by, placeOf(item), "editor");
 
   for (const one of along) {
-    if (goesElsewhere) relocate(backend, one, target);
+    if (goesElsewhere) relocate(backend, one, { ...target, owner_id: ownerThere(target, one) });
     db.run`UPDATE context_items SET collection_id = ${target.collection_id} WHERE id = ${one.id}`;
   }
   putBelow(db, item, target.parent_id);
@@ -89,7 +89,7 @@ function belowPage(backend: Backend, by: string, item: ItemRow, parentId: string
   const above = ancestorsOf(db, parentId);
   if (above.includes(item.id)) throw resourceFailure("PARENT_CYCLE");
   if (above.length + heightOf(db, item.id) > MAX_DEPTH) throw resourceFailure("PARENT_DEPTH");
-  return { ...parent, owner_id: ownerThere(parent, item), parent_id: parentId };
+  return { ...parent, parent_id: parentId };
 }
 
 function intoFolder(backend: Backend, by: string, item: ItemRow, to: Arrangement): Target {
@@ -103,11 +103,11 @@ function intoFolder(backend: Backend, by: string, item: ItemRow, to: Arrangement
   }
   const folder = findFolder(backend.db, collection_id);
   if (!folder) throw failure("NOT_FOUND");
-  return { ...folder, owner_id: ownerThere(folder, item), parent_id };
+  return { ...folder, parent_id };
 }
 
 /** In a space things stay their makers'; in a Drive all belongs to its person. */
-const ownerThere = (place: Place, item: ItemRow) => (place.space_id ? item.owner_id : place.owner_id);
+export const ownerThere = (place: Place, item: ItemRow) => (place.space_id ? item.owner_id : place.owner_id);
 
 /** A folder, or a workspace, which stands among the folders of its owner's Drive. */
 export function findFolder(db: Database, id: string): (Place & { collection_id: string | null }) | undefined {

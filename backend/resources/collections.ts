@@ -8,7 +8,7 @@ import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
-import { findFolder, relocate, tellStructure } from "./arrange.ts";
+import { findFolder, ownerThere, relocate, tellStructure } from "./arrange.ts";
 import { restoreTogether, trashTogether } from "./bin.ts";
 import { resourceFailure } from "./failures.ts";
 import { reachOf } from "./lists.ts";
@@ -127,7 +127,7 @@ export function collections(backend: Backend) {
 
     for (const item of contentsOf(folders)) {
       requireOn(backend, userId, placeOf(item), "manager");
-      relocate(backend, item, { ...there, owner_id: there.space_id ? item.owner_id : there.owner_id });
+      relocate(backend, item, { ...there, owner_id: ownerThere(there, item) });
     }
     db.run`UPDATE collections SET space_id = ${there.space_id}, owner_id = ${there.owner_id},
       place = ${placeKey(there)} WHERE id IN (SELECT value FROM json_each(${folders}))`;

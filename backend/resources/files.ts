@@ -3,7 +3,7 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { PROJECT } from "#protocol/api/project.ts";
 import type { FileLink } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
-import { isAtLeast, placesOf, requireOn, roleAt, roleOn } from "../access/roles.ts";
+import { placesOf, requireOn, roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
@@ -14,6 +14,7 @@ import { admit } from "../organizations/rights.ts";
 import { readRows } from "./lists.ts";
 import { toRecords } from "./records.ts";
 import { findItemOf, placeOf, requireItem } from "./rows.ts";
+import { admitToSpace } from "./spaces.ts";
 import { oneLine, title } from "./texts.ts";
 
 /** The storage calls them so. */
@@ -64,14 +65,10 @@ export function files(backend: Backend) {
 
   for (const endpoint of [WORKSPACE.FILE_UPLOAD, PROJECT.FILE_UPLOAD])
     api.post(route(endpoint, "id"), async (c) => {
-      const who = sessions.actor(c.req);
+      const { userId, spaceId, organizationId } = admitToSpace(backend, c, "editor");
       const request = await readBody(c, requests.upload);
-      const space_id = pathId(c, "id");
-      const space = db.get<{ organization_id: string }>`SELECT organization_id FROM workspaces
-        WHERE id = ${space_id}`;
-      const place = { space_id, owner_id: who.userId };
-      if (!space || !isAtLeast(roleAt(backend, who.userId, place), "editor")) throw failure("NOT_FOUND");
-      return answer<typeof WORKSPACE.FILE_UPLOAD>(c, add(who, { ...space, ...place }, request), 201);
+      const place = { organization_id: organizationId, space_id: spaceId, owner_id: userId };
+      return answer<typeof WORKSPACE.FILE_UPLOAD>(c, add(sessions.actor(c.req), place, request), 201);
     });
 
   for (const endpoint of [

@@ -9,9 +9,16 @@ import { toRecords, type VisitedRow } from "./records.ts";
 import { placeKey } from "./schema.ts";
 import { resourceTypes } from "../core/resourceTypes.ts";
 
+const MAX_PAGE = 200;
+
 const pages = {
   page: z.coerce.number().int().min(1).default(1),
-  page_size: z.coerce.number().int().min(1).max(200).default(100),
+  page_size: z.coerce
+    .number()
+    .int()
+    .min(1)
+    .default(100)
+    .transform((size) => Math.min(size, MAX_PAGE)),
   item_type: resourceTypes.optional(),
 };
 export const trashQuery = z.object(pages);

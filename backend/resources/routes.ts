@@ -3,10 +3,10 @@ import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { sortKey } from "#protocol/tables/sortKey.ts";
-import { roleAt, roleOn } from "../access/roles.ts";
+import { roleOn } from "../access/roles.ts";
 import type { BackendPart } from "../core/backend.ts";
-import { failure, failuresOf } from "../core/failure.ts";
-import { answer, pathId, readQuery, route } from "../core/http.ts";
+import { failuresOf } from "../core/failure.ts";
+import { answer, readQuery, route } from "../core/http.ts";
 import { admit } from "../organizations/rights.ts";
 import { appSettings } from "./appSettings.ts";
 import { collections } from "./collections.ts";
@@ -16,6 +16,7 @@ import { items } from "./items.ts";
 import { itemQuery, listItems } from "./lists.ts";
 import { RESOURCE_MIGRATIONS } from "./schema.ts";
 import { sharedWithMe } from "./shared.ts";
+import { admitToSpace } from "./spaces.ts";
 import { trash } from "./trash.ts";
 import { knowledgeTree } from "./tree.ts";
 import { resourceTypeOf } from "../core/resourceTypes.ts";
@@ -52,12 +53,7 @@ export const resources: BackendPart = (backend) => {
   });
 
   api.get(route(WORKSPACE.CONTEXT_ITEMS, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const space_id = pathId(c, "id");
-    const space = db.get<{ organization_id: string }>`SELECT organization_id FROM workspaces
-      WHERE id = ${space_id}`;
-    if (!space || !roleAt(backend, userId, { space_id, owner_id: userId })) throw failure("NOT_FOUND");
-    const scope = { organizationId: space.organization_id, spaceId: space_id };
+    const { userId, ...scope } = admitToSpace(backend, c, "viewer");
     const query = readQuery(c, itemQuery);
     return answer<typeof WORKSPACE.CONTEXT_ITEMS>(c, listItems(backend, userId, scope, query));
   });

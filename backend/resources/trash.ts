@@ -2,7 +2,7 @@ import type { Context } from "hono";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { RESOURCE_TRASH, type ResourceType } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
-import { isAtLeast, requireOn, roleAt } from "../access/roles.ts";
+import { requireOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readQuery, route } from "../core/http.ts";
@@ -13,6 +13,7 @@ import { removeAll, removeItem, removeTrashedBefore, restoreItem, trashItem } fr
 import { listTrash, reachOf, trashQuery } from "./lists.ts";
 import { findItemOf, placeOf } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
+import { admitToSpace } from "./spaces.ts";
 
 /** The windows count it down. */
 const KEPT_TIME = 30 * DAY;
@@ -28,13 +29,7 @@ export function trash(backend: Backend): () => Promise<void> {
   });
 
   api.get(route(WORKSPACE.TRASH, "id"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
-    const space_id = pathId(c, "id");
-    const space = db.get<{ organization_id: string }>`SELECT organization_id FROM workspaces
-      WHERE id = ${space_id}`;
-    if (!space || !isAtLeast(roleAt(backend, userId, { space_id, owner_id: userId }), "manager"))
-      throw failure("NOT_FOUND");
-    const scope = { organizationId: space.organization_id, spaceId: space_id };
+    const { userId, ...scope } = admitToSpace(backend, c, "manager");
     return answer<typeof WORKSPACE.TRASH>(c, listTrash(backend, userId, scope, readQuery(c, trashQuery)));
   });
 

@@ -19,8 +19,8 @@ export const HOST_KEY_FILE = "host-key";
 export const HOST_KEY_HEADER = "X-Norvane-Key";
 
 /**
- * Names the agent's run for which the host asks, and its conversation: "<run> <session>". It counts only beside the host's
- * key.
+ * Names the agent's run for which the host asks, and its conversation: "<run> <session>". It counts only beside the
+ * host's key.
  */
 export const AGENT_RUN_HEADER = "X-Norvane-Agent-Run";
 
