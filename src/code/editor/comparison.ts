@@ -3,26 +3,28 @@ import type { Extension, Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import i18n from "#src/services/i18n.ts";
 
-/** Shows in the text itself what another version has otherwise, and lets the person choose piece by piece. */
-export const compareWith = (original: Text): Extension => [
+/** Shows in the text itself what another version has otherwise; with choices, the person takes piece by piece. */
+export const compareWith = (original: Text, hasChoices: boolean): Extension => [
   // else the choices stand at the end of the longest line, out of sight
-  EditorView.lineWrapping,
+  hasChoices ? EditorView.lineWrapping : [],
   unifiedMergeView({
     original,
     gutter: false,
-    collapseUnchanged: { margin: 3, minSize: 4 },
+    ...(hasChoices && { collapseUnchanged: { margin: 3, minSize: 4 } }),
     diffConfig: { scanLimit: 500, timeout: 200 },
-    mergeControls: (choice, choose) => {
-      const button = document.createElement("button");
-      button.type = "button";
-      button.className = "cm-choice";
-      button.textContent =
-        choice === "accept"
-          ? i18n.t("kivcode:changed.keepMine", "保留我的")
-          : i18n.t("kivcode:changed.takeTheirs", "采用新的");
-      // pressed, not clicked: the caret stays where it is
-      button.addEventListener("mousedown", choose);
-      return button;
-    },
+    mergeControls: hasChoices && drawChoice,
   }),
 ];
+
+function drawChoice(choice: "accept" | "reject", choose: (event: MouseEvent) => void): HTMLElement {
+  const button = document.createElement("button");
+  button.type = "button";
+  button.className = "cm-choice";
+  button.textContent =
+    choice === "accept"
+      ? i18n.t("kivcode:changed.keepMine", "保留我的")
+      : i18n.t("kivcode:changed.takeTheirs", "采用新的");
+  // pressed, not clicked: the caret stays where it is
+  button.addEventListener("mousedown", choose);
+  return button;
+}

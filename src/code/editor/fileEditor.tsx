@@ -1,3 +1,4 @@
+import type { Text } from "@codemirror/state";
 import { useEffect, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
@@ -11,6 +12,7 @@ import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { holdDocument, saveDocument, useOpenFiles } from "../documents.ts";
 import { useBaseline } from "./baseline.ts";
+import { ChangesSwitch } from "./changesSwitch.tsx";
 import { PreviewSaveStatus } from "./saveState.tsx";
 import type { SelectionSnapshot } from "./selection.tsx";
 import { TextView } from "./textView.tsx";
@@ -21,6 +23,9 @@ export default function FileEditor(props: TextEditorProps) {
   const { path, spaceId, isActive, renderHeader, children } = props;
   const { t } = useTranslation("kivcode");
   useEffect(() => holdDocument(path, spaceId), [path, spaceId]);
+  const version = useOpenFiles(({ byPath }) => byPath[path]?.document?.file.version);
+  const baseline = useBaseline(path, version);
+  const [showsChanges, setShowsChanges] = useState(false);
   // no letter that is typed draws all this anew
   const { isOpen, hasFailed, isSilent } = useOpenFiles(
     useShallow(({ byPath: { [path]: file } }) => ({
@@ -40,10 +45,17 @@ export default function FileEditor(props: TextEditorProps) {
   if (hasFailed && !isOpen) return children;
   return (
     <>
-      {renderHeader(<PreviewSaveStatus path={path} />)}
+      {renderHeader(
+        <>
+          {baseline && (
+            <ChangesSwitch path={path} baseline={baseline} isOn={showsChanges} onChange={setShowsChanges} />
+          )}
+          <PreviewSaveStatus path={path} />
+        </>,
+      )}
       {isSilent && <SilentDrive />}
       {isOpen ? (
-        <OpenText {...props} />
+        <OpenText {...props} baseline={baseline} showsChanges={showsChanges} />
       ) : (
         !isSilent && <Spinner late size={20} className="m-auto text-muted" />
       )}
@@ -51,7 +63,13 @@ export default function FileEditor(props: TextEditorProps) {
   );
 }
 
-function OpenText({ path, name, line, place, tabScopeKey, renderReading }: TextEditorProps) {
+interface OpenTextProps extends TextEditorProps {
+  baseline: Text | undefined;
+  showsChanges: boolean;
+}
+
+function OpenText(props: OpenTextProps) {
+  const { path, name, line, place, tabScopeKey, renderReading, baseline, showsChanges } = props;
   const { trouble, file } = useOpenFiles(
     useShallow(({ byPath }) => {
       const { trouble, file } = byPath[path]!.document!;
@@ -59,8 +77,8 @@ function OpenText({ path, name, line, place, tabScopeKey, renderReading }: TextE
     }),
   );
   const [isComparing, setComparing] = useState(false);
-  const baseline = useBaseline(path, file.version);
-  const compared = isComparing && trouble?.kind === "changed" ? trouble.text : undefined;
+  const theirs = isComparing && trouble?.kind === "changed" ? trouble.text : undefined;
+  const compared = theirs ?? (showsChanges ? baseline : undefined);
   return (
     <>
       {trouble && (
@@ -68,7 +86,7 @@ function OpenText({ path, name, line, place, tabScopeKey, renderReading }: TextE
           path={path}
           trouble={trouble}
           encoding={file.encoding}
-          isComparing={compared !== undefined}
+          isComparing={theirs !== undefined}
           onCompare={setComparing}
         />
       )}
@@ -82,6 +100,7 @@ function OpenText({ path, name, line, place, tabScopeKey, renderReading }: TextE
           line={line}
           baseline={baseline}
           compared={compared}
+          hasChoices={theirs !== undefined}
           isReadOnly={!file.isWritable}
           onAddToChat={(selection) => addSelectionToChat(tabScopeKey, path, name, selection)}
         />

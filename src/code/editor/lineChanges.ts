@@ -36,6 +36,18 @@ function markersOf(chunks: readonly Chunk[], after: Text): LineChangeMarker[] {
   });
 }
 
+/** How many lines a text has that another one hasn't, and the other way round. */
+export function countChangedLines(before: Text, after: Text): { added: number; removed: number } {
+  const linesOf = (text: Text, from: number, to: number, end: number) =>
+    from === to ? 0 : text.lineAt(Math.min(end, text.length)).number - text.lineAt(from).number + 1;
+  let [added, removed] = [0, 0];
+  for (const { fromA, toA, endA, fromB, toB, endB } of Chunk.build(before, after, DIFF_LIMITS)) {
+    removed += linesOf(before, fromA, toA, endA);
+    added += linesOf(after, fromB, toB, endB);
+  }
+  return { added, removed };
+}
+
 /** The text at the last commit; null where nothing is compared. */
 export const setBaseline = StateEffect.define<Text | null>();
 

@@ -49,13 +49,26 @@ export interface TextViewProps {
   baseline?: Text | undefined;
   /** Shows what is different in another version of the text. */
   compared?: Text | undefined;
+  /** Between the two, piece by piece. */
+  hasChoices?: boolean;
   isReadOnly?: boolean;
   onAddToChat?: ((selection: SelectionSnapshot) => void) | undefined;
 }
 
 /** The text of a file, to write in. Others may show the same one. */
 export function TextView(props: TextViewProps) {
-  const { path, name, place, line, findRequest, baseline, compared, isReadOnly = false, onAddToChat } = props;
+  const {
+    path,
+    name,
+    place,
+    line,
+    findRequest,
+    baseline,
+    compared,
+    hasChoices = false,
+    isReadOnly = false,
+    onAddToChat,
+  } = props;
   const box = useRef<HTMLDivElement>(null);
   const [view, setView] = useState<EditorView | null>(null);
   const [isFinding, setFinding] = useState(false);
@@ -131,8 +144,9 @@ export function TextView(props: TextViewProps) {
   }, [view, findRequest]);
   useEffect(() => view?.dispatch({ effects: setBaseline.of(baseline ?? null) }), [view, baseline]);
   useEffect(
-    () => view?.dispatch({ effects: comparison.reconfigure(compared ? compareWith(compared) : []) }),
-    [view, compared],
+    () =>
+      view?.dispatch({ effects: comparison.reconfigure(compared ? compareWith(compared, hasChoices) : []) }),
+    [view, compared, hasChoices],
   );
   useEffect(
     () => view?.dispatch({ effects: access.reconfigure(isReadOnly ? withReadOnlyOptions() : []) }),
@@ -184,6 +198,8 @@ function extensionsFor({ path, name }: TextViewProps, doc: Text): Extension {
     indentUnit.of(indentationOf(doc)),
     EditorState.tabSize.of(4),
     highlightSpecialChars(),
+    // files from other programs open beside it; the editor would write what is in them into this one
+    EditorView.domEventHandlers({ drop: ({ dataTransfer }) => dataTransfer?.types.includes("Files") }),
     drawSelection(),
     dropCursor(),
     rectangularSelection(),
