@@ -6,7 +6,7 @@ import { isUnsaved, useSaveStatus } from "#src/shell/unsavedResources.ts";
 import { moveFileTabs } from "#src/spaces/moveFileTabs.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FolderTree } from "../tree/folderTree.tsx";
-import { type Creation, isBelow, movedPath } from "../tree/treeRows.ts";
+import { type Creation, folderForNew, isBelow, movedPath } from "../tree/treeRows.ts";
 import { useFolderTree } from "../tree/useFolderTree.ts";
 import { folderEntry, useContextFolderStore } from "../useContextFolderStore.ts";
 import type { GitFlowSwitch } from "./codeView.ts";
@@ -96,7 +96,9 @@ export function FolderView({
   const create = (mode: Creation["mode"]) => {
     showTree(true);
     setSearching(false);
-    setCreation({ mode, directory: rootPath });
+    const directory = folderForNew(tree, selectedPath);
+    if (directory !== rootPath) tree.setExpanded(directory, true);
+    setCreation({ mode, directory });
   };
   const openInTab = (path: string) =>
     void openLocalFileInSpace(spaceId, path, { rootPath, tabScopeKey: contextScopeKey });

@@ -5,6 +5,7 @@ import { stemLength } from "./nameInput.tsx";
 import {
   canMoveInto,
   type Creation,
+  folderForNew,
   type Listing,
   movedPath,
   neighbourOf,
@@ -56,6 +57,12 @@ test("after a deletion the keyboard goes on beside it", () => {
     "/r/b",
   ]);
   expect(neighbourOf([], "/r/a")).toBeNull();
+});
+
+test("something new goes into the chosen folder, or beside the chosen file", () => {
+  const tree = { rootPath: "/r", listings, expanded: new Set<string>() };
+  const chosen = [null, "/r/a", "/r/a/1.ts", "/r/c.md", "/r/gone"];
+  expect(chosen.map((path) => folderForNew(tree, path))).toEqual(["/r", "/r/a", "/r/a", "/r", "/r"]);
 });
 
 test("nothing moves into itself, nor to where it lies", () => {

@@ -68,6 +68,14 @@ export function keyOfRow(row: TreeRow): string {
   return row.type === "note" ? `${row.note}\0${row.directory}` : "\0new";
 }
 
+/** Where something new belongs: into the chosen folder, or beside the chosen file. */
+export function folderForNew({ rootPath, listings }: Tree, selectedPath: string | null): string {
+  const parent = parentOf(selectedPath ?? rootPath);
+  const selected = listings.get(parent)?.entries.find(({ path }) => path === selectedPath);
+  if (!selected) return rootPath;
+  return selected.isDirectory ? selected.path : parent;
+}
+
 /** Where the keyboard goes on when something has gone with all that lay below it. */
 export function neighbourOf(rows: readonly TreeRow[], path: string): string | null {
   const paths = rows.flatMap((row) => (row.type === "entry" ? row.entry.path : []));
