@@ -31,7 +31,7 @@ test("the status names every changed file as it is called, with branch and lines
 
   const { status, branch, branchMeta, diffStat } = await statusOf(project);
   expect(status.entries).toEqual({
-    "a/new": { x: "R", y: " " },
+    "a/new": { x: "R", y: " ", from: "a/renamed" },
     changed: { x: " ", y: "M" },
     gone: { x: " ", y: "D" },
     staged: { x: "M", y: "M" },

@@ -91,11 +91,11 @@ async function readFullStatus(git: GitRunner, repository: OpenedRepository): Pro
 }
 
 function toEntries(entries: readonly StatusEntry[]): StatusEntries {
-  const byPath = new Map<string, { x: string; y: string }>();
-  for (const { path, x, y } of entries) {
+  const byPath = new Map<string, StatusEntries[string]>();
+  for (const { path, x, y, from } of entries) {
     const staged = byPath.get(path);
     // git was told to forget a file that is still there: that is both deleted and new
-    byPath.set(path, staged ? { x: staged.x, y } : { x, y });
+    byPath.set(path, staged ? { ...staged, y } : { x, y, ...(from && { from }) });
   }
   return Object.fromEntries(byPath);
 }

@@ -57,8 +57,8 @@ export type FullStatus =
       isCut?: true;
     };
 
-/** By the file's path: the letters of git's short status for index and folder. */
-export type StatusEntries = Record<string, { x: string; y: string }>;
+/** By the file's path: the letters of git's short status for index and folder, and what a renamed one was called. */
+export type StatusEntries = Record<string, { x: string; y: string; from?: string }>;
 
 export interface BranchMeta {
   /** Null without one: a single commit is checked out. */

@@ -1,0 +1,30 @@
+import type { StatusEntries } from "#protocol/host/git.ts";
+
+export type StatusEntry = StatusEntries[string];
+
+/** What a mark says of a file. "?": git doesn't know it yet; "U": it has a conflict. */
+export type StatusLetter = string;
+
+const UNMERGED = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
+
+const isGiven = (letter: string | undefined) => letter !== undefined && letter !== "" && letter !== " ";
+
+export const isUntracked = ({ x, y }: StatusEntry) => x === "?" && y === "?";
+
+export const isUnmerged = ({ x, y }: StatusEntry) => UNMERGED.has(`${x}${y}`);
+
+/** Something of it goes into the next commit. */
+export const isStaged = (entry: StatusEntry) => isGiven(entry.x) && !isUntracked(entry) && !isUnmerged(entry);
+
+/** Something of it doesn't. */
+export const isUnstaged = (entry: StatusEntry) =>
+  isUntracked(entry) || (isGiven(entry.y) && !isUnmerged(entry));
+
+/** As the file lies in its folder now. */
+export const folderLetter = ({ x, y }: StatusEntry): StatusLetter => (isGiven(y) ? y : x) || "?";
+
+/** As the next commit has it. */
+export function indexLetter(entry: StatusEntry): StatusLetter {
+  if (isUnmerged(entry)) return "U";
+  return isGiven(entry.x) ? entry.x : folderLetter(entry);
+}

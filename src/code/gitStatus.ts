@@ -1,0 +1,256 @@
+import { useCallback, useSyncExternalStore } from "react";
+import type { BranchMeta, FullStatus } from "#protocol/host/git.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
+import { folderLetter, isStaged, isUnstaged, type StatusLetter } from "./git/fileStatus.ts";
+import { type FolderChange, watchFolders } from "./watch.ts";
+
+/** What git says of a folder. Whoever reads it gets another object after each change. */
+export interface CodeGitStatusSnapshot {
+  /** By whole path, the letter of each changed file: as it lies in its folder. */
+  gitStatus: ReadonlyMap<string, StatusLetter>;
+  /** Those of which something goes into the next commit. */
+  stagedStatus: ReadonlyMap<string, StatusLetter>;
+  /** Those of which something doesn't. A file with a conflict is in neither. */
+  unstagedStatus: ReadonlyMap<string, StatusLetter>;
+  /** By path below the root: what renamed files were called. */
+  formerPaths: ReadonlyMap<string, string>;
+  branch: string | null;
+  branchMeta: BranchMeta;
+  diffStat: { files: number; insertions: number; deletions: number } | null;
+  isGitRepo: boolean;
+  isLoading: boolean;
+  /** It couldn't be read again: what shows may be old. */
+  isOutdated: boolean;
+  /** More files have changed than are listed. */
+  isCut: boolean;
+  /** Grows whenever it was read. */
+  statusRevision: number;
+  /** Grows whenever something about it was new. */
+  changeRevision: number;
+  /** By path below the root, for changed files: another number after each change of its content. */
+  contentRevisions: ReadonlyMap<string, number>;
+}
+
+export const DEFAULT_BRANCH_META: BranchMeta = {
+  branch: null,
+  upstream: null,
+  ahead: 0,
+  behind: 0,
+  head: null,
+  isDetached: false,
+  state: "none",
+};
+
+export const INITIAL_GIT_STATUS: CodeGitStatusSnapshot = {
+  gitStatus: new Map(),
+  stagedStatus: new Map(),
+  unstagedStatus: new Map(),
+  formerPaths: new Map(),
+  branch: null,
+  branchMeta: DEFAULT_BRANCH_META,
+  diffStat: null,
+  isGitRepo: false,
+  isLoading: false,
+  isOutdated: false,
+  isCut: false,
+  statusRevision: 0,
+  changeRevision: 0,
+  contentRevisions: new Map(),
+};
+const ASSUMED: CodeGitStatusSnapshot = { ...INITIAL_GIT_STATUS, isGitRepo: true };
+
+interface SubscribeOptions {
+  /** Counts as a repository until git has answered. */
+  assumeRepo?: boolean;
+}
+
+/** The status of a folder for as long as the component is there; whoever shows the same folder shares it. */
+export function useCodeGitStatus(rootPath: string, { assumeRepo = false }: SubscribeOptions = {}) {
+  const subscribe = useCallback(
+    (listener: () => void) => subscribeCodeGitStatus(rootPath, listener, { assumeRepo }),
+    [rootPath, assumeRepo],
+  );
+  const snapshot = useSyncExternalStore(
+    subscribe,
+    () =>
+      entries.get(normalizeSlashPath(rootPath))?.snapshot ??
+      (assumeRepo && rootPath ? ASSUMED : INITIAL_GIT_STATUS),
+  );
+  const refresh = useCallback(() => refreshCodeGitStatus(rootPath), [rootPath]);
+  return { ...snapshot, refresh };
+}
+
+/** Files that somebody has written to, by their paths below the root; or it may be any. */
+type Changed = ReadonlySet<string> | "any";
+
+interface CodeGitStatusEntry {
+  rootPath: string;
+  snapshot: CodeGitStatusSnapshot;
+  listeners: Set<() => void>;
+  fingerprints: ReadonlyMap<string, string>;
+  /** Since the status was read. */
+  changed: Changed;
+  endWatching: () => void;
+}
+
+const entries = new Map<string, CodeGitStatusEntry>();
+const refreshes = singleFlight<void>();
+
+export function subscribeCodeGitStatus(
+  root: string,
+  onChange: () => void,
+  { assumeRepo = false }: SubscribeOptions = {},
+): () => void {
+  const rootPath = normalizeSlashPath(root);
+  if (!rootPath) return () => undefined;
+  const entry = entries.get(rootPath) ?? begin(rootPath);
+  if (assumeRepo && entry.snapshot.statusRevision === 0) change(entry, { isGitRepo: true });
+  // the same function may come twice
+  const listener = () => onChange();
+  entry.listeners.add(listener);
+  return () => {
+    entry.listeners.delete(listener);
+    if (entry.listeners.size > 0 || entries.get(rootPath) !== entry) return;
+    entry.endWatching();
+    entries.delete(rootPath);
+  };
+}
+
+/** Settles once the status is as new as this call. Of a folder that nobody shows nothing is read. */
+export async function refreshCodeGitStatus(root: string): Promise<void> {
+  const rootPath = normalizeSlashPath(root);
+  await refreshes.runAnew(rootPath, async () => {
+    const entry = entries.get(rootPath);
+    if (entry) await read(entry);
+  });
+}
+
+function begin(rootPath: string): CodeGitStatusEntry {
+  const entry: CodeGitStatusEntry = {
+    rootPath,
+    snapshot: INITIAL_GIT_STATUS,
+    listeners: new Set(),
+    fingerprints: new Map(),
+    changed: new Set(),
+    endWatching: () => undefined,
+  };
+  entries.set(rootPath, entry);
+  entry.endWatching = watchFolders([{ id: rootPath, rootPath }], (_id, changes) => {
+    entry.changed = withChanges(entry.changed, rootPath, changes);
+    void refreshCodeGitStatus(rootPath);
+  });
+  void refreshCodeGitStatus(rootPath);
+  return entry;
+}
+
+function withChanges(known: Changed, rootPath: string, changes: readonly FolderChange[]): Changed {
+  const paths = changes.map(({ fullPath, isGlobal }) =>
+    isGlobal || !fullPath ? undefined : pathBelow(rootPath, fullPath),
+  );
+  // a commit changes what all files are compared with
+  const isAny = paths.some((path) => !path || /(^|\/)\.git(\/|$)/.test(path));
+  return isAny ? "any" : joined(known, new Set(paths as string[]));
+}
+
+const joined = (one: Changed, other: Changed): Changed =>
+  one === "any" || other === "any" ? "any" : new Set([...one, ...other]);
+
+async function read(entry: CodeGitStatusEntry): Promise<void> {
+  const { changed, rootPath } = entry;
+  entry.changed = new Set();
+  change(entry, { isLoading: true });
+  const answer = await askHost(rootPath);
+  if (!answer) {
+    // whoever reads it next still has to know
+    entry.changed = joined(changed, entry.changed);
+    return change(entry, { isLoading: false, isOutdated: true });
+  }
+  const next = withStatus(entry, rootPath, answer, changed);
+  entry.fingerprints = next.fingerprints;
+  change(entry, next.snapshot);
+}
+
+/** Nothing where it can't be told at this moment. */
+async function askHost(rootPath: string): Promise<FullStatus | undefined> {
+  const ask = norvane()?.git?.fullStatus;
+  if (!ask) return { isRepo: false };
+  try {
+    const answer = await ask(rootPath);
+    if (answer.success) return answer;
+    if (answer.code && NO_REPOSITORY.includes(answer.code)) return { isRepo: false };
+    console.warn("[Norvane代码] Git 状态查询失败:", answer.code ?? answer.error);
+  } catch (error) {
+    console.warn("[Norvane代码] Git 状态查询失败:", error);
+  }
+  return undefined;
+}
+
+/** Without git all folders are plain ones. */
+const NO_REPOSITORY = ["CLI_MISSING", "INVALID_REPOSITORY"];
+
+type KnownStatus = Pick<CodeGitStatusEntry, "snapshot" | "fingerprints">;
+
+let lastContentRevision = 0;
+
+/** What is known after an answer of git. */
+export function withStatus(
+  { snapshot: before, fingerprints: known }: KnownStatus,
+  rootPath: string,
+  answer: FullStatus,
+  changed: Changed,
+): KnownStatus {
+  const statusRevision = before.statusRevision + 1;
+  if (!answer.isRepo) {
+    const changeRevision = before.changeRevision + (before.isGitRepo ? 1 : 0);
+    return { snapshot: { ...INITIAL_GIT_STATUS, statusRevision, changeRevision }, fingerprints: new Map() };
+  }
+  const { branch, branchMeta, diffStat, isCut = false } = answer;
+  const start = rootPath.endsWith("/") ? rootPath : `${rootPath}/`;
+  const [gitStatus, stagedStatus, unstagedStatus] = [new Map(), new Map(), new Map()];
+  const formerPaths = new Map<string, string>();
+  const fingerprints = new Map<string, string>();
+  const contentRevisions = new Map<string, number>();
+  const revision = lastContentRevision + 1;
+  for (const [path, entry] of Object.entries(answer.status.entries)) {
+    const letter = folderLetter(entry);
+    gitStatus.set(start + path, letter);
+    if (isStaged(entry)) stagedStatus.set(start + path, letter);
+    if (isUnstaged(entry)) unstagedStatus.set(start + path, letter);
+    if (entry.from) formerPaths.set(path, entry.from);
+    const fingerprint = [entry.x, entry.y, entry.from, branchMeta.head].join("\0");
+    fingerprints.set(path, fingerprint);
+    const isSame = known.get(path) === fingerprint && changed !== "any" && !changed.has(path);
+    contentRevisions.set(path, (isSame && before.contentRevisions.get(path)) || revision);
+  }
+  const isNew =
+    [...contentRevisions.values()].includes(revision) ||
+    contentRevisions.size !== before.contentRevisions.size ||
+    JSON.stringify(branchMeta) !== JSON.stringify(before.branchMeta);
+  if (isNew) lastContentRevision = revision;
+  const { changed: files, added: insertions, deleted: deletions } = diffStat?.total ?? {};
+  return {
+    fingerprints,
+    snapshot: {
+      // whoever draws a list draws it anew only when it has changed
+      ...(isNew || !before.isGitRepo
+        ? { gitStatus, stagedStatus, unstagedStatus, formerPaths, contentRevisions }
+        : before),
+      branch,
+      branchMeta: branchMeta ?? DEFAULT_BRANCH_META,
+      diffStat: files === undefined ? null : { files, insertions: insertions!, deletions: deletions! },
+      isGitRepo: true,
+      isLoading: false,
+      isOutdated: false,
+      isCut,
+      statusRevision,
+      changeRevision: before.changeRevision + (isNew || !before.isGitRepo ? 1 : 0),
+    },
+  };
+}
+
+function change(entry: CodeGitStatusEntry, patch: Partial<CodeGitStatusSnapshot>): void {
+  entry.snapshot = { ...entry.snapshot, ...patch };
+  for (const listener of entry.listeners) listener();
+}
