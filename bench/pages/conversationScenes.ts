@@ -117,6 +117,11 @@ $$
 
 ---
 
+שלום עולם, זה מבחן.
+
+- أولاً: اقرأ الملف.
+- ثانياً: اكتب الملخص.
+
 中文段落：行内代码 \`npm test\`，以及链接 https://example.com/路径，后面还有文字。`;
 
 const HOSTILE = `<script>window.hacked = 1</script><img src=x onerror="window.hacked = 1">

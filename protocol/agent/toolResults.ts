@@ -32,6 +32,7 @@ export const TOOL_ERROR_KINDS = [
   "mode_restricted",
   "cwd_not_found",
   "os_access_error",
+  "disk_read_only",
   "widget_render_failed",
   "aborted_by_user",
   "internal_error",

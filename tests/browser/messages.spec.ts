@@ -20,6 +20,7 @@ test("a failed answer says why, and goes on when the person wants it", async ({ 
   await ask(page, demo, "Hello");
   await expect(page.getByText("The model’s service doesn’t accept the API key")).toBeVisible();
   await expect(page.getByText("This key is not known")).toBeVisible();
+  await expect(page.getByRole("button", { name: "Open model settings" })).toBeVisible();
   await press(page, "Try again");
   await expect(page.getByText("Here I am again.")).toBeVisible();
   await expect(page.getByText("doesn’t accept the API key")).toBeHidden();

@@ -24,6 +24,7 @@ export function questionOf(run: RunRef, message: string, context: string): Store
     metadata: {
       client_message_id: run.messageId,
       ...(options.triggeredBy && { triggered_by: options.triggeredBy }),
+      ...(run.agentMode !== "agent" && { agentMode: run.agentMode }),
       ...(modelText !== displayMessage && { model_text: modelText }),
     },
   };

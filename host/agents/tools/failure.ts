@@ -27,7 +27,7 @@ const BY_CODE: Record<string, [ToolErrorKind, string]> = {
   ELOOP: ["os_access_error", "This is a link that leads elsewhere by now. Try again with the real path."],
   EACCES: ["os_access_error", "The system doesn't allow that: the file belongs to somebody else."],
   EPERM: ["os_access_error", "The system doesn't allow that."],
-  EROFS: ["os_access_error", "This disk can only be read."],
+  EROFS: ["disk_read_only", "This disk can only be read."],
   ENOSPC: ["os_access_error", "The disk is full. Nothing was changed."],
   EDQUOT: ["os_access_error", "There is no room left for this person's files. Nothing was changed."],
   ENAMETOOLONG: ["invalid_param_format", "The name is too long for this disk."],

@@ -10,6 +10,8 @@ export interface ToolCard {
   name: TextKey;
   /** What it has done, once it has worked, with `{{subject}}`: “Edited {{subject}}”. Else its name and subject. */
   done?: TextKey;
+  /** What it is about to do, likewise: “Edit {{subject}}”. Else its name and subject. */
+  doing?: TextKey;
   /** What a call is about, from arguments that may still be coming in, or from its answer. */
   subject?: (
     input: Readonly<Record<string, unknown>>,

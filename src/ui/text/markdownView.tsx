@@ -1,3 +1,4 @@
+import { Square, SquareCheck } from "lucide-react";
 import { type ComponentProps, type MouseEvent, use } from "react";
 import ReactMarkdown, { type Components, defaultUrlTransform } from "react-markdown";
 import rehypeSanitize, { defaultSchema } from "rehype-sanitize";
@@ -86,23 +87,24 @@ const LOOK: Components = {
   ul: ({ className, ...props }) => (
     <ul
       {...attributesOf(props)}
-      className={cx(LIST, className?.includes("task-list") ? "pl-0" : "list-disc")}
+      dir="auto"
+      className={cx(LIST, className?.includes("task-list") ? "ps-0" : "list-disc")}
     />
   ),
-  ol: (props) => <ol {...attributesOf(props)} className={cx(LIST, "list-decimal")} />,
+  ol: (props) => <ol {...attributesOf(props)} dir="auto" className={cx(LIST, "list-decimal")} />,
   li: ({ className, ...props }) => (
     <li
       {...attributesOf(props)}
       className={cx("space-y-2", className?.includes("task-list") && "list-none")}
     />
   ),
-  input: (props) => (
-    <input {...attributesOf(props)} className="mr-2 size-3.5 align-[-2px] accent-(--accent-fill)" />
-  ),
+  input: TaskSign,
+  p: (props) => <p {...attributesOf(props)} className="[unicode-bidi:plaintext]" />,
   blockquote: (props) => (
     <blockquote
       {...attributesOf(props)}
-      className="space-y-2 border-l-2 border-line-strong pl-3 text-muted"
+      dir="auto"
+      className="space-y-2 border-s-2 border-line-strong ps-3 text-muted"
     />
   ),
   hr: () => <hr className="border-line" />,
@@ -126,12 +128,30 @@ const LOOK: Components = {
   },
 };
 
-const LIST = "space-y-1 pl-4.5 marker:text-faint";
-const CELL = "border-b border-line py-1 pr-3 text-left align-top";
+const LIST = "space-y-1 ps-4.5 marker:text-faint";
+const CELL =
+  "border-b border-line py-1 pe-3 text-start align-top tabular-nums [unicode-bidi:plaintext] last:pe-0";
+
+/** A task that is done or open: nobody can tick it here. */
+function TaskSign({ checked }: ComponentProps<"input">) {
+  const t = useKitTexts();
+  const Icon = checked ? SquareCheck : Square;
+  return (
+    <Icon
+      size={14}
+      role="img"
+      aria-label={t(checked ? "markdown.taskDone" : "markdown.taskOpen")}
+      className={cx("me-2 inline align-[-2px]", checked ? "text-success" : "text-muted")}
+    />
+  );
+}
 
 function titled(Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6", className: string) {
   return (props: ComponentProps<"h1"> & { node?: unknown }) => (
-    <Tag {...attributesOf(props)} className={cx(className, "text-balance first:mt-0")} />
+    <Tag
+      {...attributesOf(props)}
+      className={cx(className, "text-balance [unicode-bidi:plaintext] first:mt-0")}
+    />
   );
 }
 

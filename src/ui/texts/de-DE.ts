@@ -18,6 +18,8 @@ const deDE: Record<KitTextKey, string> = {
 
   "markdown.notes": "Anmerkungen",
   "markdown.backToText": "Zurück zum Text",
+  "markdown.taskDone": "Erledigt",
+  "markdown.taskOpen": "Offen",
   "markdown.showPicture": "Bild von {{host}} anzeigen",
 
   "keys.ctrl": "Strg",

@@ -18,6 +18,8 @@ const enUS: Record<KitTextKey, string> = {
 
   "markdown.notes": "Notes",
   "markdown.backToText": "Back to the text",
+  "markdown.taskDone": "Done",
+  "markdown.taskOpen": "To do",
   "markdown.showPicture": "Show the picture from {{host}}",
 
   "keys.ctrl": "Ctrl",

@@ -18,6 +18,8 @@ const esES: Record<KitTextKey, string> = {
 
   "markdown.notes": "Notas",
   "markdown.backToText": "Volver al texto",
+  "markdown.taskDone": "Hecho",
+  "markdown.taskOpen": "Pendiente",
   "markdown.showPicture": "Mostrar la imagen de {{host}}",
 
   "keys.ctrl": "Ctrl",

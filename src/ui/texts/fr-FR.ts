@@ -18,6 +18,8 @@ const frFR: Record<KitTextKey, string> = {
 
   "markdown.notes": "Notes",
   "markdown.backToText": "Retour au texte",
+  "markdown.taskDone": "Fait",
+  "markdown.taskOpen": "À faire",
   "markdown.showPicture": "Afficher l’image de {{host}}",
 
   "keys.ctrl": "Ctrl",

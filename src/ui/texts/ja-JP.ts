@@ -18,6 +18,8 @@ const jaJP: Record<KitTextKey, string> = {
 
   "markdown.notes": "注釈",
   "markdown.backToText": "本文に戻る",
+  "markdown.taskDone": "完了",
+  "markdown.taskOpen": "未完了",
   "markdown.showPicture": "{{host}}の画像を表示",
 
   "keys.ctrl": "Ctrl",

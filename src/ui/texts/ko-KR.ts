@@ -18,6 +18,8 @@ const koKR: Record<KitTextKey, string> = {
 
   "markdown.notes": "주석",
   "markdown.backToText": "본문으로 돌아가기",
+  "markdown.taskDone": "완료",
+  "markdown.taskOpen": "미완료",
   "markdown.showPicture": "{{host}}의 이미지 표시",
 
   "keys.ctrl": "Ctrl",

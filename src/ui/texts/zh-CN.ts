@@ -17,6 +17,8 @@ const zhCN = {
 
   "markdown.notes": "注释",
   "markdown.backToText": "回到正文",
+  "markdown.taskDone": "已完成",
+  "markdown.taskOpen": "未完成",
   "markdown.showPicture": "显示来自 {{host}} 的图片",
 
   "keys.ctrl": "Ctrl",

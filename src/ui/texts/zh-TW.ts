@@ -18,6 +18,8 @@ const zhTW: Record<KitTextKey, string> = {
 
   "markdown.notes": "註釋",
   "markdown.backToText": "回到正文",
+  "markdown.taskDone": "已完成",
+  "markdown.taskOpen": "未完成",
   "markdown.showPicture": "顯示來自 {{host}} 的圖片",
 
   "keys.ctrl": "Ctrl",

@@ -1,22 +1,10 @@
 import { Plug } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
-import { settingsSections } from "#src/shell/settingsSections.ts";
-import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { useModelSettings } from "#src/chat/view/modelSettings.ts";
 import { useAgentStore } from "#src/spaces/useAgentStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-
-/** The settings' page of the model services. */
-const MODEL_SECTION = "llm";
-
-/** Opens the page where people connect a model service; nothing where there is no such page. */
-export function useModelSettings(): (() => void) | undefined {
-  const isThere = settingsSections().some(({ section }) => section === MODEL_SECTION);
-  const open = () =>
-    useSettingsSpaceStore.getState().setRoute({ category: "organization", section: MODEL_SECTION });
-  return isThere ? open : undefined;
-}
 
 /** The organisation has no model that the person could talk to. */
 export const useHasNoModel = (): boolean => useModelStore(hasNoModel);

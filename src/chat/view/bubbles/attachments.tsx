@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { Download, ExternalLink, File, ImageOff, PanelRight } from "lucide-react";
+import { CirclePlay, Download, ExternalLink, File, ImageOff, PanelRight } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { MessageAttachment } from "#protocol/agent/messages.ts";
@@ -91,12 +91,13 @@ function StoredFileMenu({ file, tabScopeKey, position, onClose }: StoredFileMenu
   );
 }
 
-/** A picture shows itself, all others their names. */
+/** A picture shows itself, a film its first picture, all others their names. */
 function AttachmentLook({ attachment, tabScopeKey }: AttachmentProps) {
   const { t } = useTranslation("chat");
   const stored = storedFileOf(attachment);
   const open = stored && (() => openStoredFile(stored, tabScopeKey));
-  if (attachment.type === "image" && (attachment.url || attachment.file_id))
+  const isSeen = attachment.type === "image" || attachment.type === "video";
+  if (isSeen && (attachment.url || attachment.file_id))
     return <AttachedPicture attachment={attachment} open={open} />;
   return (
     <Chip
@@ -132,8 +133,9 @@ function AttachedPicture({
 }) {
   const { t } = useTranslation("chat");
   const { filename, file_id: fileId, url, preview_url } = attachment;
+  const isVideo = attachment.type === "video";
   const [failed, setFailed] = useState<string>();
-  const given = preview_url || url;
+  const given = isVideo ? url || preview_url : preview_url || url;
   // addresses of stored files hold for a while only
   const isExpired = Boolean(fileId) && (!given || failed === given);
   const { data: stored } = useQuery({
@@ -148,7 +150,11 @@ function AttachedPicture({
       <Chip
         icon={<ImageOff aria-hidden />}
         label={filename}
-        trailing={t("attachment.imageLoadFailed", "图片加载失败")}
+        trailing={
+          isVideo
+            ? t("attachment.videoLoadFailed", "视频加载失败")
+            : t("attachment.imageLoadFailed", "图片加载失败")
+        }
       />
     );
   return (
@@ -157,10 +163,26 @@ function AttachedPicture({
       disabled={!open}
       onClick={open}
       title={filename}
-      aria-label={t("preview.openImage", "查看图片：{{name}}", { name: filename })}
-      className="flex min-h-24 min-w-30 items-center justify-center overflow-hidden rounded-card border border-line bg-sunken"
+      aria-label={
+        isVideo
+          ? `${t("preview.openVideoShort", "查看视频")} ${filename}`
+          : t("preview.openImage", "查看图片：{{name}}", { name: filename })
+      }
+      className="relative flex min-h-24 min-w-30 items-center justify-center overflow-hidden rounded-card border border-line bg-sunken"
     >
-      {address && (
+      {address && isVideo && (
+        <>
+          <video
+            src={address}
+            muted
+            preload="metadata"
+            onError={() => setFailed(address)}
+            className="max-h-60 max-w-80 object-contain"
+          />
+          <CirclePlay size={36} aria-hidden className="absolute rounded-full bg-raised/80" />
+        </>
+      )}
+      {address && !isVideo && (
         <img
           src={address}
           alt=""

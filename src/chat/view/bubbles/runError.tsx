@@ -4,6 +4,7 @@ import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
+import { useModelSettings } from "../modelSettings.ts";
 import { describeRunError, wordsOfService } from "./runErrors.ts";
 
 export interface RunErrorProps {
@@ -16,6 +17,7 @@ export interface RunErrorProps {
 export function RunError({ message, sessionId }: RunErrorProps) {
   const { t } = useTranslation("chat");
   const [isSending, setSending] = useState(false);
+  const openSettings = useModelSettings();
   const info = message.error_info_json;
   const error = describeRunError(info);
   if (!error) return null;
@@ -38,11 +40,18 @@ export function RunError({ message, sessionId }: RunErrorProps) {
         </>
       }
       actions={
-        error.canRetry && (
-          <Button size="small" loading={isSending} onClick={() => void goOn()}>
-            {t("runError.retry", "重试")}
-          </Button>
-        )
+        <>
+          {error.isInSettings && openSettings && (
+            <Button size="small" onClick={openSettings}>
+              {t("runError.openSettings", "打开模型设置")}
+            </Button>
+          )}
+          {error.canRetry && (
+            <Button size="small" loading={isSending} onClick={() => void goOn()}>
+              {t("runError.retry", "重试")}
+            </Button>
+          )}
+        </>
       }
     />
   );

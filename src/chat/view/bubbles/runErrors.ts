@@ -11,6 +11,8 @@ export interface RunErrorText {
   canRetry: boolean;
   /** Nothing failed by itself. */
   isOnlyInterrupted?: boolean;
+  /** What helps is done in the settings of the model services. */
+  isInSettings?: boolean;
 }
 
 const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
@@ -18,6 +20,7 @@ const TEXTS: Record<Exclude<RunErrorClass, "ABORT">, RunErrorText> = {
     title: "chat:runError.auth",
     help: "chat:runError.authHelp",
     canRetry: true,
+    isInSettings: true,
   },
   NETWORK_ERROR: { title: "chat:runError.network", help: "chat:runError.networkHelp", canRetry: true },
   RATE_LIMITED: { title: "chat:runError.rate", help: "chat:runError.rateHelp", canRetry: true },
@@ -67,6 +70,7 @@ const BY_REASON: Partial<Record<RunErrorReason, RunErrorText>> = {
     title: "chat:model.connectFirst",
     help: "chat:errors.communityModelNotConfigured",
     canRetry: true,
+    isInSettings: true,
   },
   disk_full: { title: "chat:runError.diskFull", help: "chat:runError.diskFullHelp", canRetry: true },
   many_steps: { title: "chat:runError.manySteps", help: "chat:runError.manyStepsHelp", canRetry: true },

@@ -5,6 +5,7 @@ import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Badge } from "#src/ui/badge.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
@@ -60,6 +61,7 @@ function Words({ id, text }: { id: string; text: string }) {
     <div className="max-w-full rounded-dialog rounded-tr-[4px] bg-hover px-3 py-2">
       <p
         data-words={id}
+        dir="auto"
         className={cx("[overflow-wrap:anywhere] whitespace-pre-wrap", isFolded && "line-clamp-8")}
       >
         {isFolded ? text.slice(0, LONG_MESSAGE.characters) : text}
@@ -116,8 +118,16 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl } }: Aut
           {formatSmartTime(message.created_at, i18n.language)}
         </time>
       </span>
+      <Mode metadata={message.metadata} />
       {name}
       {name && <UserAvatar name={name} avatarUrl={avatarUrl} seed={userId} size={24} decorative />}
     </div>
   );
+}
+
+/** In which mode the message was sent; the usual one needs no sign. */
+function Mode({ metadata }: Pick<ChatMessage, "metadata">) {
+  const { t } = useTranslation("chat");
+  const mode = metadata?.["agentMode"];
+  return (mode === "ask" || mode === "plan") && <Badge>{t(`agentMode.${mode}.name`)}</Badge>;
 }

@@ -18,7 +18,6 @@ async function draw(id: string, source: string, isDark: boolean): Promise<string
     suppressErrorRendering: true,
     theme: "base",
     darkMode: isDark,
-    fontFamily: "var(--font-ui)",
     themeVariables: colors(isDark),
   });
   const { svg } = await render(id, source);
@@ -35,6 +34,8 @@ function colors(isDark: boolean) {
   const token = (name: string) => `hsl(${style.getPropertyValue(name).trim().replaceAll(" ", ",")})`;
   return {
     darkMode: isDark,
+    // by its name: what only a variable holds is left out
+    fontFamily: style.getPropertyValue("--font-ui").trim(),
     fontSize: "13px",
     background: token("--surface"),
     primaryColor: token("--sunken"),

@@ -1,4 +1,5 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import type { ToolResultBlock } from "#protocol/agent/messages.ts";
 import { type ToolCall, toolCardOf } from "#src/chat/runtime/toolCards.tsx";
@@ -7,6 +8,7 @@ import { decodeTerminalResult, terminalStatusFromPayload } from "./commandResult
 import { failureOf } from "./failures.ts";
 import { decodeCodeSearchResult } from "./foundFiles.ts";
 import "./furtherCards.tsx";
+import "./ownCards.tsx";
 import { decodeRecordOp, decodeSqlResult, decodeUpdateByFilterResult, writeCsv } from "./recordResults.ts";
 import { readAnswer } from "./useToolCall.ts";
 import { decodeWebPageFetchResult, decodeWebSearchResult } from "./webResults.ts";
@@ -210,4 +212,23 @@ test("a command that failed on a server still shows what it printed", () => {
   expect(show(call).textContent).toContain("web-1 $ find itlooking");
   const record = callOf("create_record", { success: true, data: { id: "order", status: "failed" } });
   expect(failureOf(record)).toBeUndefined();
+});
+
+test("the person sees the picture that the agent has looked at", async () => {
+  const readBinaryFile = vi.fn(async () => ({ data: new Uint8Array([1, 2, 3]) }));
+  window.Norvane = { fileSystem: { readBinaryFile } } as never;
+  const picture = { media_type: "image/jpeg", file: "c1.jpeg" };
+  const call = callOf("read_file", {
+    success: true,
+    data: { path: "/photos/sea.jpg", content: "", picture },
+  });
+  const { View } = toolCardOf("read_file")!;
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      {View && <View call={call} sessionId="s" tabScopeKey={null} />}
+    </QueryClientProvider>,
+  );
+  const image = await screen.findByRole("img", { name: "sea.jpg" });
+  await waitFor(() => expect(image.getAttribute("src")).toMatch(/^blob:/));
+  expect(readBinaryFile).toHaveBeenCalledExactlyOnceWith("/photos/sea.jpg");
 });

@@ -16,6 +16,8 @@ const KINDS: Partial<Record<string, TextKey>> = {
   tool_stale_read: "chat:toolFailure.changedMeanwhile",
   version_conflict: "chat:toolFailure.changedMeanwhile",
   request_timeout: "chat:card.timeout",
+  disk_read_only: "chat:toolFailure.readOnly",
+  os_access_error: "chat:toolFailure.systemRefused",
   network_failed: "chat:toolFailure.noConnection",
 };
 

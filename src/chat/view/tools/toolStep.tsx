@@ -65,6 +65,7 @@ function Label({ call: { name, input, data, phase } }: { call: ToolCall }) {
   const subject = card?.subject?.(input, data);
   if (!subject) return getToolDisplayName(name);
   if (card?.done && phase === "done") return withSubject(t(card.done, { subject: PLACE }), subject);
+  if (card?.doing) return withSubject(t(card.doing, { subject: PLACE }), subject);
   const exactly = card?.exactly?.(input);
   // words of any length leave room for what they stand for
   if (exactly)
