@@ -1,0 +1,35 @@
+import { type ComponentType, lazy } from "react";
+
+/** What the code pane gives the parts of it that show git. */
+export interface GitViewProps {
+  rootPath: string;
+  spaceId: string | null;
+  tabScopeKey: string;
+  /** Shows a file in the editor area: the next one takes its place, unless it `stays`. */
+  onOpenFile: (path: string, how?: OpenFileHow) => void;
+}
+
+export interface OpenFileHow {
+  stays?: boolean;
+  /** With what is new in it since the last commit. */
+  withChanges?: boolean;
+}
+
+export interface GitViews {
+  /** The sidebar's tab "Git". */
+  GitPanel: ComponentType<GitViewProps>;
+  /** In the sidebar's tab "Files", in place of the tree: only what changed. */
+  ChangedFiles: ComponentType<GitViewProps>;
+}
+
+type LazyViews = { [Name in keyof GitViews]: ComponentType<GitViewProps> };
+
+let views: LazyViews | undefined;
+
+/** Without them the pane has no tab for git. Their code loads when they show. */
+export function registerGitViews(load: () => Promise<GitViews>): void {
+  const only = (name: keyof GitViews) => lazy(async () => ({ default: (await load())[name] }));
+  views = { GitPanel: only("GitPanel"), ChangedFiles: only("ChangedFiles") };
+}
+
+export const gitViews = (): LazyViews | undefined => views;
