@@ -76,4 +76,10 @@ export const CHAT_MIGRATIONS = [
     created_at TEXT NOT NULL
   ) STRICT;
   CREATE INDEX space_checkpoints_by_workspace ON space_checkpoints (workspace_id, created_at);`,
+  // Turns go back whole. What a rewind took back, and what it left, its undo and another try need.
+  `ALTER TABLE chat_messages ADD COLUMN run_id TEXT GENERATED ALWAYS AS (message ->> 'agent_run_id') VIRTUAL;
+  CREATE INDEX chat_messages_by_run ON chat_messages (session_id, run_id);
+  ALTER TABLE chat_rewinds ADD COLUMN run_ids TEXT NOT NULL DEFAULT '[]';
+  ALTER TABLE chat_rewinds ADD COLUMN leave TEXT NOT NULL DEFAULT '[]';
+  ALTER TABLE chat_rewinds ADD COLUMN is_final INTEGER NOT NULL DEFAULT 0;`,
 ];

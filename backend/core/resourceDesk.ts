@@ -1,3 +1,4 @@
+import type { RewindRecord } from "#protocol/agent/timeline.ts";
 import type { ResourceCard, ResourceType, ShareLink } from "#protocol/api/resource.ts";
 
 /** What decides who may do what with a resource. */
@@ -28,6 +29,9 @@ export interface AgentRun {
   id: string;
   session_id: string;
 }
+
+/** What a person is told before it goes back. */
+export type RecordImpact = Omit<RewindRecord, "type">;
 
 /** Who does something; an agent does it in its person's name. */
 export interface Actor {
@@ -62,7 +66,7 @@ export interface ResourceKind {
   embeds?(id: string, type: ResourceType, otherId: string): string | null;
   /** What runs of agents changed, and taking it back, wherever `who` may write now. `leave` are ids that stay. */
   agents?: {
-    impactOf(who: Actor, runIds: readonly string[]): unknown;
+    impactOf(who: Actor, runIds: readonly string[]): RecordImpact[] | Promise<RecordImpact[]>;
     takeBack(who: Actor, runIds: readonly string[], leave?: readonly string[]): unknown;
   };
   /** Prefixes of the gateway's topics about one of them: whoever loses the right to it stops hearing them. */
@@ -111,14 +115,14 @@ export function createResourceDesk() {
      * there, and whoever put it in must still be allowed to read it.
      */
     readsWithin: (_userId: string, _documentId: string, _type: ResourceType, _id: string): boolean => false,
-    /** What these runs of agents changed, by kind. */
-    impactOf: (_who: Actor, _runIds: readonly string[]): Promise<Partial<Record<ResourceType, unknown>>> =>
-      Promise.resolve({}),
-    /** Takes it back. The kinds that couldn't are named; all others did. */
+    /** What these runs of agents changed, over all kinds. */
+    impactOf: (_who: Actor, _runIds: readonly string[]): Promise<RewindRecord[]> => Promise.resolve([]),
+    /** Takes it back, of these kinds or all. Those that couldn't are named; all others did. */
     takeBack: (
       _who: Actor,
       _runIds: readonly string[],
       _leave?: readonly string[],
+      _kinds?: readonly ResourceType[],
     ): Promise<{ taken: Partial<Record<ResourceType, unknown>>; failed: ResourceType[] }> =>
       Promise.resolve({ taken: {}, failed: [] }),
   };

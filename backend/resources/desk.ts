@@ -42,22 +42,25 @@ export function fillDesk(backend: Backend) {
     const { done, failed, reason } = await eachKind((agents) => agents.impactOf(who, runIds));
     // half an answer would say that nothing else changed
     if (failed.length > 0) throw reason;
-    return done;
+    return done.flatMap(([type, records]) => records.map((record) => ({ ...record, type })));
   };
 
-  resources.takeBack = async (who, runIds, leave) => {
-    const { done, failed, reason } = await eachKind((agents) => agents.takeBack(who, runIds, leave));
+  resources.takeBack = async (who, runIds, leave, kinds) => {
+    const { done, failed, reason } = await eachKind((agents) => agents.takeBack(who, runIds, leave), kinds);
     if (failed.length > 0) console.error(`[backend] ${failed.join(", ")} could not be taken back:`, reason);
-    return { taken: done, failed };
+    return { taken: Object.fromEntries(done), failed };
   };
 
-  async function eachKind(work: (agents: NonNullable<ResourceKind["agents"]>) => unknown) {
-    const done: Partial<Record<ResourceType, unknown>> = {};
+  async function eachKind<Answer>(
+    work: (agents: NonNullable<ResourceKind["agents"]>) => Answer,
+    kinds?: readonly ResourceType[],
+  ) {
+    const done: [ResourceType, Awaited<Answer>][] = [];
     const failed: ResourceType[] = [];
     let reason: unknown;
     for (const [type, { agents }] of resources.kinds())
       try {
-        if (agents) done[type] = await work(agents);
+        if (agents && kinds?.includes(type) !== false) done.push([type, await work(agents)]);
       } catch (error) {
         failed.push(type);
         reason = error;

@@ -371,7 +371,8 @@ it("tells which agent's run changed something, and takes back what runs did, kin
 
   const who = { userId: ann.id };
   const agents = {
-    impactOf: (_who: object, runIds: readonly string[]) => runIds.length,
+    impactOf: (_who: object, runIds: readonly string[]) =>
+      runIds.map((id) => ({ id, title: "Plan", changes: 1 })),
     takeBack: async (_who: object, runIds: readonly string[], leave: readonly string[] = []) => [
       runIds,
       leave,
@@ -381,7 +382,9 @@ it("tells which agent's run changed something, and takes back what runs did, kin
   createPages(backend.resources, "kivdoc", { agents });
   createPages(backend.resources, "kivdata", { agents: broken });
   vi.spyOn(console, "error").mockReturnValue();
-  expect(await backend.resources.impactOf(who, ["run-1"])).toEqual({ kivdoc: 1, kivdata: 1 });
+  expect(await backend.resources.impactOf(who, ["run-1"])).toEqual(
+    ["kivdoc", "kivdata"].map((type) => ({ type, id: "run-1", title: "Plan", changes: 1 })),
+  );
   expect(await backend.resources.takeBack(who, ["run-1"], [plan])).toEqual({
     taken: { kivdoc: [["run-1"], [plan]] },
     failed: ["kivdata"],

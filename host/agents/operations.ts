@@ -5,6 +5,7 @@ import { attempt, errorCode, HostFailure } from "../core/failure.ts";
 import { safeName } from "../core/safeName.ts";
 import { asApprovalMode } from "./context.ts";
 import type { Engine } from "./engine.ts";
+import { createTimelineOperations } from "./rewind/operations.ts";
 import { wordsFor } from "./runs/failure.ts";
 import { NEWS } from "./models/contextBlock.ts";
 import { removeAccount } from "./transcripts/removeAccount.ts";
@@ -136,6 +137,8 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       if (result.success) return { success: true, result };
       return { success: false, error: result.error.message, error_kind: result.error_kind };
     },
+
+    ...createTimelineOperations(),
 
     async initCapabilityIdentity({ organizationId }) {
       await engine.keepOnly(context.identify(organizationId));

@@ -14,6 +14,7 @@ import type {
   TokenUsage,
 } from "./messages.ts";
 import type { SubagentEvents } from "./subagents.ts";
+import type { TurnSummary } from "./timeline.ts";
 
 /** What the host's engine tells the windows that watch a session: exactly one of the four. */
 export type SessionStreamMessage = { sessionId: string } & (
@@ -124,6 +125,10 @@ export interface EngineEvents extends SubagentEvents {
   };
   /** The person took a message back: it is gone, and what was answered to it. */
   "agent.stream.rollback": { message_ids: string[] };
+  /** A rewind was undone: messages have come back, so the list is loaded anew. */
+  "agent.stream.unrevert": { rewind_id: string };
+  /** What a turn did to files is known, and kept. */
+  "agent.stream.checkpoint_success": { message_id: string; diff_summary: TurnSummary };
   "agent.stream.llm_usage": { message_id: string; usage: TokenUsage };
   "agent.stream.done": RunResult;
   "agent.stream.model_retry": ModelRetry;

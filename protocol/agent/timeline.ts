@@ -1,27 +1,50 @@
 /** Back in time: what agents have changed in a conversation, and how all of it goes back in one step. */
+import type { ResourceType } from "../api/resource.ts";
+import type { CheckpointFileSummary } from "../host/checkpoint.ts";
 
-/** The message itself goes, too, or everything after the end of its turn. */
+/** The whole turn of the message goes, with all that follows; or only what follows it. */
 export type RewindKeep = "before" | "upTo";
 
 /** Why a file stays as it is: only what an agent left exactly so goes back. */
-export type LeftReason = "changed_since" | "changed_between" | "not_kept" | "not_allowed";
+export type LeftReason =
+  /** Somebody has worked on it since the agent, or has unsaved words in it. */
+  | "changed_since"
+  /** Somebody else has changed it between the agent's own changes. */
+  | "changed_between"
+  /** Its earlier content is no longer kept, or was too large for that. */
+  | "not_kept"
+  /** Its folder is no longer open to Norvane. */
+  | "not_allowed"
+  /** The person wanted it to stay. */
+  | "left_out";
 
 export interface RewindFile {
+  /** That the person opened, and in which the file lies. */
   folder: string;
+  /** The file's whole path. */
   path: string;
-  /** What happens to it. */
+  /** What happens to it: it gets its earlier content, goes, or comes back. */
   change: "restored" | "removed" | "created";
   /** It stays. */
   reason?: LeftReason;
 }
 
-/** Documents, tables and decks that agents have changed. */
+export interface LeftFile {
+  path: string;
+  reason: LeftReason;
+}
+
+/** A document, table or deck that agents have changed. */
 export interface RewindRecord {
-  type: string;
+  type: ResourceType;
   id: string;
   title: string;
+  /** Number of what goes back in it: blocks, rows, slides. */
   changes: number;
+  /** All of it stays. */
   reason?: LeftReason;
+  /** What its kind tells besides, such as the numbers of rows. */
+  details?: Record<string, unknown>;
 }
 
 export interface Rewind {
@@ -33,9 +56,9 @@ export interface Rewind {
   reason: string;
   /** Number of files. */
   restored: number;
-  left: { path: string; reason: LeftReason }[];
-  /** Areas of records that could not be taken back. */
-  failed: string[];
+  left: LeftFile[];
+  /** Kinds of records that could not be taken back. */
+  failed: ResourceType[];
   undone_at: string | null;
 }
 
@@ -47,8 +70,20 @@ export interface RollbackState {
   can_unrevert: boolean;
   updated_at: string;
   last_rollback_reason: string | null;
-  left: Rewind["left"];
-  failed: string[];
+  left: LeftFile[];
+  failed: ResourceType[];
+}
+
+/** What a turn did to files, as its last message keeps it in `diff_summary`. */
+export interface TurnSummary {
+  /** Files. */
+  changed: number;
+  insertions: number;
+  deletions: number;
+  /** `file` is the whole path. */
+  files: (CheckpointFileSummary & { changes: number })[];
+  /** Some of it was not kept, and can't go back. */
+  is_incomplete?: boolean;
 }
 
 interface SessionAt {
@@ -56,10 +91,33 @@ interface SessionAt {
   organizationId: string;
 }
 
+export type TimelineFailureCode =
+  /** Nothing can be taken back without the server. */
+  | "NO_CONNECTION"
+  /** The conversation has changed since the preview: it has to be read anew. */
+  | "PREVIEW_STALE"
+  /** The agent, or what it started, could not be stopped. */
+  | "STILL_RUNNING"
+  /** An agent works in it on another device. */
+  | "RUNS_ELSEWHERE"
+  /** The person has written since: what was taken back stays so. */
+  | "REWIND_FINAL"
+  | "MESSAGE_GONE"
+  | (string & {});
+
 export type TimelineAnswer<Data> =
   | ({ success: true } & Data)
-  | { success: false; code: string; error: string };
+  | { success: false; code: TimelineFailureCode; error: string };
 
+export interface RewindPreview {
+  revision: number;
+  /** How many go. */
+  messages: number;
+  files: RewindFile[];
+  records: RewindRecord[];
+}
+
+/** All paths are whole ones. */
 export interface TimelineOperations {
   previewRewind(
     request: SessionAt & {
@@ -68,9 +126,8 @@ export interface TimelineOperations {
       /** Files with unsaved work in an editor. */
       unsaved?: string[];
     },
-  ): Promise<
-    TimelineAnswer<{ revision: number; messages: number; files: RewindFile[]; records: RewindRecord[] }>
-  >;
+  ): Promise<TimelineAnswer<RewindPreview>>;
+  /** Of one file of the preview: as it is, and as it would be. Null: no file, or no text. */
   readFileChange(
     request: SessionAt & { messageId: string; keep: RewindKeep; folder: string; path: string },
   ): Promise<TimelineAnswer<{ before: string | null; after: string | null }>>;
@@ -78,8 +135,9 @@ export interface TimelineOperations {
     request: SessionAt & {
       messageId: string;
       keep: RewindKeep;
+      /** Of the preview that the person saw. */
       revision: number;
-      /** Paths, and records as "type:id". */
+      /** Paths, and ids of records. */
       leave: string[];
       /** False: the conversation alone. */
       filesToo: boolean;
@@ -88,13 +146,16 @@ export interface TimelineOperations {
     },
   ): Promise<TimelineAnswer<{ rewind: Rewind }>>;
   /** Until the person's next message. */
-  undoRewind(request: SessionAt & { rewindId: string }): Promise<TimelineAnswer<{ left: Rewind["left"] }>>;
+  undoRewind(
+    request: SessionAt & { rewindId: string; unsaved?: string[] },
+  ): Promise<TimelineAnswer<{ left: LeftFile[] }>>;
+  /** Of the whole conversation, or up to the end of the message's turn. */
   forkLocalSession(request: {
     sourceSessionId: string;
     organizationId: string;
     messageId?: string;
   }): Promise<TimelineAnswer<{ session: { id: string } }>>;
-  /** What a turn did to files, for the page of changes. */
+  /** What the turn of this message did to files, for the page of changes. */
   readTurnChanges(request: SessionAt & { messageId: string }): Promise<TurnFileChange[]>;
 }
 
@@ -103,6 +164,6 @@ export interface TurnFileChange {
   /** Null: there was no file. */
   before: string | null;
   after: string | null;
-  /** Its contents are kept here; else only its name is known. */
+  /** Its contents are kept here, as text; else only its name is known. */
   isHeld: boolean;
 }

@@ -1,5 +1,6 @@
 import type { AgentMode, ModelParamOverrides } from "../agent/operations.ts";
 import type { StoredMessage } from "../agent/messages.ts";
+import type { Rewind, RewindKeep, RewindRecord, RollbackState } from "../agent/timeline.ts";
 import { get, post, put, remove } from "./path.ts";
 
 /** Conversations with agents, below the API's base. The pages send these requests themselves. */
@@ -44,7 +45,84 @@ export const CHAT = {
       SessionModel,
       { model_param_overrides: ModelParamOverrides | null }
     >`/chat/sessions/${sessionId}/model-params`,
+  /** Newest first. */
+  REWINDS: (sessionId: string) => get<{ rewinds: Rewind[] }>`/chat/sessions/${sessionId}/rewinds`,
+  /** By the host, once the files are back: hides the messages. The same id again gives the same answer. */
+  REWIND: (sessionId: string) => post<RewindAnswer, RewindRequest>`/chat/sessions/${sessionId}/rewinds`,
+  /** By the host, once the files are as before the rewind. */
+  UNDO_REWIND: (sessionId: string, rewindId: string) =>
+    remove<RewindAnswer>`/chat/sessions/${sessionId}/rewinds/${rewindId}`,
+  REWIND_IMPACT: (sessionId: string) =>
+    get<RewindImpact, { message_id: string; keep: RewindKeep }>`/chat/sessions/${sessionId}/rewind-impact`,
+  /** What a rewind, or its undoing, could not do with the records: once more. */
+  RETRY_RECORDS: (sessionId: string) =>
+    post<RetryRecordsAnswer, RetryRecordsRequest>`/chat/sessions/${sessionId}/rollback/resources`,
+  /** What one run did to records goes back; words and files stay. */
+  TAKE_BACK_RUN: (sessionId: string, runId: string) =>
+    post<TakeBackRunAnswer>`/chat/sessions/${sessionId}/runs/${runId}/take-back`,
+  FORK: (sessionId: string) => post<ChatSession, ForkRequest>`/chat/sessions/${sessionId}/fork`,
+  /** From now on a conversation like any other. */
+  UNFORK: (sessionId: string) => post<ChatSession>`/chat/sessions/${sessionId}/unfork`,
 } as const;
+
+export interface RewindRequest {
+  /** Made by the host. */
+  id: string;
+  target_message_id: string;
+  keep: RewindKeep;
+  /** Of the session as the person saw it. */
+  revision: number;
+  /** Ids of records that stay. */
+  leave: string[];
+  /** False: the conversation alone. */
+  records_too: boolean;
+  reason: string;
+  /** What the host did with the files. */
+  restored: number;
+  left: Rewind["left"];
+}
+
+export interface RewindAnswer {
+  rewind: Rewind;
+  revision: number;
+}
+
+export interface RewindImpact {
+  revision: number;
+  /** How many go. */
+  messages: number;
+  /** The first that goes; null when there is nothing to take back. */
+  first_message_id: string | null;
+  /** When it was written. */
+  since: string | null;
+  /** Whose work goes back. */
+  run_ids: string[];
+  /** Those that the person may change now. */
+  records: RewindRecord[];
+}
+
+export interface RetryRecordsRequest {
+  /** The one in force when absent. */
+  rewind_id?: string;
+  /** It was undone: its records go back all the same, and the words stay. */
+  again?: boolean;
+}
+
+export interface RetryRecordsAnswer {
+  rewind: Rewind;
+  rollback_state: RollbackState | null;
+}
+
+export interface TakeBackRunAnswer {
+  /** What the run had changed. */
+  records: RewindRecord[];
+  failed: Rewind["failed"];
+}
+
+export interface ForkRequest {
+  /** Where the new conversation leaves the old one: at the end of this message's turn. */
+  fork_anchor_message_id?: string;
+}
 
 export type SessionQuery = {
   organization_id?: string;
@@ -129,6 +207,11 @@ export interface ChatSession {
   created_at: string;
   /** Started by an automation. */
   tracker_run?: boolean;
+  /** Part of it was taken back, and nothing was written since. */
+  rollback_state?: RollbackState | null;
+  forked_from_id?: string | null;
+  fork_point_message_id?: string | null;
+  fork_count?: number;
 }
 
 export const ACTIVE_RUN_STATUSES = ["queued", "running", "cancelling", "waiting_user", "paused"] as const;
@@ -257,6 +340,13 @@ export interface ChatGatewayEvents {
   "chat.session.run_state.updated": { session_id: string; run_state: RunState };
   /** Of a revision that the session has from now on. */
   "chat.session.messages_updated": { session_id: string; revision: number };
+  /** On whichever device: messages have gone, or come back. */
+  "chat.session.rewound": {
+    session_id: string;
+    target_message_id: string;
+    keep: RewindKeep;
+    is_undone: boolean;
+  };
   "chat.session.title_updated": { session_id: string; title: string; title_is_default: boolean };
   "chat.session.model_updated": {
     session_id: string;

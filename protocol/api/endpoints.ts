@@ -3,6 +3,7 @@ import { ATTACHMENT } from "./attachment.ts";
 import { AUTH } from "./auth.ts";
 import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts";
 import { CHAT } from "./chat.ts";
+import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { DEVICE } from "./device.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
 import { NOTIFICATIONS } from "./notifications.ts";
@@ -64,6 +65,7 @@ export const ENDPOINTS = {
   SHARED_WITH_ME,
   SKILLS,
   SPACE,
+  SPACE_CHECKPOINT,
   SSH,
   STORAGE,
   SYSTEM,

@@ -1,4 +1,5 @@
 import type { AgentRunOperations } from "../agent/operations.ts";
+import type { TimelineOperations } from "../agent/timeline.ts";
 
 export interface HostTurnState {
   agent?: { id: string; detail?: Record<string, unknown> };
@@ -6,7 +7,7 @@ export interface HostTurnState {
 }
 
 /** The host's agent engine: its runs, and what it has to know of the person and the place they work in. */
-export interface AgentEngineOperations extends AgentRunOperations {
+export interface AgentEngineOperations extends AgentRunOperations, TimelineOperations {
   initCapabilityIdentity(request: { reason: string; organizationId?: string }): Promise<{ success: boolean }>;
   upsertHostTurnState(state: HostTurnState): Promise<{ success: boolean }>;
   executeModeSwitch(request: {

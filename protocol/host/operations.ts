@@ -48,6 +48,13 @@ export const OPERATIONS = {
     setSessionContext: "call",
     readTranscript: "call",
     retryTool: "call",
+    previewRewind: "call",
+    // what people's files hold is logged nowhere
+    readFileChange: "secret",
+    rewindSession: "call",
+    undoRewind: "call",
+    forkLocalSession: "call",
+    readTurnChanges: "secret",
     initCapabilityIdentity: "call",
     upsertHostTurnState: "call",
     invalidateAgentConfigCache: "call",
