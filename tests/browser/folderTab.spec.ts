@@ -100,6 +100,6 @@ test("what isn't saved goes along with a file that gets another name, and is ask
   await page.keyboard.press("ControlOrMeta+w");
   await expect(page.getByRole("dialog")).toContainText("cost.js");
   await press(page, "保存并继续");
+  await expect.poll(() => readFileSync(join(demo.folder, "cost.js"), "utf8")).toContain("// more");
   await expect(page.getByRole("tab")).toHaveCount(0);
-  expect(readFileSync(join(demo.folder, "cost.js"), "utf8")).toContain("// more");
 });

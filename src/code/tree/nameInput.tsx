@@ -1,5 +1,5 @@
 import { Check, X } from "lucide-react";
-import { type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -7,8 +7,8 @@ import { typedKey } from "#src/ui/ime.ts";
 import { type NameError, nameError } from "./nameErrors.ts";
 import { indentOf } from "./treeRow.tsx";
 
-/** The menu that asked for the name gives the focus back first. */
-const FOCUS_DELAY_MS = 50;
+/** A menu that asked for the name still gives the focus back. */
+const SETTLED_MS = 50;
 
 export interface InlineNameInputProps {
   icon: ReactNode;
@@ -40,11 +40,17 @@ export function InlineNameInput({
   const errorId = useId();
   const [value, setValue] = useState(name);
   const [error, setError] = useState<NameError>();
-  useEffect(() => {
-    const timer = setTimeout(() => {
+  const isSettled = useRef(false);
+  useLayoutEffect(() => {
+    const begin = () => {
       input.current?.focus();
       input.current?.setSelectionRange(0, stemLength(name, isDirectory));
-    }, FOCUS_DELAY_MS);
+    };
+    begin();
+    const timer = setTimeout(() => {
+      isSettled.current = true;
+      if (document.activeElement !== input.current) begin();
+    }, SETTLED_MS);
     return () => clearTimeout(timer);
   }, [name, isDirectory]);
 
@@ -77,7 +83,7 @@ export function InlineNameInput({
             setValue(event.target.value);
             setError(undefined);
           }}
-          onBlur={onCancel}
+          onBlur={() => isSettled.current && onCancel()}
           onKeyDown={(event) => {
             event.stopPropagation();
             const key = typedKey(event);
