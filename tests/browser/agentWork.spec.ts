@@ -71,7 +71,7 @@ test("an approval takes one answer from two windows, and the agent hears why it 
   for (const window of [page, other]) {
     await expect(window.getByText("All right, I leave it as it is.")).toBeVisible();
     await expect(card(window)).toBeHidden();
-    await expect(window.getByText("Edit file price.js")).toBeVisible();
+    await expect(window.getByText("Edit price.js")).toBeVisible();
   }
   const answers = demo.models.requests.at(-1)!.body.messages.filter(({ role }) => role === "tool");
   expect(answers).toHaveLength(4);
