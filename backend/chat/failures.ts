@@ -7,6 +7,21 @@ export const chatFailure = failuresOf({
     zh: "这条消息已不存在",
     en: "This message doesn’t exist any more.",
   },
+  MESSAGES_CHANGED: {
+    status: 409,
+    zh: "对话已有变化，请重新查看后再试",
+    en: "The conversation has changed. Look at it again, then try once more.",
+  },
+  RUNS_ELSEWHERE: {
+    status: 409,
+    zh: "另一台设备上的 Agent 正在此对话中工作",
+    en: "An agent on another device is working in this conversation.",
+  },
+  REWIND_FINAL: {
+    status: 409,
+    zh: "回退后已有新消息，无法再撤销",
+    en: "There are new messages since, so this can’t be undone any more.",
+  },
   DEVICE_OFFLINE: {
     status: 503,
     zh: "负责此任务的设备不在线",

@@ -21,20 +21,24 @@ interface MessageRow {
 
 /**
  * Stores a message under its own id: a new one at the end, a known one in its place. The same again changes
- * nothing, so a host whose answer got lost simply repeats it.
+ * nothing, so a host whose answer got lost simply repeats it. What was taken back stays hidden, also what another device
+ * still brings of it.
  */
 export function putMessage(storage: Storage, sessionId: string, message: StoredMessage): MessageChangeAnswer {
   const { db } = storage;
   const text = JSON.stringify(message);
   return db.transaction(() => {
+    const isKnown = db.get`SELECT 1 FROM chat_messages WHERE session_id = ${sessionId} AND id = ${message.id}`;
+    const rewindId = isKnown ? null : rewindOf(db, sessionId, message.agent_run_id);
     const changed = db.run`INSERT INTO chat_messages
-        (session_id, id, position, created_at, preview, interaction_status, message)
+        (session_id, id, position, created_at, preview, interaction_status, message, rewind_id)
       VALUES (${sessionId}, ${message.id},
         (SELECT coalesce(max(position), 0) + 1 FROM chat_messages WHERE session_id = ${sessionId}),
-        ${message.created_at}, ${previewOf(message)}, ${message.metadata?.hitl?.status ?? null}, ${text})
+        ${message.created_at}, ${previewOf(message)}, ${message.metadata?.hitl?.status ?? null}, ${text}, ${rewindId})
       ON CONFLICT (session_id, id) DO UPDATE SET created_at = excluded.created_at, preview = excluded.preview,
         interaction_status = excluded.interaction_status, message = excluded.message
       WHERE message <> excluded.message`;
+    if (!isKnown && !rewindId && message.role === "user") goOn(db, sessionId);
     if (changed) summarize(storage, sessionId);
     return headOf(db, sessionId);
   });
@@ -58,33 +62,35 @@ export function readMessages(
   const { limit = DEFAULT_PAGE, before, around, offset } = query;
   const rows =
     offset !== undefined
-      ? db.all<MessageRow>`SELECT position, message FROM chat_messages WHERE session_id = ${sessionId}
-          ORDER BY position LIMIT ${limit} OFFSET ${offset}`
+      ? db.all<MessageRow>`SELECT position, message FROM chat_messages
+          WHERE session_id = ${sessionId} AND rewind_id IS NULL ORDER BY position LIMIT ${limit} OFFSET ${offset}`
       : around
         ? neighbours(placeOf(around))
         : upTo(before ? placeOf(before) - 1 : Number.MAX_SAFE_INTEGER, limit);
 
   const first = rows[0]?.position ?? 0;
   const { total, older } = db.get<{ total: number; older: number }>`SELECT count(*) AS total,
-    count(*) FILTER (WHERE position < ${first}) AS older FROM chat_messages WHERE session_id = ${sessionId}`!;
+    count(*) FILTER (WHERE position < ${first}) AS older FROM chat_messages
+    WHERE session_id = ${sessionId} AND rewind_id IS NULL`!;
   return { messages: rows.map(({ message }) => JSON.parse(message)), has_more: older > 0, total };
 
   function upTo(position: number, count: number): MessageRow[] {
     return db.all<MessageRow>`SELECT position, message FROM chat_messages
-      WHERE session_id = ${sessionId} AND position <= ${position}
+      WHERE session_id = ${sessionId} AND position <= ${position} AND rewind_id IS NULL
       ORDER BY position DESC LIMIT ${count}`.toReversed();
   }
 
   function neighbours(position: number): MessageRow[] {
     const older = upTo(position, Math.ceil(limit / 2));
     const newer = db.all<MessageRow>`SELECT position, message FROM chat_messages
-      WHERE session_id = ${sessionId} AND position > ${position} ORDER BY position LIMIT ${limit - older.length}`;
+      WHERE session_id = ${sessionId} AND position > ${position} AND rewind_id IS NULL
+      ORDER BY position LIMIT ${limit - older.length}`;
     return [...older, ...newer];
   }
 
   function placeOf(messageId: string): number {
     const row = db.get<{ position: number }>`SELECT position FROM chat_messages
-      WHERE session_id = ${sessionId} AND id = ${messageId}`;
+      WHERE session_id = ${sessionId} AND id = ${messageId} AND rewind_id IS NULL`;
     if (!row) throw chatFailure("MESSAGE_GONE");
     return row.position;
   }
@@ -93,7 +99,8 @@ export function readMessages(
 /** Approvals and questions that wait for a person, as their messages hold them. */
 export function openInteractions({ db, now }: Storage, sessionId: string): PendingInteraction[] {
   return db.all<MessageRow>`SELECT position, message FROM chat_messages
-    WHERE session_id = ${sessionId} AND interaction_status = 'pending' ORDER BY position`.flatMap((row) => {
+    WHERE session_id = ${sessionId} AND interaction_status = 'pending' AND rewind_id IS NULL
+    ORDER BY position`.flatMap((row) => {
     const { id, metadata } = JSON.parse(row.message) as StoredMessage;
     const { kind, request_key, status, payload, expires_at = Infinity } = metadata!.hitl!;
     return expires_at <= now()
@@ -102,18 +109,32 @@ export function openInteractions({ db, now }: Storage, sessionId: string): Pendi
   });
 }
 
-function headOf(db: Backend["db"], sessionId: string): MessageChangeAnswer {
+/** The rewind that took back this run. */
+function rewindOf(db: Backend["db"], sessionId: string, runId: string | undefined): string | null {
+  const row = db.get<{ id: string }>`SELECT chat_rewinds.id FROM chat_rewinds, json_each(run_ids) AS run
+    WHERE session_id = ${sessionId} AND undone_at IS NULL AND run.value = ${runId ?? null}`;
+  return row?.id ?? null;
+}
+
+/** The person has written again: what was taken back before stays so. */
+function goOn(db: Backend["db"], sessionId: string) {
+  db.run`UPDATE chat_rewinds SET is_final = 1 WHERE session_id = ${sessionId} AND NOT is_final`;
+  db.run`UPDATE chat_sessions SET rollback_state = NULL WHERE id = ${sessionId} AND rollback_state IS NOT NULL`;
+}
+
+export function headOf(db: Backend["db"], sessionId: string): MessageChangeAnswer {
   return db.get<MessageChangeAnswer>`SELECT revision, last_message_id FROM chat_sessions WHERE id = ${sessionId}`!;
 }
 
 /** What lists show of the session's messages. A device whose clock runs ahead doesn't keep it on top for ever. */
-function summarize({ db, now }: Storage, sessionId: string) {
+export function summarize({ db, now }: Storage, sessionId: string) {
   db.run`UPDATE chat_sessions SET revision = revision + 1,
-      message_count = (SELECT count(*) FROM chat_messages WHERE session_id = ${sessionId}),
+      message_count = (SELECT count(*) FROM chat_messages
+        WHERE session_id = ${sessionId} AND rewind_id IS NULL),
       (last_message_id, last_message_at) = (SELECT id, min(created_at, ${isoTime(now())}) FROM chat_messages
-        WHERE session_id = ${sessionId} ORDER BY position DESC LIMIT 1),
+        WHERE session_id = ${sessionId} AND rewind_id IS NULL ORDER BY position DESC LIMIT 1),
       last_message_preview = (SELECT preview FROM chat_messages
-        WHERE session_id = ${sessionId} AND preview IS NOT NULL ORDER BY position DESC LIMIT 1)
+        WHERE session_id = ${sessionId} AND rewind_id IS NULL AND preview IS NOT NULL ORDER BY position DESC LIMIT 1)
     WHERE id = ${sessionId}`;
 }
 

@@ -31,11 +31,17 @@ export interface SessionRow {
   last_message_at: string | null;
   last_message_preview: string | null;
   created_at: string;
+  rollback_state: string | null;
+  forked_from_id: string | null;
+  fork_point_message_id: string | null;
+  fork_count: number;
 }
 
 /** Whoever calls it has made sure that the session may be read. */
 export function readSession({ db }: Pick<Backend, "db">, sessionId: string): ChatSession {
-  const row = db.get<SessionRow>`SELECT * FROM chat_sessions WHERE id = ${sessionId}`;
+  const row = db.get<SessionRow>`SELECT *,
+      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count
+    FROM chat_sessions WHERE id = ${sessionId}`;
   if (!row) throw failure("NOT_FOUND");
   return sessionOf(row);
 }
@@ -76,7 +82,9 @@ export function listSessions(
         AND (${status} IS NULL OR status = ${status})
         AND (message_count > 0 OR run_state IS NOT NULL OR created_at > ${isoTime(now() - FIRST_MESSAGE_WITHIN)})
     )
-    SELECT chat_sessions.* FROM own JOIN chat_sessions USING (id)
+    SELECT chat_sessions.*,
+      (SELECT count(*) FROM chat_sessions AS forks WHERE forks.forked_from_id = chat_sessions.id) AS fork_count
+    FROM own JOIN chat_sessions USING (id)
     WHERE (${before} IS NULL OR (active_at, id) < (SELECT coalesce(last_message_at, created_at), id
       FROM chat_sessions WHERE id = ${before} AND user_id = ${userId}))
       AND (place <= ${query.perWorkspace ?? Number.MAX_SAFE_INTEGER}
@@ -112,12 +120,17 @@ function sessionOf(row: SessionRow): ChatSession {
     last_message_id: row.last_message_id,
     revision: row.revision,
     created_at: row.created_at,
+    rollback_state: row.rollback_state && JSON.parse(row.rollback_state),
+    forked_from_id: row.forked_from_id,
+    fork_point_message_id: row.fork_point_message_id,
+    fork_count: row.fork_count,
   };
 }
 
 /** In a list of thousands, what no list shows costs more than all else. */
 export function briefly(session: ChatSession): ChatSession {
-  const { last_message_preview: _, title_generation_status: __, project_id: ___, ...shown } = session;
+  const { last_message_preview: _, title_generation_status: __, project_id: ___, ...rest } = session;
+  const { fork_point_message_id: ____, ...shown } = rest;
   if (!session.run_state) return shown;
   const { run_id, sequence, revision, status, queue_depth, state_changed_at } = session.run_state;
   return { ...shown, run_state: { run_id, sequence, revision, status, queue_depth, state_changed_at } };

@@ -25,6 +25,7 @@ import { briefly, listSessions, readSession } from "./records.ts";
 import { isOwnSession, requireOwnSession } from "./rights.ts";
 import { markRead, putRunState, readAnswerOf, writeOffRuns } from "./runs.ts";
 import { CHAT_MIGRATIONS } from "./schema.ts";
+import { addTimeline } from "./timeline.ts";
 import { forgetPendingTitles, generateTitle, publishTitle } from "./title.ts";
 
 /** With the results of many tools and pictures in them. */
@@ -209,7 +210,11 @@ export const chat: BackendPart = (backend) => {
   api.delete(route(CHAT.DELETE, "id"), (c) => {
     const { userId, sessionId } = admit(c);
     const session = readSession(backend, sessionId);
-    db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;
+    db.transaction(() => {
+      db.run`UPDATE chat_sessions SET forked_from_id = NULL, fork_point_message_id = NULL
+        WHERE forked_from_id = ${sessionId}`;
+      db.run`DELETE FROM chat_sessions WHERE id = ${sessionId}`;
+    });
     publishChange(userId, session, "deleted");
     return answer<typeof CHAT.DELETE>(c);
   });
@@ -295,6 +300,18 @@ export const chat: BackendPart = (backend) => {
 
   api.put(route(CHAT.MODEL_PARAMS, "id"), async (c) => {
     return answer<typeof CHAT.MODEL_PARAMS>(c, changeModel(c, await readBody(c, requests.modelParams)));
+  });
+
+  addTimeline(backend, {
+    admit,
+    tellChange: publishChange,
+    tellRewound({ userId, sessionId }, { rewind }) {
+      const session = readSession(backend, sessionId);
+      const { target_message_id, keep, undone_at } = rewind;
+      const payload = { session_id: sessionId, target_message_id, keep, is_undone: undone_at !== null };
+      tell("chat.session.rewound", payload, { userId }, session.organization_id);
+      publishChange(userId, session, "updated");
+    },
   });
 
   // a page that closes or reloads takes leave of its device; what the host runs goes on
