@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type IncomingHttpHeaders, request } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { tmpdir } from "node:os";
@@ -7,11 +15,13 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { vanish } from "../tests/vanishingClient.ts";
 import { readEnvironment } from "./environment.ts";
+import { createGrants } from "./files/grants.ts";
 import { startHost } from "./host.ts";
-import { launchAddress, showKey } from "./server/guard.ts";
-import { readPagesHost } from "./server/pagesHost.ts";
+import { filesKey, launchAddress, pageKey, showKey } from "./server/guard.ts";
+import { readContentHost, readPagesHost } from "./server/pagesHost.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "norvane-host-"));
+const opened = realpathSync(mkdtempSync(join(tmpdir(), "norvane-opened-")));
 const draft = join(folder, "host", ".norvane-1.tmp");
 const secret = "the-start's-secret";
 const onSecondStart = vi.fn();
@@ -34,12 +44,20 @@ beforeAll(async () => {
   writeFileSync(join(folder, "bridge.js"), "use(__norvaneStart)");
   mkdirSync(join(folder, "host"));
   writeFileSync(draft, '{"accessToken":"a"}');
+  symlinkSync("/etc/hostname", join(opened, "link"));
+  const grants = createGrants({
+    file: join(folder, "host", "folders.json"),
+    agentFolders: folder,
+    ownData: folder,
+  });
+  await grants.allowFolder({ accountId: "", organizationId: null }, opened);
   host = await startHost(options);
 });
 
 afterAll(async () => {
   await host.close();
   rmSync(folder, { recursive: true });
+  rmSync(opened, { recursive: true });
 });
 
 const pagesHost = readPagesHost(folder);
@@ -50,6 +68,7 @@ const own = () => ({
   host: `${pagesHost}:${host.port}`,
   origin: `http://${pagesHost}:${host.port}`,
   cookie: `norvane-${host.port}=${secret}`,
+  "x-norvane-key": pageKey(secret),
 });
 
 /** Who else can reach the port, and how far each gets. */
@@ -68,6 +87,61 @@ describe.each(intruders)("%s", (_who, headers) => {
     expect(await ask("/bridge.js", headers())).toMatchObject({ status: 403, body: "" });
     expect(await ask("/bridge/upload", headers(), "POST")).toMatchObject({ status: 403, body: "" });
     expect(await openBridge(headers())).toBe("refused: 403");
+  });
+});
+
+test("whoever was handed the cookie on another port opens nothing with it", async () => {
+  const stolen = { ...own(), "x-norvane-key": undefined };
+  for (const headers of [stolen, { ...stolen, "x-norvane-key": showKey(secret) }]) {
+    expect(await openBridge(headers)).toBe("refused: 403");
+    for (const path of ["/bridge/upload", "/bridge/reply"])
+      expect(await ask(path, headers, "POST")).toMatchObject({ status: 403 });
+  }
+  const page = await ask("/bridge.js", stolen);
+  expect(page.body).not.toContain(pageKey(secret));
+  expect(page.body).not.toContain(filesKey(secret));
+});
+
+describe("the second address", () => {
+  const there = () => ({ host: `${readContentHost(folder)}:${host.port}` });
+  const film = join(opened, "my film.mp4");
+  const addressOf = (path: string, key = filesKey(secret)) =>
+    `/file/${key}/${path.split("/").map(encodeURIComponent).join("/")}`;
+
+  test("plays a file of an opened folder from anywhere in it", async () => {
+    writeFileSync(film, "0123456789");
+    const part = await ask(addressOf(film), { ...there(), range: "bytes=2-4" });
+    expect(part).toMatchObject({ status: 206, body: "234" });
+    expect(part.headers).toMatchObject({
+      "content-type": "video/mp4",
+      "content-range": "bytes 2-4/10",
+      "access-control-allow-origin": own().origin,
+    });
+    expect(await ask(addressOf(film), there(), "HEAD")).toMatchObject({ status: 200, body: "" });
+    writeFileSync(join(opened, "page.html"), "<script>steal()</script>");
+    const page = await ask(addressOf(join(opened, "page.html")), there());
+    expect(page.headers["content-security-policy"]).toMatch(/^sandbox; default-src 'none'/);
+  });
+
+  test.each([
+    ["a file without the key", () => addressOf(film, "guess")],
+    ["a file with the pages' own key", () => addressOf(film, pageKey(secret))],
+    ["a file outside of the opened folders", () => addressOf("/etc/hostname")],
+    ["a file that a link leads to", () => addressOf(join(opened, "link"))],
+    ["a folder", () => addressOf(opened)],
+    ["Norvane's own data", () => addressOf(join(folder, "pages-host"))],
+    ["the pages", () => "/index.html"],
+    ["the way into them", () => "/launch?code=x"],
+    ["an address that can't be read", () => `/file/${filesKey(secret)}/%E0%A4%A`],
+  ])("doesn't give %s", async (_what, path) => {
+    const { status, body, headers } = await ask(path(), { ...there(), cookie: own().cookie });
+    expect([status, body, headers["set-cookie"]]).toEqual([404, "", undefined]);
+  });
+
+  test("is no way to the bridge", async () => {
+    const origin = `http://${there().host}`;
+    expect(await openBridge({ ...own(), ...there(), origin })).toBe("refused: 403");
+    expect(await openBridge({ ...own(), origin: "null" })).toBe("refused: 403");
   });
 });
 
@@ -97,7 +171,7 @@ test("a launch address opens one browser and no second", async () => {
   const headers = { host: own().host };
 
   const first = await ask(pathname + search, headers);
-  expect(first).toMatchObject({ status: 303, headers: { location: "/" } });
+  expect(first).toMatchObject({ status: 303, headers: { location: `/#key=${pageKey(secret)}` } });
   expect(first.headers["set-cookie"]?.[0]).toMatch(/^norvane-\d+=.+; HttpOnly; SameSite=Strict$/);
 
   for (const code of [search, `${search}.`, `${search}.x`, "?code=made.up"]) {
@@ -168,7 +242,12 @@ test("what a page saves with its last words arrives, though the host ends at onc
   const ending = await startHost(options);
   const origin = `http://${pagesHost}:${ending.port}`;
   const page = new WebSocket(`ws://127.0.0.1:${ending.port}/bridge`, {
-    headers: { host: `${pagesHost}:${ending.port}`, origin, cookie: `norvane-${ending.port}=${secret}` },
+    headers: {
+      ...own(),
+      host: `${pagesHost}:${ending.port}`,
+      origin,
+      cookie: `norvane-${ending.port}=${secret}`,
+    },
   });
   await new Promise((resolve) => page.once("open", resolve));
   const save = { url, method: "POST", headers: {}, body: "x".repeat(3_000_000) };

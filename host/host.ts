@@ -10,15 +10,19 @@ import { createAnswer } from "./bridge/answer.ts";
 import { createConnectedPages } from "./bridge/connectedPages.ts";
 import { createLog } from "./core/log.ts";
 import { createOperations } from "./operations.ts";
-import { createGuard, type Guard } from "./server/guard.ts";
+import { createContent } from "./server/content.ts";
+import { readFrameOrigins } from "./server/framePage.ts";
+import { createGuard, filesKey, type Guard } from "./server/guard.ts";
 import { createPages } from "./server/pages.ts";
-import { readPagesHost } from "./server/pagesHost.ts";
+import { readContentHost, readPagesHost } from "./server/pagesHost.ts";
 import { sendRefusalPage } from "./server/refusalPage.ts";
 import { listenOnLoopback } from "./server/server.ts";
 import { watchPages } from "./server/watchPages.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
 
 export interface HostOptions extends ServiceOptions {
+  /** From where HTML in documents may load its libraries; without it the usual ones. */
+  frameOrigins?: readonly string[];
   /** 0 for any free one. */
   port: number;
   /** Opens the host; whoever starts it keeps it. */
@@ -41,29 +45,43 @@ export async function startHost(options: HostOptions) {
   const { environment, pagesDir, secret } = options;
   const pagesHost = readPagesHost(options.localBackend?.dataDir ?? options.dataDir);
   const log = createLog(join(options.dataDir, "host"));
-  const pages = createConnectedPages();
+  const contentHost = readContentHost(options.dataDir);
+  const pages = createConnectedPages(filesKey(secret));
   const services = createServices(options, pages, log);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
   const server = await listenOnLoopback(options.port, (port) => {
     const guard = createGuard({ pagesHost, port, secret });
-    const start = { environment, platform: process.platform, arch: process.arch };
+    const content = createContent({
+      host: `${contentHost}:${port}`,
+      pagesOrigin: guard.origin,
+      filesKey: filesKey(secret),
+      frameOrigins: options.frameOrigins ?? readFrameOrigins(undefined),
+      findFile: services.findFile,
+      findStored: services.findStoredFile,
+    });
+    const start = {
+      environment,
+      contentOrigin: `http://${contentHost}:${port}`,
+      platform: process.platform,
+      arch: process.arch,
+    };
     const servePage = createPages(pagesDir, start, guard.origin);
     return {
       async request(request, response) {
         const path = pathOf(request);
         const isReading = request.method === "GET" || request.method === "HEAD";
+        if (content.isAddressedTo(request)) return content.answer(request, response);
         if (path === HOST_PATHS.LAUNCH) return launch(guard, request, response);
         if (path === HOST_PATHS.SHOW_WINDOW && guard.admitsShowing(request)) {
           options.onSecondStart?.();
           return void response.writeHead(204).end();
         }
-        if (!guard.admits(request)) return refuse(guard, request, response);
+        if (!guard.admits(request) || path === HOST_PATHS.REFUSED) return refuse(guard, request, response);
         if (isReading) return servePage(request, response);
-        if (path === HOST_PATHS.UPLOAD && guard.admitsPage(request)) {
-          return services.uploads.answer(request, response);
-        }
-        if (path === HOST_PATHS.REPLY && guard.admitsPage(request)) {
+        if (!guard.admitsPage(request)) return void response.writeHead(403).end();
+        if (path === HOST_PATHS.UPLOAD) return services.uploads.answer(request, response);
+        if (path === HOST_PATHS.REPLY) {
           const reply = pages.takeLargeReply(String(request.headers["x-reply-key"]));
           if (!reply) return void response.writeHead(404).end();
           return pipeline(Readable.from(reply), response.writeHead(200, BYTES_FOR_ONCE));
@@ -116,9 +134,10 @@ const pathOf = (request: IncomingMessage) => request.url?.split("?")[0];
 /** Hands the cookie over to the browser that comes with an unused code. */
 function launch(guard: Guard, request: IncomingMessage, response: ServerResponse) {
   const code = new URL(request.url ?? "", guard.origin).searchParams.get("code") ?? "";
-  const cookie = guard.exchange(request, code);
-  if (cookie) {
-    response.writeHead(303, { "Set-Cookie": cookie, Location: "/", "Cache-Control": "no-store" }).end();
+  const entry = guard.exchange(request, code);
+  if (entry) {
+    const { cookie, location } = entry;
+    response.writeHead(303, { "Set-Cookie": cookie, Location: location, "Cache-Control": "no-store" }).end();
   } else if (guard.admits(request)) {
     response.writeHead(303, { Location: "/" }).end();
   } else {

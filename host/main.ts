@@ -8,6 +8,7 @@ import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
 import type { HostGreeting, HostRequest } from "./launcher/programs.ts";
+import { readFrameOrigins } from "./server/framePage.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
 
@@ -43,6 +44,7 @@ const host = await startHost({
   pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
   documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : homedir())),
   environment,
+  frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
   localBackend:
     process.env.NORVANE_API_BASE_URL && !sharedBackend
       ? undefined

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { STORAGE } from "#protocol/api/storage.ts";
 import type { LocalNotice } from "#protocol/api/notice.ts";
 import type { PageEnvironment } from "#protocol/host/environment.ts";
 import { createEngine } from "./agents/engine.ts";
@@ -174,6 +175,13 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     describeHistory: () => describeHistory(states),
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
+    async findFile(path: string, organizationId: string | null) {
+      return grants.find({ accountId: await auth.accountId(), organizationId }, path);
+    },
+    async findStoredFile(fileId: string) {
+      const person = await auth.accountId();
+      return (await ownRequests.call(person, STORAGE.FILE(fileId), { method: "GET" })).access_url;
+    },
     uploads: createUploads(http.send, (progress) => pages.emit("oss:progress", progress)),
 
     async close() {

@@ -26,6 +26,11 @@ export interface OptionalSettings {
   NORVANE_DOCUMENTS_DIR?: string;
   /** Path of the browser that draws the windows; by default Chromium, Chrome or Edge on PATH. */
   NORVANE_BROWSER?: string;
+  /**
+   * From where HTML in documents may load scripts, styles and fonts, parted by spaces; by default from the usual
+   * public libraries.
+   */
+  NORVANE_FRAME_ORIGINS?: string;
   /** Folder of pages that are built already; without it `npm start` builds them when they changed. */
   NORVANE_PAGES_DIR?: string;
   /**

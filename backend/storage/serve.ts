@@ -1,3 +1,4 @@
+import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId } from "../core/http.ts";
@@ -5,10 +6,6 @@ import { CONTENT_PATH, type Addresses } from "./addresses.ts";
 import { storageFailure } from "./failures.ts";
 import type { createObjects } from "./objects.ts";
 import type { FileRow } from "./schema.ts";
-
-/** People upload what they like; opened by itself it must be able to do nothing here. */
-const HARMLESS =
-  "sandbox; default-src 'none'; img-src 'self' data:; media-src 'self'; style-src 'unsafe-inline'";
 
 /** The contents themselves, beside the API: whoever holds the right address gets them, without signing in. */
 export function serveContents(
@@ -42,23 +39,10 @@ export function serveContents(
 
     const range = rangeOf(c.req.header("Range"), file.size);
     c.header("Content-Type", file.content_type);
-    c.header("Content-Security-Policy", HARMLESS);
-    c.header("X-Content-Type-Options", "nosniff");
-    c.header("Cross-Origin-Resource-Policy", "cross-origin");
+    const headers = { ...HARMLESS, ...lengthHeaders(file.size, range) };
+    for (const [name, value] of Object.entries(headers)) c.header(name, value);
     c.header("Cache-Control", `${file.is_public ? "public" : "private"}, max-age=86400, immutable`);
-    c.header("Accept-Ranges", "bytes");
-    c.header("Content-Length", String(range ? range.end - range.start + 1 : file.size));
-    if (range) c.header("Content-Range", `bytes ${range.start}-${range.end}/${file.size}`);
     const content = c.req.method === "HEAD" ? null : objects.read(file, range);
     return c.newResponse(content, range ? 206 : 200);
   });
-}
-
-/** One range, as players ask for it; anything else gets the whole content. */
-function rangeOf(header: string | undefined, size: number): { start: number; end: number } | undefined {
-  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
-  if (!from && !to) return undefined;
-  const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
-  return start <= end ? { start, end } : undefined;
 }

@@ -27,7 +27,7 @@ function connect(pages: ReturnType<typeof createConnectedPages>, reply?: unknown
 }
 
 test("an event for one page reaches no other, and shows when the page falls behind", () => {
-  const pages = createConnectedPages();
+  const pages = createConnectedPages("files");
   const [watching, other, deaf] = [connect(pages), connect(pages), connect(pages)];
   for (const { say } of [watching, other]) say({ type: "listen", channel: "system:onResume" });
   for (const { page } of [watching, deaf]) pages.emitTo(page, "system:onResume", 1);
@@ -46,7 +46,7 @@ test.each([
 ])("a large answer that comes %s goes a road of its own, in steps, and only once", async (_how, given) => {
   const records = Array.from({ length: 5_000 }, (_, id) => ({ id, name: "record ".repeat(40) }));
   const film = Buffer.alloc(3 * 1024 * 1024, 7);
-  const pages = createConnectedPages();
+  const pages = createConnectedPages("files");
   const { received, say } = connect(pages, { ok: true, data: { records: given(records), film } });
   say({ type: "call", id: 1, channel: "a", args: [] });
   await new Promise(setImmediate);

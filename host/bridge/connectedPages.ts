@@ -32,8 +32,8 @@ interface ConnectedPage extends Page {
   largeReplies: Map<string, LargeReply>;
 }
 
-/** The pages that are connected, and the events they listen to. */
-export function createConnectedPages() {
+/** The pages that are connected, and the events they listen to. The key is for them alone. */
+export function createConnectedPages(filesKey: string) {
   const host = randomUUID();
   const pages = new Set<ConnectedPage>();
 
@@ -52,7 +52,7 @@ export function createConnectedPages() {
       };
       const answer = answerFor(page);
       pages.add(page);
-      send(page, { type: "hello", host });
+      send(page, { type: "hello", host, filesKey });
 
       socket.on("message", (data: Buffer, isBinary) => {
         try {

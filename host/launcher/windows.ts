@@ -5,7 +5,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../core/failure.ts";
 import { isFolder, readJson, writePrivately } from "../core/files.ts";
-import { cookieName, type Doorway } from "../server/guard.ts";
+import { cookieName, type Doorway, keyInAddress } from "../server/guard.ts";
 import { createDevtools, type Devtools } from "#machine/devtools.ts";
 
 export interface WindowsOptions {
@@ -57,18 +57,19 @@ export async function openWindows({ browser, doorway: coming, profile, onAllClos
 
   const doorway = await coming;
   const origin = `http://${doorway.pagesHost}:${doorway.port}`;
+  const addressOf = (path: string) => origin + path + keyInAddress(doorway.secret);
   await handOverCookie(devtools, origin, doorway);
   // the person started this program: the browser needn't ask whether it may tell them something
   await devtools
     .ask("Browser.setPermission", { permission: { name: "notifications" }, setting: "granted", origin })
     .catch((error) => console.error("[windows]", messageOf(error)));
-  await fillEmptyPage(devtools, `${origin}/`, filled);
+  await fillEmptyPage(devtools, addressOf("/"), filled);
 
   async function open(path: string) {
     // hands the request to the browser that runs already, and ends
     const messenger = spawn(browser, [...flags, `--app=${EMPTY_PAGE}`], { stdio: "ignore" });
     messenger.once("error", (error) => console.error("[windows]", error.message));
-    await fillEmptyPage(devtools, origin + path, filled);
+    await fillEmptyPage(devtools, addressOf(path), filled);
   }
 
   return {

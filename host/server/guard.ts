@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
-import { HOST_PATHS } from "#protocol/host/messages.ts";
+import { HOST_PATHS, PAGE_KEY } from "#protocol/host/messages.ts";
 
 /** Where the pages are served, and what opens them. */
 export interface Doorway {
@@ -22,6 +22,7 @@ const LAUNCH_CODE_LIFE_MS = 10 * 60_000;
 export function createGuard({ pagesHost, port, secret }: Doorway) {
   const host = `${pagesHost}:${port}`;
   const origin = `http://${host}`;
+  const key = pageKey(secret);
   const spentCodes = new Set<string>();
   const startedAt = Date.now();
 
@@ -35,20 +36,27 @@ export function createGuard({ pagesHost, port, secret }: Doorway) {
       return isAddressedToUs(request) && isSame(readCookie(request, cookieName(port)), secret);
     },
 
-    /** As `admits`, for what only a page of ours may ask: browsers always name the origin of such requests. */
+    /**
+     * As `admits`, for what only a page of ours may ask: browsers always name the origin of such requests. The cookie
+     * alone isn't enough. A frame with foreign content can read our name, and whoever answers under it on another port,
+     * such as a server that an agent has started, is handed the cookie.
+     */
     admitsPage(request: IncomingMessage): boolean {
-      return request.headers.origin === origin && this.admits(request);
+      return request.headers.origin === origin && this.admits(request) && isSame(readKey(request), key);
     },
 
     /** Whether another start asks to see this one; it knows nothing that opens the pages. */
     admitsShowing: ({ headers }: IncomingMessage) =>
       isSame(headers.authorization, `Bearer ${showKey(secret)}`),
 
-    /** The cookie for a launch code that nobody has used before. */
-    exchange(request: IncomingMessage, code: string): string | null {
+    /** The cookie, and the way to the pages with their key, for a launch code that nobody has used before. */
+    exchange(request: IncomingMessage, code: string): { cookie: string; location: string } | null {
       if (!isAddressedToUs(request) || spentCodes.has(code) || !isFresh(code)) return null;
       spentCodes.add(code);
-      return `${cookieName(port)}=${secret}; Path=/; HttpOnly; SameSite=Strict`;
+      return {
+        cookie: `${cookieName(port)}=${secret}; Path=/; HttpOnly; SameSite=Strict`,
+        location: `/${keyInAddress(secret)}`,
+      };
     },
   };
 
@@ -73,7 +81,19 @@ export const cookieName = (port: number) => `norvane-${port}`;
 export const newSecret = () => randomBytes(32).toString("base64url");
 
 /** What the data folder may hold: it brings the window to the front, and nothing else. */
-export const showKey = (secret: string) => createHmac("sha256", secret).update("show").digest("base64url");
+export const showKey = (secret: string) => deriveKey(secret, "show");
+
+/** What pages keep for themselves, where no other port can read it. */
+export const pageKey = (secret: string) => deriveKey(secret, "page");
+
+/** Opens the files of the person's folders under the second address, which knows no cookie. */
+export const filesKey = (secret: string) => deriveKey(secret, "files");
+
+const deriveKey = (secret: string, purpose: string) =>
+  createHmac("sha256", secret).update(purpose).digest("base64url");
+
+/** Behind "#" it is sent to nobody: the page takes it out of its address. */
+export const keyInAddress = (secret: string) => `#${PAGE_KEY.IN_ADDRESS}${pageKey(secret)}`;
 
 /** An address that opens the pages once and soon, in whichever browser asks first. */
 export function launchAddress({ pagesHost, port, secret }: Doorway, now = Date.now()): string {
@@ -91,8 +111,14 @@ function readCookie({ headers }: IncomingMessage, name: string): string | undefi
   return pairs.find((pair) => pair.startsWith(`${name}=`))?.slice(name.length + 1);
 }
 
+/** A websocket can't have headers of its own. */
+const readKey = ({ headers, url }: IncomingMessage): string | undefined =>
+  headers[PAGE_KEY.HEADER]?.toString() ??
+  URL.parse(url ?? "", "http://host")?.searchParams.get(PAGE_KEY.PARAMETER) ??
+  undefined;
+
 /** Takes the same time wherever the texts differ. */
-function isSame(given: string | undefined, expected: string): boolean {
+export function isSame(given: string | undefined, expected: string): boolean {
   const hash = (text: string) => createHmac("sha256", "compare").update(text).digest();
   return given !== undefined && timingSafeEqual(hash(given), hash(expected));
 }

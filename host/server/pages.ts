@@ -96,7 +96,7 @@ export function createPages(folder: string, start: PageStart, hostOrigin: string
         // the build puts a hash of the content into these names
         "Cache-Control": path.startsWith("/assets/") ? "private, max-age=31536000, immutable" : "no-cache",
         ...(isPage && {
-          "Content-Security-Policy": contentPolicy(body.toString(), start.environment, hostOrigin),
+          "Content-Security-Policy": contentPolicy(body.toString(), start, hostOrigin),
           "Cross-Origin-Opener-Policy": "same-origin",
         }),
       },

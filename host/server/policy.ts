@@ -1,13 +1,17 @@
 import { createHash } from "node:crypto";
-import type { PageEnvironment } from "#protocol/host/environment.ts";
+import type { PageEnvironment, PageStart } from "#protocol/host/environment.ts";
 
 /**
  * What a page may load and talk to. Everything is bundled: no code but ours, nothing evaluated at run time,
  * and no connection except to this host and the backend.
  */
-export function contentPolicy(html: string, environment: PageEnvironment, hostOrigin: string): string {
+export function contentPolicy(
+  html: string,
+  { environment, contentOrigin }: Pick<PageStart, "environment" | "contentOrigin">,
+  hostOrigin: string,
+): string {
   const backend = backendOrigins(environment);
-  const web = backend.filter((origin) => origin.startsWith("http"));
+  const web = [contentOrigin, ...backend.filter((origin) => origin.startsWith("http"))];
   const directives = {
     "default-src": ["'self'"],
     "script-src": ["'self'", ...inlineScriptHashes(html)],
@@ -18,7 +22,7 @@ export function contentPolicy(html: string, environment: PageEnvironment, hostOr
     // pictures in documents and messages come from anywhere
     "img-src": ["'self'", "data:", "blob:", "https:", ...web],
     "media-src": ["'self'", "blob:", "https:", ...web],
-    "connect-src": ["'self'", hostOrigin.replace("http", "ws"), "blob:", ...backend],
+    "connect-src": ["'self'", hostOrigin.replace("http", "ws"), "blob:", contentOrigin, ...backend],
     "frame-src": ["'self'", "blob:", ...web],
     "frame-ancestors": ["'self'"],
     "object-src": ["'none'"],

@@ -2,6 +2,7 @@ import type { AgentEngineOperations } from "./agentEngine.ts";
 import type { AuthOperations } from "./auth.ts";
 import type { CheckpointOperations } from "./checkpoint.ts";
 import type { CodeRootOperations } from "./codeRoots.ts";
+import type { ContentOperations } from "./content.ts";
 import type {
   AgentSecurityOperations,
   ContextMenuOperations,
@@ -50,6 +51,7 @@ export interface NorvaneBridge {
   agentSecurity: AgentSecurityOperations;
   auth: AuthOperations;
   checkpoint: CheckpointOperations;
+  content: ContentOperations;
   contextMenu: ContextMenuOperations;
   desktop: DesktopOperations;
   devInspector: DevInspector | null;

@@ -24,6 +24,8 @@ export interface PageEnvironment {
 /** Everything that the bridge's script finds on the window, as `__norvaneStart`. */
 export interface PageStart {
   environment: PageEnvironment;
+  /** The host's second address (`content.ts`). */
+  contentOrigin: string;
   /** As Node names them: "linux", "darwin", "win32"; "x64", "arm64". */
   platform: string;
   arch: string;

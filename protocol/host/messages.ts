@@ -10,8 +10,8 @@ export type PageMessage =
   | { type: "unlisten"; channel: string };
 
 export type HostMessage =
-  /** The first message. Each start of the host has another name. */
-  | { type: "hello"; host: string }
+  /** The first message. Each start of the host has another name. The key opens local files at the second address. */
+  | { type: "hello"; host: string; filesKey: string }
   | { type: "reply"; id: number; reply: unknown }
   /** The reply is large and waits under this key at `HOST_PATHS.REPLY`, so that it holds up nobody here. */
   | { type: "large-reply"; id: number; key: string }
@@ -38,6 +38,17 @@ export interface BridgeEvents {
   "pages:changed": undefined;
 }
 
+/** Beside the cookie, pages show a key with all that they ask the host for. */
+export const PAGE_KEY = {
+  /** Behind "#" in the address that opens a browser's first page. */
+  IN_ADDRESS: "key=",
+  /** In the pages' local storage, which each port has for itself; cookies go to all ports. */
+  STORED: "norvane-page-key",
+  HEADER: "x-norvane-key",
+  /** Of the bridge's address. */
+  PARAMETER: "key",
+} as const;
+
 /** Paths that the host serves beside the pages. */
 export const HOST_PATHS = {
   /** Opens the first page of a browser: `?code=` is exchanged for the cookie. */
@@ -51,6 +62,8 @@ export const HOST_PATHS = {
    * address, `X-Upload-Id` under which name to cancel; both encoded as parts of a URL.
    */
   UPLOAD: "/bridge/upload",
+  /** Tells a person why this browser can't open the pages, and what to do. */
+  REFUSED: "/refused",
   /** POST: brings the window to the front. */
   SHOW_WINDOW: "/window/show",
 } as const;

@@ -85,6 +85,7 @@ export const OPERATIONS = {
     destroy: "raw",
     diskUsage: "raw",
   },
+  content: { frameAddress: "page", fileAddress: "page", storedFileAddress: "page" },
   contextMenu: { setLocale: "call" },
   desktop: { setDevicePermissions: "call", getDeviceIdentity: "call", openWindow: "call" },
   devInspector: { subscribeIpcCalls: "page", subscribeHttpCalls: "page" },

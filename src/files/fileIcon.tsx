@@ -1,3 +1,4 @@
+import { endingOf } from "#protocol/mediaTypes.ts";
 import {
   File,
   FileArchive,
@@ -10,7 +11,7 @@ import {
   type LucideIcon,
   Presentation,
 } from "lucide-react";
-import { endingOf, type FileKind, kindOfName } from "./pane/fileKind.ts";
+import { type FileKind, kindOfName } from "./pane/fileKind.ts";
 
 const BY_KIND: Record<FileKind, LucideIcon> = {
   text: FileCode,

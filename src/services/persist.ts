@@ -5,6 +5,7 @@ import {
   type StateStorage,
   type StorageValue,
 } from "zustand/middleware";
+import { PAGE_KEY } from "#protocol/host/messages.ts";
 import { isRecord } from "#src/bridge/values.ts";
 import { createLogger } from "./log.ts";
 import { registerResetAction } from "./resets.ts";
@@ -57,6 +58,7 @@ const UNREADABLE_RECORDS = "norvane:unreadable";
  * stands for those below it as well ("norvane:drafts" for "norvane:drafts:" and an id).
  */
 export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
+  PAGE_KEY.STORED,
   PERSIST_KEYS.ui,
   PERSIST_KEYS.uiSettingTimes,
   PERSIST_KEYS.i18n,

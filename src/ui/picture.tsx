@@ -3,7 +3,7 @@ import { type ComponentProps, use, useState } from "react";
 import { API_CONFIG } from "#src/services/apiConfig.ts";
 import { Button } from "./button.tsx";
 import { useKitTexts } from "./kitTexts.ts";
-import { LinkContext } from "./text/linkContext.ts";
+import { LinkContext } from "./linkContext.ts";
 
 /**
  * A picture in a text. Loading one from elsewhere tells its server whatever the address holds, which an agent, or a

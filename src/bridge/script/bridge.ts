@@ -5,6 +5,7 @@ import { createCallLog } from "./callLog.ts";
 import type { HostConnection } from "./connection.ts";
 import { listenForDiagnosticsKeys } from "./diagnosticsKeys.ts";
 import { createSaveBundle } from "./diagnosticsBundle.ts";
+import { createContentAddresses } from "./contentAddresses.ts";
 import { createFileDialogs } from "./fileDialogs.ts";
 import { askAboutFolders } from "./folderQuestion.ts";
 import { createInspector } from "./inspector.ts";
@@ -43,6 +44,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     ...askAboutPrograms(invoke, fromHost.git),
     getPlatform: () => start.platform,
     getArch: () => start.arch,
+    content: createContentAddresses(start, connection.filesKey),
     devInspector,
     diagnostics: {
       ...listenForDiagnosticsKeys(window),

@@ -1,6 +1,6 @@
 import type { HostBack } from "#protocol/host/desktop.ts";
 import { fromFrame, toFrame } from "#protocol/host/frames.ts";
-import type { HostMessage, PageMessage } from "#protocol/host/messages.ts";
+import { type HostMessage, PAGE_KEY, type PageMessage } from "#protocol/host/messages.ts";
 import { fetchLargeReply } from "./largeReply.ts";
 import { createListeners } from "./listeners.ts";
 
@@ -13,6 +13,8 @@ interface Waiting {
 }
 
 interface ConnectionOptions {
+  /** Shown to the host with all that this page asks for. */
+  pageKey?: () => string;
   createSocket?: (url: string) => WebSocket;
   /** Nobody has answered for a while; told again and again. */
   onSilence?: () => void;
@@ -30,11 +32,12 @@ const PATIENCE_MS = 15_000;
  */
 export function connectToHost(
   address: string,
-  { createSocket = (url) => new WebSocket(url), onSilence }: ConnectionOptions = {},
+  { pageKey = () => "", createSocket = (url) => new WebSocket(url), onSilence }: ConnectionOptions = {},
 ) {
   let socket: WebSocket | undefined;
   /** The host that has greeted this page last. */
   let host: string | undefined;
+  let filesKey = "";
   let isGreeted = false;
   let retryDelay = FIRST_RETRY_MS;
   let lastId = 0;
@@ -47,6 +50,11 @@ export function connectToHost(
   open();
 
   return {
+    pageKey,
+
+    /** Opens files at the second address; empty before the host has greeted this page. */
+    filesKey: () => filesKey,
+
     call(channel: string, args: unknown[]): Promise<unknown> {
       return new Promise((resolve, reject) => {
         const id = ++lastId;
@@ -79,7 +87,7 @@ export function connectToHost(
   };
 
   function open() {
-    const current = createSocket(address);
+    const current = createSocket(`${address}?${PAGE_KEY.PARAMETER}=${pageKey()}`);
     socket = current;
     current.binaryType = "arraybuffer";
     current.addEventListener("message", ({ data }) => receive(fromFrame(data) as HostMessage));
@@ -118,6 +126,7 @@ export function connectToHost(
   function receive(message: HostMessage) {
     switch (message.type) {
       case "hello":
+        filesKey = message.filesKey;
         return beginAfresh(message.host);
       case "event": {
         // a copy, because listeners end and begin subscriptions while they run
@@ -128,7 +137,7 @@ export function connectToHost(
       case "reply":
         return settle(message.id, ({ resolve }) => resolve(message.reply));
       case "large-reply":
-        return settle(message.id, ({ resolve }) => resolve(fetchLargeReply(message.key)));
+        return settle(message.id, ({ resolve }) => resolve(fetchLargeReply(message.key, pageKey())));
       case "reject":
         return fail(message.id, message.message);
     }

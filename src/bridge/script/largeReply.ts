@@ -1,12 +1,13 @@
 import { fromFrame, putBack } from "#protocol/host/frames.ts";
-import { HOST_PATHS, type LargeReplyPart, type Slice } from "#protocol/host/messages.ts";
+import { HOST_PATHS, PAGE_KEY, type LargeReplyPart, type Slice } from "#protocol/host/messages.ts";
 
 /** So long the page may read without a look at what else there is to do. */
 const BREATH_MS = 8;
 
 /** Fetches a large reply and puts it together in small steps, so that the page goes on moving meanwhile. */
-export async function fetchLargeReply(key: string): Promise<unknown> {
-  const response = await fetch(HOST_PATHS.REPLY, { method: "POST", headers: { "X-Reply-Key": key } });
+export async function fetchLargeReply(key: string, pageKey: string): Promise<unknown> {
+  const headers = { "X-Reply-Key": key, [PAGE_KEY.HEADER]: pageKey };
+  const response = await fetch(HOST_PATHS.REPLY, { method: "POST", headers });
   if (!response.ok || !response.body)
     throw new Error(`The desktop host has lost its answer (${response.status}).`);
 

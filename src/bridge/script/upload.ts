@@ -1,5 +1,5 @@
 import type { IpcEnvelope } from "#protocol/host/envelope.ts";
-import { type BridgeEvents, HOST_PATHS } from "#protocol/host/messages.ts";
+import { type BridgeEvents, HOST_PATHS, PAGE_KEY } from "#protocol/host/messages.ts";
 import type { OssOperations, PresignedPut } from "#protocol/host/oss.ts";
 import type { HostConnection } from "./connection.ts";
 import { PlatformIpcError } from "./platformIpcError.ts";
@@ -16,7 +16,7 @@ const CHANNEL = "oss:putPresignedObject";
 
 /** Sends the bytes to the host in a request of their own; the host streams them on and tells how far it is. */
 export function createUploads(
-  connection: Pick<HostConnection, "listen">,
+  connection: Pick<HostConnection, "listen" | "pageKey">,
   cancelInHost: OssOperations["cancelPresignedObject"] | undefined,
 ): Partial<OssOperations> {
   const waiting = new Map<string, AbortController>();
@@ -26,6 +26,7 @@ export function createUploads(
       method: "POST",
       headers: {
         "Content-Type": contentType,
+        [PAGE_KEY.HEADER]: connection.pageKey(),
         "X-Upload-Id": encodeURIComponent(uploadId),
         "X-Upload-To": encodeURIComponent(presignedUrl),
       },

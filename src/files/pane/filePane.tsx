@@ -1,6 +1,7 @@
 import { FileQuestionMark, FileX } from "lucide-react";
 import { type ReactNode, Suspense, useCallback, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { endingOf } from "#protocol/mediaTypes.ts";
 import { text } from "#src/bridge/values.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -15,11 +16,12 @@ import { Markdown } from "#src/ui/markdown.tsx";
 import { printable } from "#src/ui/print.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
+import { ForeignFrame } from "../foreignFrame.tsx";
 import { SilentDrive } from "../silentDrive.tsx";
 import { CsvPreview } from "../viewers/csvPreview.tsx";
 import { isDelimitedText } from "../viewers/delimitedText.ts";
 import { hasTextEditor, TextEditor } from "../textEditor.ts";
-import { endingOf, kindOfName } from "./fileKind.ts";
+import { kindOfName } from "./fileKind.ts";
 import { linkFrom } from "./linkFrom.ts";
 import { breakLongLines } from "./longLines.ts";
 import { openInProgram, PathRow } from "./pathRow.tsx";
@@ -49,7 +51,8 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, context }: 
   };
   const kind = kindOfName(path ?? name);
   const isTable = isDelimitedText(name);
-  const isReadable = kind === "markdown" || isTable;
+  const isPage = ["html", "htm"].includes(endingOf(name));
+  const isReadable = kind === "markdown" || isTable || isPage;
   const renderHeader = (saveState?: ReactNode) => (
     <PathRow
       name={name}
@@ -62,6 +65,8 @@ export default function FilePane({ tab: { id, tabKey, title, meta }, context }: 
   const drawReading = (shown: string, isCut = false) =>
     isTable ? (
       <CsvPreview content={shown} truncated={isCut} fileName={name} place={`${place}/preview`} />
+    ) : isPage ? (
+      <ForeignFrame kind="closed" html={shown} title={name} className="flex-1" />
     ) : (
       <MarkdownText
         text={shown}

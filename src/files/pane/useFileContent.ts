@@ -12,7 +12,7 @@ export function useFileContent(source: FileSource, name: string) {
   const { version, isSilent } = useVersion(isLocal ? source.path : undefined);
   const { data, error, refetch } = useQuery({
     queryKey: ["file", source, version],
-    queryFn: () => readFile(source, name),
+    queryFn: () => readFile(source, name, version),
     enabled: !isLocal || version !== undefined,
     placeholderData: keepPreviousData,
     // the next version is another question

@@ -8,7 +8,7 @@ import { CodeBlock } from "../code.tsx";
 import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
 import { remarkHtml } from "./html.ts";
-import { LinkContext, openOutside } from "./linkContext.ts";
+import { LinkContext, openOutside } from "../linkContext.ts";
 import { Picture } from "../picture.tsx";
 import { followWithinText } from "./withinText.ts";
 

@@ -1,0 +1,106 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
+import { CONTENT_PATHS, type FrameKind } from "#protocol/host/content.ts";
+import { mediaTypeOf } from "#protocol/mediaTypes.ts";
+import { errorCode } from "../core/failure.ts";
+import type { Place } from "../files/grants.ts";
+import { withFile } from "../files/inside.ts";
+import { frameHeaders, framePage, originsIn } from "./framePage.ts";
+import { isSame } from "./guard.ts";
+
+export interface ContentOptions {
+  /** Its name and port. */
+  host: string;
+  pagesOrigin: string;
+  /** Known to our pages alone. */
+  filesKey: string;
+  frameOrigins: readonly string[];
+  /** The place of a file that Norvane may read for whoever is signed in. */
+  findFile(path: string, organizationId: string | null): Promise<Place | null>;
+  /** Where they may read a stored file for a while. */
+  findStored(fileId: string): Promise<string>;
+}
+
+const KINDS: readonly string[] = ["closed", "web"] satisfies FrameKind[];
+
+/**
+ * What is served under the second name: frames for the content of others, and the person's own files, to be drawn and
+ * played where they lie. It takes no cookie, so that nothing there can pass for one of our pages.
+ */
+export function createContent(options: ContentOptions) {
+  const { host, pagesOrigin, filesKey } = options;
+
+  return {
+    isAddressedTo: ({ headers }: IncomingMessage) => headers.host === host,
+
+    async answer(request: IncomingMessage, response: ServerResponse) {
+      const { pathname, searchParams } = new URL(request.url ?? "/", `http://${host}`);
+      const [, area = "", first = "", ...rest] = pathname.split("/");
+      const at = `/${area}/`;
+      const isReading = request.method === "GET" || request.method === "HEAD";
+      if (isReading && at === CONTENT_PATHS.FRAME && KINDS.includes(first))
+        return sendFrame(first as FrameKind, originsIn(searchParams.getAll("show")), response);
+      if (!isReading || !isSame(first, filesKey)) return void response.writeHead(404).end();
+      if (at === CONTENT_PATHS.FILE)
+        return sendFile(pathFrom(rest), searchParams.get("in"), request, response);
+      if (at === CONTENT_PATHS.STORED) return sendStored(rest.join("/"), response);
+      response.writeHead(404).end();
+    },
+  };
+
+  function sendFrame(kind: FrameKind, shown: string[], response: ServerResponse) {
+    const { frameOrigins } = options;
+    response.writeHead(200, frameHeaders({ kind, pagesOrigin, frameOrigins, shown })).end(framePage(kind));
+  }
+
+  async function sendFile(
+    path: string | null,
+    organizationId: string | null,
+    { method, headers }: IncomingMessage,
+    response: ServerResponse,
+  ) {
+    const place = path && (await options.findFile(path, organizationId).catch(() => null));
+    if (!place) return void response.writeHead(404).end();
+    try {
+      await withFile(place.root, place.path, async (file, size) => {
+        const range = rangeOf(headers.range, size);
+        response.writeHead(range ? 206 : 200, {
+          ...HARMLESS,
+          ...lengthHeaders(size, range),
+          ...READABLE_BY(pagesOrigin),
+          "Content-Type": mediaTypeOf(place.path) || "application/octet-stream",
+          "Cache-Control": "no-store",
+        });
+        if (method === "HEAD" || size === 0) return void response.end();
+        await pipeline(file.createReadStream({ ...range, autoClose: false }), response);
+      });
+    } catch (error) {
+      if (!response.headersSent) return void response.writeHead(404).end();
+      // players leave as soon as they know enough
+      if (errorCode(error) !== "ERR_STREAM_PREMATURE_CLOSE") throw error;
+    }
+  }
+
+  async function sendStored(fileId: string, response: ServerResponse) {
+    const address = await options.findStored(fileId).catch(() => null);
+    if (!address) return void response.writeHead(404).end();
+    response.writeHead(302, { Location: address, "Cache-Control": "no-store", ...READABLE_BY(pagesOrigin) });
+    response.end();
+  }
+}
+
+/** By scripts, as those that draw PDFs. */
+const READABLE_BY = (origin: string) => ({
+  "Access-Control-Allow-Origin": origin,
+  "Access-Control-Expose-Headers": "Accept-Ranges, Content-Length, Content-Range",
+});
+
+/** Nothing for an address that can't be read. */
+function pathFrom(steps: readonly string[]): string | null {
+  try {
+    return steps.map(decodeURIComponent).join("/");
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,91 @@
+import { FRAME_READY, type FrameKind } from "#protocol/host/content.ts";
+
+/** From where pages in documents take their libraries, unless `NORVANE_FRAME_ORIGINS` says otherwise. */
+const FRAME_ORIGINS = [
+  "https://cdn.jsdelivr.net",
+  "https://unpkg.com",
+  "https://cdnjs.cloudflare.com",
+  "https://fonts.googleapis.com",
+  "https://fonts.gstatic.com",
+];
+
+/** Only whole origins: nothing else of a setting or an address gets into a policy. */
+export function originsIn(list: readonly string[]): string[] {
+  const origins = list.flatMap((text) => URL.parse(text)?.origin ?? []);
+  return [...new Set(origins.filter((origin) => /^https?:\/\/[\w.:-]+$/.test(origin)))];
+}
+
+export function readFrameOrigins(setting: string | undefined): string[] {
+  return setting === undefined ? FRAME_ORIGINS : originsIn(setting.split(/[\s,]+/));
+}
+
+export interface FrameOptions {
+  kind: FrameKind;
+  /** Where the pages are that may show it. */
+  pagesOrigin: string;
+  frameOrigins: readonly string[];
+  /** From where the person lets pictures, films and pages in. */
+  shown: readonly string[];
+}
+
+/** What holds the content, whatever it tries: no origin, so no storage and no cookies, and no way out. */
+export function frameHeaders({ kind, pagesOrigin, frameOrigins, shown }: FrameOptions) {
+  const isWeb = kind === "web";
+  const [libraries, media] = isWeb ? [frameOrigins, shown] : [[], []];
+  const directives = {
+    "default-src": ["'none'"],
+    "script-src": ["'unsafe-inline'", ...libraries],
+    "style-src": ["'unsafe-inline'", ...libraries],
+    "font-src": ["data:", ...libraries],
+    "img-src": ["data:", "blob:", ...media],
+    "media-src": ["data:", "blob:", ...media],
+    ...(media.length > 0 && { "frame-src": media }),
+    "base-uri": ["'none'"],
+    "form-action": ["'none'"],
+    "frame-ancestors": [pagesOrigin],
+    sandbox: ["allow-scripts"],
+  };
+  const reachable = [...new Set([...libraries, ...media])].map((origin) => JSON.stringify(origin));
+  return {
+    "Content-Type": "text/html; charset=utf-8",
+    "Content-Security-Policy": Object.entries(directives)
+      .map(([name, values]) => `${name} ${values.join(" ")}`)
+      .join("; "),
+    // the policy above knows neither a frame's own way to another page nor calls between browsers
+    "Connection-Allowlist": `(${reachable.join(" ")})`,
+    "Cross-Origin-Resource-Policy": "cross-origin",
+    "Referrer-Policy": "no-referrer",
+    "X-DNS-Prefetch-Control": "off",
+    "X-Content-Type-Options": "nosniff",
+    "Cache-Control": "no-cache",
+  };
+}
+
+/** Frames reach each other: only the page around this one says what it shows. */
+export const framePage = (kind: FrameKind) => `<!doctype html><meta charset="utf-8"><script>
+addEventListener("message", function take({ source, data }) {
+  if (source !== parent || typeof data?.html !== "string") return;
+  removeEventListener("message", take);
+  document.open();
+  ${kind === "web" ? ASK_PERSON : ""}
+  document.write(data.html);
+  document.close();
+});
+parent.postMessage(${JSON.stringify(FRAME_READY)}, "*");
+</script>`;
+
+/** What the policy keeps out the person may let in, and links open in their own browser. */
+const ASK_PERSON = `addEventListener("securitypolicyviolation", ({ blockedURI, effectiveDirective }) => {
+    if (!/^(img|media|frame)-src$/.test(effectiveDirective) || !blockedURI.startsWith("https:")) return;
+    parent.postMessage({ "norvane:refused": new URL(blockedURI).origin }, "*");
+  });
+  window.open = (address) => {
+    parent.postMessage({ "norvane:open": String(address) }, "*");
+    return null;
+  };
+  addEventListener("click", (event) => {
+    const link = event.composedPath().find(({ localName }) => localName === "a" || localName === "area");
+    if (event.defaultPrevented || !link?.href || link.getAttribute("href").startsWith("#")) return;
+    event.preventDefault();
+    open(link.href);
+  });`;

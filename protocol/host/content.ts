@@ -1,0 +1,40 @@
+/**
+ * The host's second address, at which the content of others is shown: it knows no cookie, and whatever runs there has
+ * no origin.
+ */
+export interface ContentOperations {
+  /** An empty page that says `FRAME_READY`, takes `FrameContent` from the page around it, once, and shows it. */
+  frameAddress(kind: FrameKind, shown?: readonly string[]): string;
+  /** A file of this computer. It answers only where the person has opened the folder around it. */
+  fileAddress(path: string, organizationId: string | null): string;
+  /** A stored file, for whoever is signed in and may read it. */
+  storedFileAddress(fileId: string): string;
+}
+
+/**
+ * "closed" reaches nothing. "web" also loads scripts, styles and fonts from the places that the installation's settings
+ * name, and from those in `shown` pictures, films and pages.
+ */
+export type FrameKind = "closed" | "web";
+
+export const FRAME_READY = "norvane:frame-ready";
+
+export interface FrameContent {
+  html: string;
+}
+
+/** What a frame of the kind "web" asks for, in the words of whoever wrote its content. */
+export type FrameWish =
+  /** Something from this place, such as "https://example.com", was not shown. */
+  | { "norvane:refused": string }
+  /** A link was pressed. */
+  | { "norvane:open": string };
+
+export const CONTENT_PATHS = {
+  /** With the kind behind it. */
+  FRAME: "/frame/",
+  /** Key and path behind it; `?in=` names the organisation. */
+  FILE: "/file/",
+  /** Key and id behind it. */
+  STORED: "/stored/",
+} as const;

@@ -1,0 +1,131 @@
+import { ImageIcon } from "lucide-react";
+import { use, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { FRAME_READY, type FrameContent, type FrameKind } from "#protocol/host/content.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { isRecord } from "#src/bridge/values.ts";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { LinkContext } from "#src/ui/linkContext.ts";
+
+export interface ForeignFrameProps {
+  html: string;
+  /** For screen readers. */
+  title: string;
+  kind: FrameKind;
+  /** What its scripts send to the page around them. Anybody may have written it. */
+  onMessage?: (data: unknown) => void;
+  className?: string;
+}
+
+/**
+ * Shows HTML that anybody may have written. Its scripts run, but reach neither Norvane nor its cookie, nor anything else
+ * but what its kind allows.
+ */
+export function ForeignFrame(props: ForeignFrameProps) {
+  const { html, kind } = props;
+  const [current, setCurrent] = useState({ html, kind, number: 0 });
+  if (current.html !== html || current.kind !== kind) setCurrent({ html, kind, number: current.number + 1 });
+  // each content gets a page of its own
+  return <Frame key={current.number} {...props} />;
+}
+
+function Frame({ html, title, kind, onMessage, className }: ForeignFrameProps) {
+  const [shown, setShown] = useState<readonly string[]>([]);
+  const [refused, setRefused] = useState<readonly string[]>([]);
+  const [isStopped, setStopped] = useState(false);
+  const openLink = use(LinkContext);
+  const hear = useEffectEvent((data: unknown, frame: HTMLIFrameElement) => {
+    const wish = kind === "web" && isRecord(data) ? data : {};
+    const [origin, link] = [wish["norvane:refused"], wish["norvane:open"]];
+    if (typeof origin === "string") {
+      if (refused.length < MOST_ASKED && !refused.includes(origin)) setRefused([...refused, origin]);
+    } else if (typeof link === "string") {
+      if (/^(https?|mailto):/i.test(link) && isPressed(frame)) openLink(link, true);
+    } else onMessage?.(data);
+  });
+  const place = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    const frame = place.current;
+    if (!frame) return undefined;
+    let isFilled = false;
+    const isFlood = floodGate();
+    const listen = ({ source, data }: MessageEvent) => {
+      if (source !== frame.contentWindow) return;
+      if (isFlood()) return setStopped(true);
+      if (data !== FRAME_READY) return hear(data, frame);
+      // once: what has led its frame elsewhere gets nothing there
+      if (!isFilled) frame.contentWindow?.postMessage({ html } satisfies FrameContent, "*");
+      isFilled = true;
+    };
+    window.addEventListener("message", listen);
+    frame.src = norvane()?.content?.frameAddress?.(kind, shown) ?? "about:blank";
+    return () => window.removeEventListener("message", listen);
+  }, [html, kind, shown, isStopped]);
+  if (isStopped) return <Stopped className={className} onRetry={() => setStopped(false)} />;
+  const waiting = refused.filter((place) => !shown.includes(place));
+  return (
+    <div className={cx("flex min-h-0 flex-col", className)}>
+      {waiting.length > 0 && <Refused places={waiting} onShow={(place) => setShown([...shown, place])} />}
+      <iframe
+        ref={place}
+        title={title}
+        sandbox="allow-scripts"
+        referrerPolicy="no-referrer"
+        // pages that set no colours count on these
+        className="min-h-0 w-full flex-1 border-0 bg-white scheme-light"
+      />
+    </div>
+  );
+}
+
+const MOST_ASKED = 5;
+/** Of messages within a second: the window would have time for nothing else. */
+const FLOOD = 2_000;
+
+function floodGate(): () => boolean {
+  let [second, heard] = [0, 0];
+  return () => {
+    const now = Math.floor(performance.now() / 1_000);
+    if (now !== second) [second, heard] = [now, 0];
+    return ++heard > FLOOD;
+  };
+}
+
+/** An address can carry away what the content knows, so that no script opens one by itself. */
+const isPressed = (frame: HTMLIFrameElement): boolean =>
+  navigator.userActivation.isActive && document.activeElement === frame;
+
+function Stopped({ className, onRetry }: { className: string | undefined; onRetry: () => void }) {
+  const { t } = useTranslation("context");
+  return (
+    <EmptyState
+      className={cx("m-auto", className)}
+      title={t("file.stopped", "此页面让窗口变慢，已停止")}
+      action={<Button onClick={onRetry}>{t("folder.pathMissing.retry", "重试")}</Button>}
+    />
+  );
+}
+
+/** Loading something tells its server whatever the address holds: the person decides. */
+function Refused({ places, onShow }: { places: readonly string[]; onShow: (place: string) => void }) {
+  const t = useKitTexts();
+  return (
+    <div className="flex flex-wrap gap-1 p-1">
+      {places.map((place) => (
+        <Button
+          key={place}
+          size="small"
+          icon={<ImageIcon size={14} aria-hidden />}
+          onClick={() => onShow(place)}
+        >
+          <span className="truncate">
+            {t("markdown.showPicture", { host: URL.parse(place)?.host ?? place })}
+          </span>
+        </Button>
+      ))}
+    </div>
+  );
+}
