@@ -123,6 +123,14 @@ describe("the second address", () => {
     expect(page.headers["content-security-policy"]).toMatch(/^sandbox; default-src 'none'/);
   });
 
+  test("draws documents with our own script and no other", async () => {
+    writeFileSync(join(folder, "docxFrame.js"), "draw()");
+    const { headers } = await ask("/frame/docx", there());
+    const script = `http://${there().host}/docxFrame.js`;
+    expect(headers["content-security-policy"]).toContain(`script-src ${script};`);
+    expect(await ask("/docxFrame.js", there())).toMatchObject({ status: 200, body: "draw()" });
+  });
+
   test.each([
     ["a file without the key", () => addressOf(film, "guess")],
     ["a file with the pages' own key", () => addressOf(film, pageKey(secret))],

@@ -55,6 +55,7 @@ export async function startHost(options: HostOptions) {
     const content = createContent({
       host: `${contentHost}:${port}`,
       pagesOrigin: guard.origin,
+      pagesDir,
       filesKey: filesKey(secret),
       frameOrigins: options.frameOrigins ?? readFrameOrigins(undefined),
       findFile: services.findFile,

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
-import { CONTENT_PATHS, type FrameKind } from "#protocol/host/content.ts";
+import { CONTENT_PATHS, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
@@ -13,6 +15,8 @@ export interface ContentOptions {
   /** Its name and port. */
   host: string;
   pagesOrigin: string;
+  /** The built pages. */
+  pagesDir: string;
   /** Known to our pages alone. */
   filesKey: string;
   frameOrigins: readonly string[];
@@ -22,7 +26,7 @@ export interface ContentOptions {
   findStored(fileId: string): Promise<string>;
 }
 
-const KINDS: readonly string[] = ["closed", "web"] satisfies FrameKind[];
+const KINDS: readonly string[] = ["closed", "web", "docx"] satisfies FrameKind[];
 
 /**
  * What is served under the second name: frames for the content of others, and the person's own files, to be drawn and
@@ -41,6 +45,7 @@ export function createContent(options: ContentOptions) {
       const isReading = request.method === "GET" || request.method === "HEAD";
       if (isReading && at === CONTENT_PATHS.FRAME && KINDS.includes(first))
         return sendFrame(first as FrameKind, originsIn(searchParams.getAll("show")), response);
+      if (isReading && pathname === `/${FRAME_SCRIPT}`) return sendScript(response);
       if (!isReading || !isSame(first, filesKey)) return void response.writeHead(404).end();
       if (at === CONTENT_PATHS.FILE)
         return sendFile(pathFrom(rest), searchParams.get("in"), request, response);
@@ -51,7 +56,15 @@ export function createContent(options: ContentOptions) {
 
   function sendFrame(kind: FrameKind, shown: string[], response: ServerResponse) {
     const { frameOrigins } = options;
-    response.writeHead(200, frameHeaders({ kind, pagesOrigin, frameOrigins, shown })).end(framePage(kind));
+    const headers = frameHeaders({ kind, origin: `http://${host}`, pagesOrigin, frameOrigins, shown });
+    response.writeHead(200, headers).end(framePage(kind));
+  }
+
+  async function sendScript(response: ServerResponse) {
+    const script = await readFile(join(options.pagesDir, FRAME_SCRIPT)).catch(() => null);
+    if (!script) return void response.writeHead(404).end();
+    const headers = { "Content-Type": "text/javascript; charset=utf-8", "Cache-Control": "no-cache" };
+    response.writeHead(200, { ...headers, "Cross-Origin-Resource-Policy": "cross-origin" }).end(script);
   }
 
   async function sendFile(

@@ -1,4 +1,4 @@
-import { FRAME_READY, type FrameKind } from "#protocol/host/content.ts";
+import { FRAME_READY, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
 
 /** From where pages in documents take their libraries, unless `NORVANE_FRAME_ORIGINS` says otherwise. */
 const FRAME_ORIGINS = [
@@ -21,6 +21,8 @@ export function readFrameOrigins(setting: string | undefined): string[] {
 
 export interface FrameOptions {
   kind: FrameKind;
+  /** Of the frames themselves. */
+  origin: string;
   /** Where the pages are that may show it. */
   pagesOrigin: string;
   frameOrigins: readonly string[];
@@ -29,14 +31,15 @@ export interface FrameOptions {
 }
 
 /** What holds the content, whatever it tries: no origin, so no storage and no cookies, and no way out. */
-export function frameHeaders({ kind, pagesOrigin, frameOrigins, shown }: FrameOptions) {
+export function frameHeaders({ kind, origin, pagesOrigin, frameOrigins, shown }: FrameOptions) {
   const isWeb = kind === "web";
   const [libraries, media] = isWeb ? [frameOrigins, shown] : [[], []];
   const directives = {
     "default-src": ["'none'"],
-    "script-src": ["'unsafe-inline'", ...libraries],
+    // parts of a document are HTML, too, whose scripts nobody wants
+    "script-src": kind === "docx" ? [`${origin}/${FRAME_SCRIPT}`] : ["'unsafe-inline'", ...libraries],
     "style-src": ["'unsafe-inline'", ...libraries],
-    "font-src": ["data:", ...libraries],
+    "font-src": ["data:", ...(kind === "docx" ? ["blob:"] : libraries)],
     "img-src": ["data:", "blob:", ...media],
     "media-src": ["data:", "blob:", ...media],
     ...(media.length > 0 && { "frame-src": media }),
@@ -45,7 +48,8 @@ export function frameHeaders({ kind, pagesOrigin, frameOrigins, shown }: FrameOp
     "frame-ancestors": [pagesOrigin],
     sandbox: ["allow-scripts"],
   };
-  const reachable = [...new Set([...libraries, ...media])].map((origin) => JSON.stringify(origin));
+  const own = kind === "docx" ? [origin] : [];
+  const reachable = [...new Set([...own, ...libraries, ...media])].map((origin) => JSON.stringify(origin));
   return {
     "Content-Type": "text/html; charset=utf-8",
     "Content-Security-Policy": Object.entries(directives)
@@ -62,7 +66,10 @@ export function frameHeaders({ kind, pagesOrigin, frameOrigins, shown }: FrameOp
 }
 
 /** Frames reach each other: only the page around this one says what it shows. */
-export const framePage = (kind: FrameKind) => `<!doctype html><meta charset="utf-8"><script>
+export const framePage = (kind: FrameKind) =>
+  kind === "docx"
+    ? `<!doctype html><meta charset="utf-8"><script src="/${FRAME_SCRIPT}" defer></script>`
+    : `<!doctype html><meta charset="utf-8"><script>
 addEventListener("message", function take({ source, data }) {
   if (source !== parent || typeof data?.html !== "string") return;
   removeEventListener("message", take);

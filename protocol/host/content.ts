@@ -13,15 +13,17 @@ export interface ContentOperations {
 
 /**
  * "closed" reaches nothing. "web" also loads scripts, styles and fonts from the places that the installation's settings
- * name, and from those in `shown` pictures, films and pages.
+ * name, and from those in `shown` pictures, films and pages. In "docx" a script of ours, `FRAME_SCRIPT`, draws the bytes
+ * that somebody's word processor has written.
  */
-export type FrameKind = "closed" | "web";
+export type FrameKind = "closed" | "web" | "docx";
+
+/** Built with the pages. It does what the empty pages do, and takes bytes. */
+export const FRAME_SCRIPT = "docxFrame.js";
 
 export const FRAME_READY = "norvane:frame-ready";
 
-export interface FrameContent {
-  html: string;
-}
+export type FrameContent = { html: string } | { bytes: Uint8Array };
 
 /** What a frame of the kind "web" asks for, in the words of whoever wrote its content. */
 export type FrameWish =

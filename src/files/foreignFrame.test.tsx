@@ -1,7 +1,7 @@
 import { fireEvent, render, screen } from "@testing-library/react";
 import type { DetachedWindowAPI } from "happy-dom";
 import { beforeEach, expect, test, vi } from "vitest";
-import { ForeignFrame, type ForeignFrameProps } from "./foreignFrame.tsx";
+import { ForeignFrame } from "./foreignFrame.tsx";
 
 const frameAddress = vi.fn((kind: string, shown: readonly string[]) => `about:blank#${[kind, ...shown]}`);
 const openExternal = vi.fn();
@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.stubGlobal("navigator", { ...navigator, userActivation: { isActive: true } });
 });
 
-function show(props: Partial<ForeignFrameProps> = {}) {
+function show(props: { kind?: "closed" | "web"; onMessage?: (data: unknown) => void } = {}) {
   const element = (html: string) => <ForeignFrame kind="web" title="Report" html={html} {...props} />;
   const { rerender } = render(element("<p>1"));
   const frame = () => screen.getByTitle<HTMLIFrameElement>("Report");

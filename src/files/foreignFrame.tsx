@@ -10,29 +10,37 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { LinkContext } from "#src/ui/linkContext.ts";
 
-export interface ForeignFrameProps {
-  html: string;
+export type ForeignFrameProps = FrameLook &
+  ({ kind: Exclude<FrameKind, "docx">; html: string } | { kind: "docx"; bytes: Uint8Array });
+
+interface FrameLook {
   /** For screen readers. */
   title: string;
-  kind: FrameKind;
   /** What its scripts send to the page around them. Anybody may have written it. */
-  onMessage?: (data: unknown) => void;
-  className?: string;
+  onMessage?: ((data: unknown) => void) | undefined;
+  className?: string | undefined;
 }
 
 /**
- * Shows HTML that anybody may have written. Its scripts run, but reach neither Norvane nor its cookie, nor anything else
- * but what its kind allows.
+ * Shows HTML, or a word processor's document, that anybody may have written. Scripts in it reach neither Norvane nor its
+ * cookie, nor anything else but what the kind allows.
  */
 export function ForeignFrame(props: ForeignFrameProps) {
-  const { html, kind } = props;
-  const [current, setCurrent] = useState({ html, kind, number: 0 });
-  if (current.html !== html || current.kind !== kind) setCurrent({ html, kind, number: current.number + 1 });
+  const { kind, title, onMessage, className } = props;
+  const given = props.kind === "docx" ? props.bytes : props.html;
+  const [current, setCurrent] = useState({ given, kind, number: 0 });
+  if (current.given !== given || current.kind !== kind)
+    setCurrent({ given, kind, number: current.number + 1 });
   // each content gets a page of its own
-  return <Frame key={current.number} {...props} />;
+  return <Frame key={current.number} {...{ kind, given, title, onMessage, className }} />;
 }
 
-function Frame({ html, title, kind, onMessage, className }: ForeignFrameProps) {
+interface FrameProps extends FrameLook {
+  kind: FrameKind;
+  given: string | Uint8Array;
+}
+
+function Frame({ given, title, kind, onMessage, className }: FrameProps) {
   const [shown, setShown] = useState<readonly string[]>([]);
   const [refused, setRefused] = useState<readonly string[]>([]);
   const [isStopped, setStopped] = useState(false);
@@ -57,13 +65,14 @@ function Frame({ html, title, kind, onMessage, className }: ForeignFrameProps) {
       if (isFlood()) return setStopped(true);
       if (data !== FRAME_READY) return hear(data, frame);
       // once: what has led its frame elsewhere gets nothing there
-      if (!isFilled) frame.contentWindow?.postMessage({ html } satisfies FrameContent, "*");
+      const content: FrameContent = typeof given === "string" ? { html: given } : { bytes: given };
+      if (!isFilled) frame.contentWindow?.postMessage(content, "*");
       isFilled = true;
     };
     window.addEventListener("message", listen);
     frame.src = norvane()?.content?.frameAddress?.(kind, shown) ?? "about:blank";
     return () => window.removeEventListener("message", listen);
-  }, [html, kind, shown, isStopped]);
+  }, [given, kind, shown, isStopped]);
   if (isStopped) return <Stopped className={className} onRetry={() => setStopped(false)} />;
   const waiting = refused.filter((place) => !shown.includes(place));
   return (
