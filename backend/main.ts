@@ -9,7 +9,11 @@ if (!dataDir) {
   process.exit(1);
 }
 
-const backend = await createBackend({ dataDir, port: Number(port) }).catch((error: Error) => {
+const backend = await createBackend({
+  dataDir,
+  port: Number(port),
+  checkpointsAside: true,
+}).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);
   process.exit(1);
 });

@@ -11,6 +11,7 @@ import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
 import { type Admission, createAdmission } from "./core/admission.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
+import { checkpointAside } from "./core/checkpoints.ts";
 import { createCollaborationDesk } from "./core/collaborationDesk.ts";
 import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
@@ -24,7 +25,9 @@ import { createResourceDesk } from "./core/resourceDesk.ts";
 import { createReaders } from "./core/reader.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
+import { inSlices } from "./core/slices.ts";
 import { createStorageDesk } from "./core/storageDesk.ts";
+import { MINUTE, every } from "./core/time.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
@@ -45,6 +48,8 @@ export interface BackendOptions {
   port: number;
   /** Replaces the clock in tests. */
   now?: () => number;
+  /** A thread brings the database's log into its file. */
+  checkpointsAside?: boolean;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -79,6 +84,8 @@ export async function createBackend(options: BackendOptions) {
   guard(app, admission, backend);
   backend.notices.serve(app);
   const closers = parts.map((part) => part(backend));
+  const endShrinking = every(10 * MINUTE, () => void inSlices(backend.db.shrink()).catch(console.error));
+  const endCheckpoints = options.checkpointsAside ? checkpointAside(backend.db) : undefined;
   app.route("/api", backend.api);
 
   server.on("upgrade", (request, socket, head) => backend.upgrades.handle(request, socket, head));
@@ -101,7 +108,9 @@ export async function createBackend(options: BackendOptions) {
       const closed = new Promise((resolve) => server.close(resolve));
       if ("closeAllConnections" in server) server.closeAllConnections();
       await closed;
+      endShrinking();
       await backend.reader.close();
+      await endCheckpoints?.();
       backend.db.close();
     },
   };

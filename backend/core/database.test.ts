@@ -1,8 +1,12 @@
-import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { PATIENCE_MS } from "../../tests/patience.ts";
+import { checkpointAside } from "./checkpoints.ts";
 import { openDatabase, type Database } from "./database.ts";
+import { inSlices } from "./slices.ts";
 
 let folder: string;
 let db: Database;
@@ -70,6 +74,63 @@ it("leaves everything in one file, of which a copy is a backup", () => {
   copyFileSync(join(folder, "test.db"), join(folder, "copy.db"));
   db = openDatabase(join(folder, "copy.db"));
   expect(names()).toEqual(["Ada"]);
+});
+
+it("does what follows a change once it counts, and never when it was undone", () => {
+  db.migrate("people", ["CREATE TABLE people (name TEXT NOT NULL);"]);
+  const heard = new Array<string>();
+  const add = (name: string) =>
+    db.transaction(() => {
+      db.query({ text: "INSERT INTO people VALUES (?)", values: [name] });
+      db.afterCommit(() => heard.push(`${name} of ${names().length}`));
+    });
+  db.transaction(() => ["Ada", "Bob"].forEach(add));
+  expect(() =>
+    db.transaction(() => {
+      add("Eve");
+      throw new Error("no room");
+    }),
+  ).toThrow();
+  add("Dan");
+  expect(heard).toEqual(["Ada of 2", "Bob of 2", "Dan of 3"]);
+});
+
+it.each(["of today", "of before"])(
+  "gives the disk back what was deleted, in slices: a file %s",
+  async (age) => {
+    const path = join(folder, "large.db");
+    if (age === "of before") {
+      const old = new DatabaseSync(path);
+      old.exec("PRAGMA journal_mode = WAL; CREATE TABLE first (x)");
+      old.close();
+    }
+    const large = openDatabase(path);
+    large.migrate("people", ["CREATE TABLE people (name TEXT NOT NULL);"]);
+    large.transaction(() => {
+      for (let i = 0; i < 20; i++) large.run`INSERT INTO people VALUES (${"x".repeat(1_000_000)})`;
+    });
+    large.run`DELETE FROM people`;
+    await inSlices(large.shrink());
+    large.close();
+    expect(statSync(path).size).toBeLessThan(10_000_000);
+  },
+);
+
+it("lets a thread bring the log into the file, and long work wait for it while people write on", async () => {
+  const end = checkpointAside(db);
+  db.migrate("people", ["CREATE TABLE people (name TEXT NOT NULL);"]);
+  const add = (name: string) => db.run`INSERT INTO people VALUES (${name})`;
+  const typing = setInterval(() => add("a word"), 1);
+  await inSlices(
+    (function* () {
+      // more than the log may hold
+      for (let i = 0; i < 80; i++) yield add("x".repeat(1_000_000));
+    })(),
+  );
+  clearInterval(typing);
+  await vi.waitFor(() => expect(statSync(db.path).size).toBeGreaterThan(50_000_000), PATIENCE_MS);
+  await end();
+  expect(names().filter((name) => name.length > 10)).toHaveLength(80);
 });
 
 it("names a damaged file and the way out", () => {

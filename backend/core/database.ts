@@ -14,6 +14,7 @@ export function openDatabase(path: string) {
   const waiting = new Array<() => void>();
 
   return {
+    path,
     get: <Row>(query: TemplateStringsArray, ...values: SQLInputValue[]) =>
       statements.get(query, ...values) as Row | undefined,
     all: <Row>(query: TemplateStringsArray, ...values: SQLInputValue[]) =>
@@ -80,6 +81,20 @@ export function openDatabase(path: string) {
       }
     },
 
+    /**
+     * Makes the file smaller by what was deleted, for `inSlices`. Some room stays, since it is soon used again.
+     */
+    *shrink() {
+      const free = connection.prepare("PRAGMA freelist_count");
+      while ((free.get() as { freelist_count: number }).freelist_count > SPARE_PAGES)
+        yield connection.exec("PRAGMA incremental_vacuum(200)");
+    },
+
+    /** How long the write-ahead log may get before a write brings it into the file; 0 leaves that to others. */
+    checkpointAfter(pages: number) {
+      connection.exec(`PRAGMA wal_autocheckpoint = ${Math.trunc(pages)}`);
+    },
+
     close() {
       // so that the file alone holds everything: whoever copies it has a backup
       connection.exec("PRAGMA wal_checkpoint(TRUNCATE)");
@@ -98,6 +113,7 @@ export function openDatabase(path: string) {
   }
 }
 
+const SPARE_PAGES = 2000;
 const STATEMENTS_KEPT = 500;
 
 /** The statements used last stay prepared. */
@@ -115,6 +131,7 @@ function createStatementCache(connection: DatabaseSync) {
 function connect(path: string): DatabaseSync {
   try {
     const connection = new DatabaseSync(path, { enableForeignKeyConstraints: true, timeout: 5000 });
+    letShrink(connection);
     // with a write-ahead log, NORMAL loses nothing when the program dies, and never corrupts
     connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
     connection.exec(
@@ -128,6 +145,19 @@ function connect(path: string): DatabaseSync {
         "or choose another data folder with NORVANE_DATA_DIR.",
       { cause: error },
     );
+  }
+}
+
+/** Files made before this was thought of are written anew once, where that takes less than a second. */
+function letShrink(connection: DatabaseSync) {
+  const read = (name: string) => Number(Object.values(connection.prepare(`PRAGMA ${name}`).get()!)[0]);
+  // counts for a file that is empty yet, or that is written anew
+  connection.exec("PRAGMA auto_vacuum = INCREMENTAL");
+  if (read("auto_vacuum") !== 0 || read("page_count") > 25_000) return;
+  try {
+    connection.exec("VACUUM");
+  } catch (error) {
+    console.warn("[backend] the database stays as large as it is:", error);
   }
 }
 
