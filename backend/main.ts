@@ -13,6 +13,7 @@ const backend = await createBackend({
   dataDir,
   port: Number(port),
   checkpointsAside: true,
+  browser: process.env.NORVANE_BROWSER,
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);
   process.exit(1);

@@ -17,6 +17,7 @@ import { openDatabase } from "./core/database.ts";
 import { createEvents } from "./core/events.ts";
 import { failure } from "./core/failure.ts";
 import { createGatewayDesk } from "./core/gatewayDesk.ts";
+import { createHiddenPages } from "./core/hiddenPages.ts";
 import { createHooks } from "./core/hooks.ts";
 import { answerFailure } from "./core/http.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
@@ -50,6 +51,8 @@ export interface BackendOptions {
   now?: () => number;
   /** A thread brings the database's log into its file. */
   checkpointsAside?: boolean;
+  /** The program that draws hidden pages; without one, nothing can be printed. */
+  browser?: string | undefined;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -109,7 +112,7 @@ export async function createBackend(options: BackendOptions) {
       if ("closeAllConnections" in server) server.closeAllConnections();
       await closed;
       endShrinking();
-      await backend.reader.close();
+      await Promise.all([backend.reader.close(), backend.hiddenPages.close()]);
       await endCheckpoints?.();
       backend.db.close();
     },
@@ -117,7 +120,7 @@ export async function createBackend(options: BackendOptions) {
 }
 
 function assemble(
-  { dataDir, now = Date.now }: BackendOptions,
+  { dataDir, browser, now = Date.now }: BackendOptions,
   admission: Admission,
   app: Hono,
   url: () => string,
@@ -132,6 +135,7 @@ function assemble(
     api: new Hono(),
     db,
     reader: createReaders(folder),
+    hiddenPages: createHiddenPages(browser),
     events: createEvents(),
     hooks: createHooks(),
     gateway: createGatewayDesk(),

@@ -3,6 +3,7 @@ import type { CollaborationDesk } from "./collaborationDesk.ts";
 import type { Database } from "./database.ts";
 import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
+import type { HiddenPages } from "./hiddenPages.ts";
 import type { BackendHooks } from "./hooks.ts";
 import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
@@ -24,6 +25,7 @@ export interface Backend {
   db: Database;
   /** Threads that answer what would take the main one too long. */
   reader: Readers;
+  hiddenPages: HiddenPages;
   events: BackendEvents;
   hooks: BackendHooks;
   gateway: GatewayDesk;

@@ -75,6 +75,11 @@ export const failure = failuresOf({
     zh: "服务出错，请稍后重试",
     en: "Something went wrong. Please try again later.",
   },
+  DRAWING_UNAVAILABLE: {
+    status: 501,
+    zh: "需要 Chromium、Chrome 或 Edge 才能生成此文件，但未找到可用的浏览器",
+    en: "This file is drawn by Chromium, Chrome, or Edge, and none of them could be started.",
+  },
   DISK_FULL: {
     status: 507,
     zh: "磁盘已满，请腾出空间后重试",

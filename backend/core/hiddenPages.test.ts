@@ -1,0 +1,53 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, expect, it, vi } from "vitest";
+import { findBrowser } from "../../host/launcher/findBrowser.ts";
+import { type HiddenPages, createHiddenPages } from "./hiddenPages.ts";
+
+let pages: HiddenPages;
+afterEach(() => pages.close());
+
+it("prints a page with all that it brings along, and loads nothing", async () => {
+  const browser = findBrowser(process.env);
+  if (!browser) throw new Error("This test needs Chromium, Chrome or Edge.");
+  pages = createHiddenPages(browser);
+  const asked = vi.fn();
+  const server = createServer((request, response) => {
+    asked(request.url);
+    response.end();
+  }).listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const away = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const chapter = `<h1 style="break-after: page">季度报告</h1>`;
+  const [plain, hostile] = await Promise.all([
+    pages.print(chapter.repeat(3)),
+    pages.print(`<!doctype html><html><head><style>@page { size: 400px 300px } @import "${away}/style";</style>
+      <link rel="stylesheet" href="${away}/link"><link rel="dns-prefetch" href="${away}"></head>
+      <body><img src="${away}/picture"><iframe src="${away}/frame"></iframe>
+      <script>document.body.innerHTML = ${JSON.stringify(chapter.repeat(9))}; fetch("${away}/script")</script>
+      <p style="break-before: page">end</p></body></html>`),
+  ]);
+  server.close();
+  const describe = (pdf: Uint8Array) => {
+    const text = Buffer.from(pdf).toString("latin1");
+    return {
+      begin: text.slice(0, 5),
+      pages: text.match(/\/Type \/Page\b/g)?.length,
+      size: /\/MediaBox \[[^\]]*]/.exec(text)?.[0],
+    };
+  };
+  expect(describe(plain)).toMatchObject({ begin: "%PDF-", pages: 3 });
+  expect(describe(hostile)).toMatchObject({
+    begin: "%PDF-",
+    pages: 2,
+    size: "/MediaBox [0 0 300 224.87999]",
+  });
+  expect(asked).not.toHaveBeenCalled();
+});
+
+it.each([undefined, "/no/such/browser"])("says so when there is no browser: %s", async (browser) => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  pages = createHiddenPages(browser);
+  await expect(pages.print("")).rejects.toMatchObject({ code: "DRAWING_UNAVAILABLE" });
+});

@@ -1,0 +1,142 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { constants, setPriority, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { type Devtools, createDevtools } from "#machine/devtools.ts";
+import { failure } from "./failure.ts";
+import { MINUTE } from "./time.ts";
+
+/** What is drawn brings everything along: by an address it could tell somebody what stands in it. */
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:";
+const FLAGS = [
+  "--headless",
+  "--remote-debugging-pipe",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-extensions",
+  "--disable-background-networking",
+  // leads nowhere, also for what the policy doesn't know of
+  "--proxy-server=http://127.0.0.1:1",
+  "--proxy-bypass-list=<-loopback>",
+  // browsers refuse to run sandboxed as root, which only containers do
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+];
+/** In inches; whoever wants another size says so by `@page`. */
+const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
+
+const REST_AFTER = MINUTE;
+const PATIENCE = 2 * MINUTE;
+
+/** Everything is loaded and can be drawn. */
+const READY = `(async () => {
+  if (document.readyState !== "complete") await new Promise((resolve) => addEventListener("load", resolve));
+  await document.fonts.ready;
+  await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
+})()`;
+
+/**
+ * The installed browser draws what nobody looks at, such as files to export. It starts with the first work and ends
+ * a minute after the last.
+ */
+export function createHiddenPages(browser: string | undefined) {
+  let running: ReturnType<typeof start> | undefined;
+  let works = 0;
+  let rest: NodeJS.Timeout | undefined;
+
+  return {
+    /**
+     * A page as PDF, on A4 unless it says otherwise. It loads nothing: scripts don't run, and its pictures and fonts
+     * stand in it as data.
+     */
+    print: (html: string): Promise<Uint8Array> =>
+      draw(async (ask) => {
+        const { frameTree } = (await ask("Page.getFrameTree")) as { frameTree: { frame: { id: string } } };
+        const whole = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}">${html}`;
+        await ask("Page.setDocumentContent", { frameId: frameTree.frame.id, html: whole });
+        await ask("Runtime.evaluate", { expression: READY, awaitPromise: true });
+        const { stream } = await ask("Page.printToPDF", {
+          ...A4,
+          preferCSSPageSize: true,
+          printBackground: true,
+          transferMode: "ReturnAsStream",
+        });
+        return await readAll(ask, stream as string);
+      }),
+
+    async close() {
+      clearTimeout(rest);
+      await (await running?.catch(() => undefined))?.end();
+    },
+  };
+
+  async function draw<Result>(work: (ask: Ask) => Promise<Result>): Promise<Result> {
+    if (!browser) throw failure("DRAWING_UNAVAILABLE");
+    clearTimeout(rest);
+    works++;
+    running ??= start(browser, () => (running = undefined));
+    try {
+      const { devtools, end } = await running;
+      const impatience = setTimeout(end, PATIENCE);
+      return await inPage(devtools, work).finally(() => clearTimeout(impatience));
+    } finally {
+      works--;
+      if (works === 0) rest = setTimeout(() => void running?.then(({ end }) => end()), REST_AFTER).unref();
+    }
+  }
+}
+
+export type HiddenPages = ReturnType<typeof createHiddenPages>;
+
+type Ask = (method: string, params?: object) => Promise<Record<string, unknown>>;
+
+async function inPage<Result>(devtools: Devtools, work: (ask: Ask) => Promise<Result>): Promise<Result> {
+  const { targetId } = await devtools.ask("Target.createTarget", { url: "about:blank" });
+  try {
+    const { sessionId } = await devtools.ask("Target.attachToTarget", { targetId, flatten: true });
+    return await work((method, params) => devtools.ask(method, params, sessionId as string));
+  } finally {
+    await devtools.ask("Target.closeTarget", { targetId }).catch(() => undefined);
+  }
+}
+
+async function readAll(ask: Ask, handle: string): Promise<Uint8Array> {
+  const pieces = new Array<Buffer>();
+  for (let isWhole = false; !isWhole;) {
+    const { data, base64Encoded, eof } = await ask("IO.read", { handle, size: 1024 * 1024 });
+    pieces.push(Buffer.from(data as string, base64Encoded ? "base64" : "utf8"));
+    isWhole = eof as boolean;
+  }
+  await ask("IO.close", { handle });
+  return Buffer.concat(pieces);
+}
+
+/** Starts the browser with a folder of its own, which goes with it. */
+async function start(browser: string, onEnd: () => void) {
+  const profile = await mkdtemp(join(tmpdir(), "norvane-pages-"));
+  const program: ChildProcess = spawn(browser, [...FLAGS, `--user-data-dir=${profile}`, "about:blank"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const ended = new Promise<void>((resolve) => {
+    program.once("error", () => resolve());
+    program.once("exit", () => resolve());
+  }).then(() => {
+    onEnd();
+    return rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const devtools = createDevtools(program.stdio[3] as Writable, program.stdio[4] as Readable);
+  try {
+    // what people look at comes first
+    if (program.pid !== undefined) setPriority(program.pid, constants.priority.PRIORITY_BELOW_NORMAL);
+    await devtools.ask("Browser.getVersion");
+  } catch (error) {
+    console.error("[backend] the browser for hidden pages doesn't start:", error);
+    program.kill("SIGKILL");
+    throw failure("DRAWING_UNAVAILABLE");
+  }
+  const end = () => {
+    program.kill();
+    return ended;
+  };
+  return { devtools, end };
+}
