@@ -121,6 +121,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
       grants,
       allowances,
       checkpoints,
+      requests: ownRequests,
       watchCommand: terminals.watchCommand,
     }),
   });

@@ -14,7 +14,7 @@ import { type Script, startScriptedServer } from "./models/scriptedServer.ts";
 import type { Page } from "../host/bridge/connectedPages.ts";
 import { createLog } from "../host/core/log.ts";
 import { createHttpClient } from "../host/requests/client.ts";
-import { createOwnRequests } from "../host/requests/ownRequests.ts";
+import { createOwnRequests, type OwnRequests } from "../host/requests/ownRequests.ts";
 import type { ToolRunner, ToolSurroundings } from "../host/agents/contracts.ts";
 import { createEngine, type Engine } from "../host/agents/engine.ts";
 import { noTools } from "./models/noTools.ts";
@@ -32,7 +32,8 @@ export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
 /** The agent engine with a backend and a scripted model of its own, and one person's conversation in it. */
 export async function startTestEngine(
   script?: Script,
-  createTools: (surroundings: ToolSurroundings, dataDir: string) => ToolRunner = () => noTools,
+  createTools: (surroundings: ToolSurroundings, dataDir: string, requests: OwnRequests) => ToolRunner = () =>
+    noTools,
 ) {
   const backend = await startTestBackend();
   const models = await startScriptedServer(script && { script });
@@ -86,7 +87,7 @@ export async function startTestEngine(
       send: http.send,
       log,
       transcripts,
-      createTools: (surroundings) => createTools(surroundings, dataDir),
+      createTools: (surroundings) => createTools(surroundings, dataDir, requests),
     });
     all.push({ engine, transcripts, heard });
     return all.at(-1)!;

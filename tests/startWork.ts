@@ -12,7 +12,7 @@ import { startTestEngine } from "./startEngine.ts";
 /** A conversation in a folder of its own, with the real tools and a window that watches. */
 export async function startWork(script: Script, files: Record<string, string | Uint8Array> = {}) {
   let grants: Grants | undefined;
-  const test = await startTestEngine(script, (surroundings, dataDir) => {
+  const test = await startTestEngine(script, (surroundings, dataDir, requests) => {
     const ownData = join(dataDir, "data");
     const accounts = join(dataDir, "accounts");
     mkdirSync(ownData, { recursive: true });
@@ -23,7 +23,7 @@ export async function startWork(script: Script, files: Record<string, string | U
     });
     const allowances = createAllowances(accounts);
     const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
-    return createTools({ accounts, ownData, grants, allowances, checkpoints })(surroundings);
+    return createTools({ accounts, ownData, grants, allowances, checkpoints, requests })(surroundings);
   });
   const workingDir = join(test.dataDir, "work");
   mkdirSync(workingDir);

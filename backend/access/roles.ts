@@ -122,6 +122,14 @@ export function peopleOn({ db }: Pick<Backend, "db">, { type, id, owner_id }: Re
   return [owner_id, ...shared.map(({ user_id }) => user_id)];
 }
 
+/** Whether anybody reads it besides this person, be it by a link. */
+export function isReadByOthers(backend: Pick<Backend, "db" | "now">, userId: string, place: ResourcePlace) {
+  const link = backend.db.get`SELECT 1 FROM links
+    WHERE resource_type = ${place.type} AND resource_id = ${place.id}
+      AND (expires_at IS NULL OR expires_at > ${isoTime(backend.now())})`;
+  return link !== undefined || peopleOn(backend, place).some((id) => id !== userId);
+}
+
 /** Whoever may no longer read it stops hearing what happens in it. */
 export function reviewTopicsOf(
   { gateway, resources }: Pick<Backend, "gateway" | "resources">,

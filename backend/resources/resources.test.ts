@@ -12,8 +12,10 @@ import {
   type ItemPage,
   type KnowledgeTree,
   type KnowledgeTreeNode,
+  RESOURCE_READERS,
   RESOURCE_SHARING,
   RESOURCE_TRASH,
+  type ResourceReaders,
   SHARED_PLACEMENT,
   SHARED_WITH_ME,
 } from "#protocol/api/resource.ts";
@@ -356,6 +358,22 @@ it("a workspace remembers which apps are switched off in it", async () => {
   const settings = { disabled_apps: ["kivslide"], apps: [{ id: "kivslide", enabled: false }] };
   expect(await ask(ann, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toEqual(settings);
   expect(await refusal(bob, "GET", WORKSPACE.READ_APP_SETTINGS(id))).toBe("NOT_FOUND");
+});
+
+it("tells an agent's host who else reads what it writes into, and where it was made", async () => {
+  pages = createPages(backend.resources, "kivdoc", { page: () => new Response() });
+  const [own, shared] = [add("Own"), add("Shared")];
+  const made = add("Made", { run: { id: "run", session_id: "session" } });
+  const people = { user_ids: [bob.id], permission: "viewer" };
+  await ask(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", shared), people);
+  await ask(ann, "POST", RESOURCE_SHARING.SET_LINK("kivdoc", made), { share_type: "organization" });
+  const readersFor = (person: TestPerson, id: string) =>
+    ask<ResourceReaders>(person, "GET", RESOURCE_READERS("kivdoc", id));
+  expect(await readersFor(ann, own)).toEqual({ others: false, made_in: null });
+  expect(await readersFor(ann, shared)).toEqual({ others: true, made_in: null });
+  expect(await readersFor(ann, made)).toEqual({ others: true, made_in: "session" });
+  expect(await readersFor(bob, made)).toEqual({ others: true, made_in: null });
+  expect(await refusal(bob, "GET", RESOURCE_READERS("kivdoc", own))).toBe("ACCESS_DENIED");
 });
 
 it("tells which agent's run changed something, and takes back what runs did, kind by kind", async () => {

@@ -1,9 +1,10 @@
 import { z } from "zod";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { RESOURCE_CARD } from "#protocol/api/resource.ts";
+import { RESOURCE_CARD, RESOURCE_READERS } from "#protocol/api/resource.ts";
 import { WORKSPACE } from "#protocol/api/workspace.ts";
 import { sortKey } from "#protocol/tables/sortKey.ts";
-import { roleOn } from "../access/roles.ts";
+import { admitTo } from "../access/request.ts";
+import { isReadByOthers, roleOn } from "../access/roles.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { failuresOf } from "../core/failure.ts";
 import { answer, readQuery, route } from "../core/http.ts";
@@ -14,6 +15,7 @@ import { fillDesk } from "./desk.ts";
 import { files } from "./files.ts";
 import { items } from "./items.ts";
 import { itemQuery, listItems } from "./lists.ts";
+import { findItemOf } from "./rows.ts";
 import { RESOURCE_MIGRATIONS } from "./schema.ts";
 import { sharedWithMe } from "./shared.ts";
 import { admitToSpace } from "./spaces.ts";
@@ -72,6 +74,15 @@ export const resources: BackendPart = (backend) => {
       description: facts.preview,
       ...card,
       current_user_role: role,
+    });
+  });
+
+  api.get(route(RESOURCE_READERS, "type", "id"), (c) => {
+    const { userId, facts } = admitTo(backend, c, "viewer");
+    const item = findItemOf(db, facts.type, facts.id);
+    return answer<typeof RESOURCE_READERS>(c, {
+      others: isReadByOthers(backend, userId, facts),
+      made_in: item?.created_by === userId ? item.session_id : null,
     });
   });
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ResourceType } from "#protocol/api/resource.ts";
-import type { ResourceDesk, ResourceFacts, ResourceKind } from "../core/resourceDesk.ts";
+import type { AgentRun, ResourceDesk, ResourceFacts, ResourceKind } from "../core/resourceDesk.ts";
 
 interface NewPage {
   organization_id: string;
@@ -10,6 +10,7 @@ interface NewPage {
   preview?: string;
   collection_id?: string;
   parent_id?: string;
+  run?: AgentRun;
 }
 
 /** Documents or tables that live in the test, registered as their real area does it. */
@@ -33,7 +34,7 @@ export function createPages(resources: ResourceDesk, type: ResourceType, more: P
     kind,
     find: (id: string) => pages.get(id),
     add(page: NewPage): string {
-      const { collection_id, parent_id, title = "Page", preview = "", space_id = null, ...place } = page;
+      const { collection_id, parent_id, run, title = "Page", preview = "", space_id = null, ...place } = page;
       const [id, time] = [randomUUID(), new Date().toISOString()];
       const facts = { icon: "", metadata: {}, status: "active", trashed_at: null };
       pages.set(id, {
@@ -47,7 +48,7 @@ export function createPages(resources: ResourceDesk, type: ResourceType, more: P
         created_at: time,
         updated_at: time,
       });
-      resources.changed(type, id, { by: place.owner_id, change: "created", collection_id, parent_id });
+      resources.changed(type, id, { by: place.owner_id, change: "created", collection_id, parent_id, run });
       return id;
     },
   };

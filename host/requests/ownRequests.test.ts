@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { CHAT } from "#protocol/api/chat.ts";
+import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
 import type { HttpAnswer, HttpRequest } from "./client.ts";
 import { BackendRefusal, createOwnRequests } from "./ownRequests.ts";
@@ -53,4 +54,11 @@ it("leaves the token alone when a model's service refuses its key", async () => 
   const asked = requests.call("ada", CHAT.SESSION("s"), { method: "GET" });
   await expect(asked).rejects.toEqual(new BackendRefusal(401, "TOKEN_EXPIRED", "Expired"));
   expect(refreshAccessToken).not.toHaveBeenCalled();
+});
+
+it("says which agent's run it asks for", async () => {
+  const { requests, sent } = setup();
+  const run = { runId: "run", session: { sessionId: "session" } };
+  await requests.call("ada", CHAT.SESSION("s"), { method: "GET", run });
+  expect(sent.at(-1)!.headers[AGENT_RUN_HEADER]).toBe("run session");
 });

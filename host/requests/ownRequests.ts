@@ -1,5 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import { SERVICE_ANSWER_HEADER } from "#protocol/api/llm.ts";
+import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { type Endpoint, type Query, withQuery } from "#protocol/api/path.ts";
 import { HostFailure } from "../core/failure.ts";
 import type { HttpAnswer, HttpRequest, SendRequest } from "./client.ts";
@@ -31,6 +32,8 @@ export class BackendRefusal extends Error {
 type CallOptions<Method extends string, Input> = {
   method: Method;
   signal?: AbortSignal;
+  /** The agent that asks: what it changes bears its run, and can be taken back with it. */
+  run?: { runId: string; session: { sessionId: string } };
 } & (Method extends "GET" ? { query?: Input } : [Input] extends [undefined] ? object : { body: Input });
 
 export type OwnRequests = ReturnType<typeof createOwnRequests>;
@@ -45,12 +48,15 @@ export function createOwnRequests({ send, apiBaseUrl, headers, auth }: OwnReques
     async call<Method extends string, Answer, Input>(
       userId: string,
       endpoint: Endpoint<Method, Answer, Input>,
-      { method, signal, ...input }: CallOptions<NoInfer<Method>, NoInfer<Input>>,
+      { method, signal, run, ...input }: CallOptions<NoInfer<Method>, NoInfer<Input>>,
     ): Promise<Answer> {
       const { query = {}, body } = input as { query?: Query; body?: unknown };
       const answer = await sendAs(userId, withQuery(endpoint, query), {
         method,
-        headers: { "content-type": "application/json" },
+        headers: {
+          "content-type": "application/json",
+          ...(run && { [AGENT_RUN_HEADER]: `${run.runId} ${run.session.sessionId}` }),
+        },
         ...(body !== undefined && { body: JSON.stringify(body) }),
         ...(signal && { signal }),
       });

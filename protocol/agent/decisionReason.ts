@@ -18,7 +18,7 @@ export const SENSITIVE_CATEGORIES = [
 ] as const;
 export type SensitiveCategory = (typeof SENSITIVE_CATEGORIES)[number];
 
-/** What a `category` says of a command or an address: what it would do beyond the workspace. */
+/** What a `category` says of a command, an address or a document: what it would do beyond the workspace. */
 export const RISK_CATEGORIES = [
   "outside_box",
   "privilege",
@@ -30,6 +30,7 @@ export const RISK_CATEGORIES = [
   "system",
   "pipe_to_shell",
   "private_address",
+  "read_by_others",
 ] as const;
 export type RiskCategory = (typeof RISK_CATEGORIES)[number];
 

@@ -324,6 +324,17 @@ export const RESOURCE_SHARING = {
     post<{ share: ShareLink }>`/context/resources/${type}/${id}/share/refresh`,
 } as const;
 
+/** For agents, before they write there. */
+export const RESOURCE_READERS = (type: string, id: string) =>
+  get<ResourceReaders>`/context/resources/${type}/${id}/readers`;
+
+export interface ResourceReaders {
+  /** Besides whoever asks: people, a project, or a link. */
+  others: boolean;
+  /** The conversation whose agent made it. */
+  made_in: string | null;
+}
+
 export interface Collaborator {
   user_id: string;
   nickname: string;

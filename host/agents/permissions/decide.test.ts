@@ -25,6 +25,13 @@ const command = (facts: Partial<CommandFacts> = {}): CommandFacts => ({
   keys: ["command npm test"],
   ...facts,
 });
+const object = (facts: Partial<Extract<AccessFacts, { kind: "object" }>>): AccessFacts => ({
+  kind: "object",
+  name: "documents",
+  writes: true,
+  ...facts,
+});
+const disclosure = (answer = {}): AccessFacts => ({ kind: "disclosure", resource: "kivdoc:1", ...answer });
 const remembered = (isAllowed: boolean, scope: "thread" | "always" = "thread") => ({
   answer: { isAllowed, key: "command npm test", scope, createdAt: "2026-01-01T00:00:00Z" },
 });
@@ -118,12 +125,21 @@ const WITH_BOX: Row[] = [
     "hardline_command",
   ],
   ["asks the person", { kind: "question" }, "allow allow allow", "object_default_allow"],
+  ["reads documents", object({ writes: false }), "allow allow allow", "object_default_allow"],
+  ["writes in a document", object({}), "ask allow allow", "object_default_allow"],
+  ["deletes documents", object({ asks: "unlessFree" }), "ask ask allow", "object_write_ask"],
+  ["sets up what goes on by itself", object({ asks: "always" }), "ask ask ask", "object_write_ask"],
+  ["writes in a document, as was allowed", object(remembered(true)), "allow allow allow", "memoized_thread"],
   [
-    "changes something of Norvane",
-    { kind: "object", name: "record", writes: true },
-    "ask allow allow",
-    "object_default_allow",
+    "deletes one, though writing was allowed",
+    object({ asks: "unlessFree", ...remembered(true) }),
+    "ask ask allow",
+    "object_write_ask",
   ],
+  ["writes in a document, as was refused", object(remembered(false)), "deny deny deny", "memo_deny"],
+  ["writes where others read", disclosure(), "ask ask allow", "policy_risk_ask"],
+  ["does so once more", disclosure(remembered(true)), "allow allow allow", "memoized_thread"],
+  ["keeps its list of tasks", object({ name: "todo" }), "allow allow allow", "object_default_allow"],
   [
     "fetches a page",
     { kind: "fetch", url: "https://a.b", isPrivate: false },
@@ -172,14 +188,9 @@ test.each<[string, AccessFacts, string, string]>([
   ["writes", path({ kind: "write" }), "deny plan_blocked", "deny plan_guard"],
   ["runs a command", command(), "deny plan_blocked", "deny plan_blocked"],
   ["asks the person", { kind: "question" }, "deny plan_blocked", "allow"],
-  ["keeps its list", { kind: "object", name: "todo", writes: true }, "deny plan_blocked", "allow"],
-  ["reads records", { kind: "object", name: "record", writes: false }, "deny plan_blocked", "allow"],
-  [
-    "writes records",
-    { kind: "object", name: "record", writes: true },
-    "deny plan_blocked",
-    "deny plan_blocked",
-  ],
+  ["keeps its list", object({ name: "todo" }), "deny plan_blocked", "allow"],
+  ["reads documents", object({ writes: false }), "allow", "allow"],
+  ["writes in a document", object({}), "deny plan_blocked", "deny plan_blocked"],
 ])("who only asks or plans lets an agent that %s", (_what, access, asking, planning) => {
   const decideFor = (agentMode: Rules["agentMode"]) => {
     const { effect, reason } = decide({ accesses: [access] }, rules({ agentMode, mode: "full_access" }));
@@ -220,4 +231,5 @@ test("what is weighty is asked each time", () => {
   const scopesOf = (access: AccessFacts) => decide({ accesses: [access] }, rules({})).scopes;
   expect(scopesOf(path({ kind: "delete", vital: "history" }))).toEqual(["once"]);
   expect(scopesOf(command({ outside: true }))).toEqual(["once", "thread"]);
+  expect(scopesOf(object({ asks: "unlessFree" }))).toEqual(["once"]);
 });

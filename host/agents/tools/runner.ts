@@ -336,7 +336,10 @@ const sayNo = (reason?: string) =>
 /** Beside others, in any order. */
 const isReading = (each: Prepared): boolean =>
   "result" in each ||
-  (each.judged.facts.accesses.every(({ kind }) => kind === "read") && each.judged.decision.effect !== "ask");
+  (each.judged.decision.effect !== "ask" &&
+    each.judged.facts.accesses.every(
+      (access) => access.kind === "read" || (access.kind === "object" && !access.writes),
+    ));
 
 const isAbout = (folder: string, { facts }: Judged): boolean =>
   facts.accesses.some((access) => "path" in access && isBelow(folder, access.path));

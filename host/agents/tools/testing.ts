@@ -68,6 +68,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     ownData,
     grants,
     allowances: createAllowances(join(ownData, "accounts")),
+    requests: { call: () => Promise.reject(new Error("There is no backend.")) },
     checkpoints: createCheckpoints(join(ownData, "checkpoints"), ownData),
     ...more,
   })(surroundings);

@@ -47,7 +47,7 @@ export function todoTool(messages: ToolSurroundings["messages"]) {
       "Your list of tasks, which the person sees. Use it for work of several steps: open it with all tasks, set one to " +
       "in_progress while you work on it, to completed when it is done, and close the list at the end.",
     input,
-    access: () => [{ kind: "object", name: "todo", writes: false }],
+    access: () => [{ kind: "object", name: "todo", writes: true }],
 
     async run(given, { run, callId }) {
       const known = answered.get(run.runId) ?? [];

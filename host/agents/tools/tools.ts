@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { RESOURCE_READERS } from "#protocol/api/resource.ts";
 import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
 import type { Grants } from "../../files/grants.ts";
 import type { Tool, ToolRunner, ToolSurroundings } from "../contracts.ts";
@@ -9,6 +10,7 @@ import { findBox } from "../../processes/box.ts";
 import { createBoxFolders } from "../../processes/boxFolders.ts";
 import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
+import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
@@ -28,6 +30,8 @@ export interface ToolOptions {
   grants: Grants;
   allowances: AllowanceStore;
   checkpoints: CheckpointOperations;
+  /** To the backend, in the person's name. */
+  requests: Pick<OwnRequests, "call">;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
   /** Where commands get packages without a question. */
@@ -51,6 +55,8 @@ export function createTools(options: ToolOptions) {
       ...options,
       modes: surroundings.modes,
       holds: history.holds,
+      readersOf: ({ userId }, { type, id }) =>
+        options.requests.call(userId, RESOURCE_READERS(type, id), { method: "GET" }),
     });
     const { writeFile, editFile, deleteFile } = changeFileTools(knownFiles);
     const { commandEnded, messages } = surroundings;
