@@ -24,6 +24,7 @@ import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
 import { createResourceDesk } from "./core/resourceDesk.ts";
 import { createReaders } from "./core/reader.ts";
+import { createSearchDesk } from "./core/searchDesk.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
 import { inSlices } from "./core/slices.ts";
@@ -37,6 +38,7 @@ import { messaging } from "./im/messaging.ts";
 import { notifications } from "./notifications/routes.ts";
 import { organizations } from "./organizations/routes.ts";
 import { resources } from "./resources/routes.ts";
+import { searching } from "./search/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
@@ -76,6 +78,7 @@ export async function createBackend(options: BackendOptions) {
     agents,
     llm,
     chat,
+    searching,
     clientErrors,
     system,
     collaboration,
@@ -104,6 +107,7 @@ export async function createBackend(options: BackendOptions) {
     messaging: backend.messaging,
     collaboration: backend.collaboration,
     resources: backend.resources,
+    search: backend.search,
     storage: backend.storage,
     async close() {
       for (const close of closers) await close?.();
@@ -142,6 +146,7 @@ function assemble(
     collaboration: createCollaborationDesk(),
     messaging: createMessagingDesk(),
     resources: createResourceDesk(),
+    search: createSearchDesk(),
     storage: createStorageDesk(),
     notices: createNotices(admission.hostKey, now),
     secrets,

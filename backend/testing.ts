@@ -107,6 +107,9 @@ export async function startTestBackend() {
     get resources() {
       return backend.resources;
     },
+    get search() {
+      return backend.search;
+    },
     get storage() {
       return backend.storage;
     },

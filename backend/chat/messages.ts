@@ -138,9 +138,18 @@ export function summarize({ db, now }: Storage, sessionId: string) {
     WHERE id = ${sessionId}`;
 }
 
-function previewOf({ content, content_blocks_json: blocks = [], message_kind: kind = "llm" }: StoredMessage) {
-  if (kind !== "llm") return null;
-  const texts = blocks.filter((block): block is ContentBlock & { text: string } => block.type === "text");
-  const text = (content || texts.map(({ text }) => text).join(" ")).slice(0, 5 * PREVIEW_LENGTH);
+function previewOf(message: StoredMessage) {
+  const text = writtenIn(message).slice(0, 5 * PREVIEW_LENGTH);
   return text.replace(/\s+/g, " ").trim().slice(0, PREVIEW_LENGTH) || null;
+}
+
+/** What a person or an agent says in it, without steps and thoughts. */
+export function writtenIn({
+  content,
+  content_blocks_json: blocks = [],
+  message_kind: kind = "llm",
+}: StoredMessage): string {
+  if (kind !== "llm") return "";
+  const texts = blocks.filter((block): block is ContentBlock & { text: string } => block.type === "text");
+  return content || texts.map(({ text }) => text).join(" ");
 }

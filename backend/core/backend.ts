@@ -9,6 +9,7 @@ import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { ResourceDesk } from "./resourceDesk.ts";
 import type { Readers } from "./reader.ts";
+import type { SearchDesk } from "./searchDesk.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
 import type { StorageDesk } from "./storageDesk.ts";
@@ -32,6 +33,7 @@ export interface Backend {
   collaboration: CollaborationDesk;
   messaging: MessagingDesk;
   resources: ResourceDesk;
+  search: SearchDesk;
   storage: StorageDesk;
   notices: Notices;
   secrets: Secrets;

@@ -52,6 +52,14 @@ export function openDatabase(path: string) {
       if (!connection.isTransaction) runWaiting();
     },
 
+    /** Runs whenever a trigger asks for it: `SELECT name();`. The change may still be undone. */
+    onTrigger(name: string, work: () => void) {
+      connection.function(name, () => {
+        work();
+        return null;
+      });
+    },
+
     /**
      * Brings an area's tables up to date. Each area numbers its own steps, by their place in the list: only
      * ever add to its end.

@@ -19,7 +19,8 @@ import {
   SHARED_PLACEMENT,
   SHARED_WITH_ME,
 } from "./resource.ts";
-import { FTS, SPACE } from "./space.ts";
+import { FTS } from "./search.ts";
+import { SPACE } from "./space.ts";
 import { SSH } from "./ssh.ts";
 import { STORAGE } from "./storage.ts";
 import { LLM, MARKETPLACE, SYSTEM } from "./system.ts";

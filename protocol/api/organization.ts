@@ -1,5 +1,6 @@
 import type { AgentList } from "./agent.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
   ContextItemRecord,
   FileLink,
@@ -39,7 +40,8 @@ export const ORGANIZATION = {
   SERVICES: (organizationId: string) =>
     get<OrganizationServices>`/context/organizations/${organizationId}/services`,
 
-  SEARCH: (organizationId: string) => path`/context/organizations/${organizationId}/search`,
+  SEARCH: (organizationId: string) =>
+    get<UnifiedSearchResponse, PlaceSearchQuery>`/context/organizations/${organizationId}/search`,
   CONTEXT_ITEMS: (organizationId: string) =>
     get<ItemPage, ItemQuery>`/context/organizations/${organizationId}/items`,
   KNOWLEDGE_TREE: (organizationId: string) =>

@@ -5,8 +5,3 @@ export const SPACE = {
   LIST: "/context/spaces",
   DETAIL: (spaceId: string) => path`/context/spaces/${spaceId}`,
 } as const;
-
-/** Search through everything that a person may read. */
-export const FTS = {
-  SEARCH: "/fts/search",
-} as const;

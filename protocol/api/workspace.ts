@@ -1,5 +1,6 @@
 import type { ApprovalMode } from "../agent/operations.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
+import type { PlaceSearchQuery, UnifiedSearchResponse } from "./search.ts";
 import type {
   ContextItemRecord,
   FileLink,
@@ -31,7 +32,8 @@ export const WORKSPACE = {
     put<AppSettings, { disabled_apps: readonly string[] }>`/context/workspaces/${workspaceId}/app-settings`,
   READ_APP_SETTINGS: (workspaceId: string) =>
     get<AppSettings>`/context/workspaces/${workspaceId}/app-settings`,
-  SEARCH: (workspaceId: string) => path`/context/workspaces/${workspaceId}/search`,
+  SEARCH: (workspaceId: string) =>
+    get<UnifiedSearchResponse, PlaceSearchQuery>`/context/workspaces/${workspaceId}/search`,
   CONTEXT_ITEMS: (workspaceId: string) => get<ItemPage, ItemQuery>`/context/workspaces/${workspaceId}/items`,
   TRASH: (workspaceId: string) => get<ItemPage, TrashQuery>`/context/workspaces/${workspaceId}/trash`,
   FILE_UPLOAD: (workspaceId: string) =>

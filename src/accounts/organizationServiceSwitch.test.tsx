@@ -1,6 +1,6 @@
 import { renderHook, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { useIsServiceOffered, useOrganizationServiceSwitch } from "./organizationServiceSwitch.ts";
+import { useOfferedServices, useOrganizationServiceSwitch } from "./organizationServiceSwitch.ts";
 
 afterEach(() => {
   delete window.Norvane;
@@ -24,7 +24,7 @@ test("a service counts as off until the organisation asked for has answered; its
   const { result, rerender } = renderHook(
     ({ id }) => ({
       ...useOrganizationServiceSwitch("daemon_control", id),
-      isOffered: useIsServiceOffered("daemon_control", id),
+      isOffered: useOfferedServices(id)("daemon_control"),
     }),
     { initialProps: { id: "first" } },
   );

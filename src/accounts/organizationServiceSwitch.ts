@@ -28,13 +28,17 @@ export function useOrganizationServiceSwitch(
 }
 
 /**
- * The same for an entry in a list, which must not blink while an organisation is entered: it stays as it was in the
+ * The same for entries in a list, which must not blink while an organisation is entered: it stays as it was in the
  * last one until the new one has answered. Nothing while none has.
  */
-export function useIsServiceOffered(serviceKey: string, organizationId: OrganizationId): boolean | undefined {
+export function useOfferedServices(
+  organizationId: OrganizationId,
+): (serviceKey: string) => boolean | undefined {
   const { data, isError } = useServices(organizationId);
-  if (data) return data[serviceKey]?.enabled === true;
-  return isError ? false : undefined;
+  return (serviceKey) => {
+    if (data) return data[serviceKey]?.enabled === true;
+    return isError ? false : undefined;
+  };
 }
 
 /** Each organisation's answer is kept, and asked for again in the background. */

@@ -1,6 +1,7 @@
 import { countPlaces } from "#src/files/closing.ts";
 import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
 
@@ -10,6 +11,11 @@ const log = createLogger("Code");
 export function start(): void {
   registerFolderTabs();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
+  registerSearchSource({
+    id: "files",
+    label: "globalSearch:groups.files",
+    find: async (words, signal) => (await import("./findFiles.ts")).findFiles(words, signal),
+  });
   bringBackDrafts().catch((error) => log.warn("unsaved words come back with their files:", error));
 }
 

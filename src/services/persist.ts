@@ -29,6 +29,7 @@ export const PERSIST_KEYS = {
   terminalSessions: "terminal-sessions",
   terminalSplit: "norvane-terminal-split",
   contextFolders: "context-folder-v2",
+  search: "norvane-search",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -42,6 +43,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.terminalSessions,
   PERSIST_KEYS.terminalSplit,
   PERSIST_KEYS.contextFolders,
+  PERSIST_KEYS.search,
 ];
 
 export function dropAccountRecords(): void {

@@ -3,7 +3,6 @@ import { Suspense, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
-import { useIsServiceOffered } from "#src/accounts/organizationServiceSwitch.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import type { SettingsSection } from "#src/shell/settingsSections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
@@ -13,6 +12,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { isFocusLost, tabStopsIn } from "#src/ui/focus.ts";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { SidebarHeading, SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { useIsSectionOffered } from "./offeredSections.ts";
 import { FIRST_SECTION, findSection, sectionsOf, SETTINGS_GROUPS } from "./panels/sections.ts";
 
 /** Everything that belongs to the person and to their organisation. */
@@ -20,7 +20,7 @@ export default function SettingsPage() {
   const { t } = useTranslation("settings");
   const { route } = useSettingsSpaceStore();
   const wanted = findSection(route);
-  const current = useIsOffered(wanted) === false ? FIRST_SECTION : wanted;
+  const current = useIsSectionOffered()(wanted) === false ? FIRST_SECTION : wanted;
   const { Panel } = current;
   return (
     <div className="flex h-full">
@@ -83,7 +83,7 @@ function Navigation({ current }: { current: SettingsSection }) {
 function Entry({ section: entry, isCurrent }: { section: SettingsSection; isCurrent: boolean }) {
   const { t } = useTranslation("settings");
   const setRoute = useSettingsSpaceStore((state) => state.setRoute);
-  const isOffered = useIsOffered(entry);
+  const isOffered = useIsSectionOffered()(entry);
   const { category, section, titleKey, icon: Icon, Panel, tourTarget } = entry;
   const preload = () => void Panel.preload().catch(() => undefined);
   if (isOffered === false) return null;
@@ -100,15 +100,6 @@ function Entry({ section: entry, isCurrent }: { section: SettingsSection; isCurr
       className={cx(isOffered === undefined && "invisible")}
     />
   );
-}
-
-/** Nothing while it is not known yet. */
-function useIsOffered({ service, isForTeams }: SettingsSection): boolean | undefined {
-  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId());
-  const isAlone = useOrganizationStore((state) => state.isPersonalContext());
-  const isServiceOffered = useIsServiceOffered(service ?? "", organizationId);
-  if (isForTeams && isAlone) return false;
-  return service === undefined || isServiceOffered;
 }
 
 function SignOutButton() {

@@ -26,6 +26,22 @@ export function formatSmartTime(timestamp: string | number | null | undefined, l
   }
 }
 
+/** Below which age, in which unit (both in milliseconds), and its words. */
+export type AgeStep = readonly [below: number, unit: number, words: (count: number) => string];
+
+/** How long ago it was, by the first step that holds; the day where none does, as for a time to come. */
+export function formatAgo(
+  isoTime: string,
+  steps: readonly AgeStep[],
+  language: string,
+  now = Date.now(),
+): string {
+  const age = now - Date.parse(isoTime);
+  if (Number.isNaN(age)) return "";
+  const step = age >= 0 && steps.find(([below]) => age < below);
+  return step ? step[2](Math.floor(age / step[1])) : new Date(isoTime).toLocaleDateString(language);
+}
+
 function inWords(isoTime: string, language: string, style: Intl.DateTimeFormatOptions): string {
   const date = new Date(isoTime);
   if (Number.isNaN(+date)) return isoTime;

@@ -59,4 +59,4 @@ export function findSection(route: SettingsRoute | null): SettingsSection {
   return allSections().find(isWanted) ?? FIRST_SECTION;
 }
 
-const allSections = () => [...OWN_SECTIONS, ...settingsSections()];
+export const allSections = () => [...OWN_SECTIONS, ...settingsSections()];

@@ -9,6 +9,7 @@ import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationRemi
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { preloadable, preloadLater } from "#src/ui/preloadable.tsx";
 import { UploadFloatPanel } from "#src/ui/uploadPanel.tsx";
+import { Palette, PaletteHost } from "../palette/searchField.tsx";
 import { ActivityRail } from "../rail/rail.tsx";
 import { startRoomsOnceSignedIn } from "../startRooms.ts";
 import { TaskView } from "../tasks/taskView.tsx";
@@ -32,7 +33,7 @@ export default function SignedInFrame() {
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
-  useEffect(() => preloadLater(SettingsPage), []);
+  useEffect(() => preloadLater(SettingsPage, Palette), []);
   return (
     <div className="flex h-full flex-col">
       <TopBar />
@@ -54,6 +55,7 @@ export default function SignedInFrame() {
           </main>
         )}
       </div>
+      <PaletteHost />
       <LinkMenu />
       <UploadFloatPanel />
       <InvitationInboxHost />

@@ -7,20 +7,24 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { isOnMac } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
+import { SearchField } from "../palette/searchField.tsx";
 import { RecentTasks } from "./recentTasks.tsx";
 import { nextPlace, stepThroughPlaces, usePlacesStore } from "../places.ts";
 
 /** Across the whole window. Its first button stands in the middle of the rail below it. */
 export function TopBar() {
   return (
-    <header className="flex h-(--bar-height) shrink-0 items-center gap-1 pr-3 pl-[18px] select-none">
-      <SidebarToggle />
-      {/* where the sidebar begins */}
-      <div className="ml-[22px] flex gap-1">
-        <StepButton step={-1} />
-        <StepButton step={1} />
-        <RecentTasks />
+    <header className="grid h-(--bar-height) shrink-0 grid-cols-[minmax(max-content,1fr)_minmax(0,420px)_minmax(max-content,1fr)] items-center gap-4 pr-3 pl-[18px] select-none">
+      <div className="flex gap-1">
+        <SidebarToggle />
+        {/* where the sidebar begins */}
+        <div className="ml-[22px] flex gap-1">
+          <StepButton step={-1} />
+          <StepButton step={1} />
+          <RecentTasks />
+        </div>
       </div>
+      <SearchField />
       <div className="ml-auto flex min-w-0 items-center gap-1">
         <ConnectionStatusIndicator />
       </div>
@@ -35,7 +39,13 @@ function StepButton({ step }: { step: 1 | -1 }) {
   const label = isBack ? t("steps.back", "后退") : t("steps.forward", "前进");
   const keys = isOnMac() ? (isBack ? "Mod+[" : "Mod+]") : isBack ? "Alt+ArrowLeft" : "Alt+ArrowRight";
   const go = () => stepThroughPlaces(step);
-  useShortcut({ id: isBack ? "places.back" : "places.forward", keys, label: () => label, run: go });
+  useShortcut({
+    id: isBack ? "places.back" : "places.forward",
+    keys,
+    label: () => label,
+    run: go,
+    isEnabled: () => isPossible,
+  });
   return (
     <IconButton label={label} shortcut={keys} disabled={!isPossible} onClick={go}>
       {isBack ? <ArrowLeft size={16} /> : <ArrowRight size={16} />}

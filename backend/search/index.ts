@@ -1,0 +1,187 @@
+// Runs in the thread "search", which alone writes search.db. The file can be deleted at any time.
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync, type StatementSync } from "node:sqlite";
+import type { SearchFacts } from "#protocol/api/search.ts";
+import type { ReaderJobs } from "../core/reader.ts";
+import { spread, WORDS_FORM } from "../core/words.ts";
+import type { Match } from "./match.ts";
+
+/** Rises with every change of the tables. */
+const TABLES_FORM = 1;
+const FORM = TABLES_FORM * 1000 + WORDS_FORM;
+
+/** Without words it has gone. */
+export interface IndexEntry {
+  kind: string;
+  id: string;
+  words?: { title: string; text: string; place: string; at: number; facts: SearchFacts };
+}
+
+export interface IndexQuery {
+  match: Match;
+  kinds: readonly string[];
+  places: readonly string[];
+  /** What was shared with the person, by id. */
+  granted: readonly string[];
+  facts: SearchFacts;
+  after: number;
+  before: number;
+  /** Of each kind. */
+  most: number;
+  /** Nobody waits longer for the rare word in a place full of others' texts. Milliseconds, for each kind and index. */
+  patience: number;
+}
+
+/** By kind: the newest first, those with the words in their titles before the others. */
+export type IndexAnswer = Record<string, string[]>;
+
+/** Each kind has tables of its own, so that the many messages make nobody wait for the few agents. */
+const schemaOf = (kind: string) => `
+  CREATE TABLE IF NOT EXISTS ${kind}_entries (
+    row INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    place TEXT NOT NULL,
+    facts TEXT NOT NULL
+  ) STRICT;
+  CREATE VIRTUAL TABLE IF NOT EXISTS ${kind}_titles USING fts5(words, content='', contentless_delete=1, detail=full,
+    prefix='1 2', tokenize='ascii');
+  CREATE VIRTUAL TABLE IF NOT EXISTS ${kind}_texts USING fts5(words, content='', contentless_delete=1, detail=none,
+    tokenize='ascii');`;
+
+const INDEXES = ["titles", "texts"] as const;
+
+const jobs: ReaderJobs = ({ folder }) => {
+  const db = open(join(folder, "search.db"));
+  const kinds = new Map<string, ReturnType<typeof openKind>>();
+  const kindOf = (name: string) => {
+    const known = kinds.get(name) ?? openKind(db, name);
+    kinds.set(name, known);
+    return known;
+  };
+
+  return {
+    /** False for a new file: everything has to be handed over. */
+    isWhole: () => encode(formOf(db) === FORM),
+    /** All that is still missing is on its way. */
+    becomeWhole: () => db.exec(`PRAGMA user_version = ${FORM}`),
+
+    write(entries: readonly IndexEntry[]) {
+      db.exec("BEGIN");
+      try {
+        for (const entry of entries) write(entry);
+        db.exec("COMMIT");
+      } catch (error) {
+        db.exec("ROLLBACK");
+        throw error;
+      }
+    },
+
+    find(query: IndexQuery) {
+      return encode(
+        Object.fromEntries(query.kinds.map((kind) => [kind, find(query, kind)])) satisfies IndexAnswer,
+      );
+    },
+  };
+
+  function write({ kind, id, words }: IndexEntry) {
+    const { find, remove, add, addWords, removeWords, isTaken } = kindOf(kind);
+    const known = find.get(id) as { row: number } | undefined;
+    if (known) {
+      remove.run(known.row);
+      for (const index of INDEXES) removeWords[index].run(known.row);
+    }
+    if (!words) return;
+    const row = freeRow(words.at, isTaken);
+    const title = spread(words.title);
+    add.run(row, id, words.place, JSON.stringify(words.facts));
+    if (title) addWords.titles.run(row, title);
+    const text = `${title} ${spread(words.text)}`.trim();
+    if (text) addWords.texts.run(row, text);
+  }
+
+  function find({ match, most, patience, ...query }: IndexQuery, kind: string): string[] {
+    const [places, granted] = [new Set(query.places), new Set(query.granted)];
+    const wanted = Object.entries(query.facts).filter(([, value]) => value !== undefined);
+    const found = new Set<string>();
+    for (const index of INDEXES) {
+      if (!match[index]) continue;
+      const end = performance.now() + patience;
+      const rows = kindOf(kind).search[index].iterate(match[index], query.after, query.before);
+      for (const { id, place, facts } of rows as Iterable<FoundRow>) {
+        const isTheirs = places.has(place) || granted.has(id);
+        if (isTheirs && (wanted.length === 0 || isLike(JSON.parse(facts), wanted))) found.add(id);
+        if (found.size >= most || performance.now() > end) break;
+      }
+    }
+    return [...found];
+  }
+};
+export default jobs;
+
+interface FoundRow {
+  id: string;
+  place: string;
+  facts: string;
+}
+
+/** Its name comes from the code. */
+function openKind(db: DatabaseSync, kind: string) {
+  db.exec(schemaOf(kind));
+  const forEach = (query: (table: string) => string) => ({
+    titles: db.prepare(query(`${kind}_titles`)),
+    texts: db.prepare(query(`${kind}_texts`)),
+  });
+  return {
+    find: db.prepare(`SELECT row FROM ${kind}_entries WHERE id = ?`),
+    isTaken: db.prepare(`SELECT 1 FROM ${kind}_entries WHERE row = ?`),
+    add: db.prepare(`INSERT INTO ${kind}_entries (row, id, place, facts) VALUES (?, ?, ?, ?)`),
+    remove: db.prepare(`DELETE FROM ${kind}_entries WHERE row = ?`),
+    addWords: forEach((table) => `INSERT INTO ${table} (rowid, words) VALUES (?, ?)`),
+    removeWords: forEach((table) => `DELETE FROM ${table} WHERE rowid = ?`),
+    // the index comes first, whatever the database thinks of it
+    search: forEach(
+      (table) => `SELECT id, place, facts FROM ${table}
+        CROSS JOIN ${kind}_entries ON ${kind}_entries.row = ${table}.rowid
+        WHERE ${table} MATCH ? AND ${table}.rowid BETWEEN ? AND ? ORDER BY ${table}.rowid DESC`,
+    ),
+  };
+}
+
+/**
+ * Row numbers are times: so the newest are read first without any sorting, whenever they were written. Many things may
+ * have been made in the same moment.
+ */
+function freeRow(at: number, isTaken: StatementSync): number {
+  let row = at;
+  for (let spread = 10; isTaken.get(row); spread = Math.min(spread * 2, 2 ** 31))
+    row = at + Math.floor(Math.random() * spread);
+  return row;
+}
+
+const isLike = (facts: Record<string, unknown>, wanted: readonly [string, unknown][]) =>
+  wanted.every(([name, value]) => facts[name] === value);
+
+const encode = (answer: unknown) => new TextEncoder().encode(JSON.stringify(answer));
+
+/** One of another form, damaged, or not whole begins anew. */
+function open(path: string): DatabaseSync {
+  try {
+    const db = connect(path);
+    if (formOf(db) === FORM) return db;
+    db.close();
+  } catch (error) {
+    console.warn("[backend] the search index can't be read and is made anew:", error);
+  }
+  for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });
+  return connect(path);
+}
+
+function connect(path: string): DatabaseSync {
+  const db = new DatabaseSync(path, { timeout: 5000 });
+  db.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
+  return db;
+}
+
+const formOf = (db: DatabaseSync) =>
+  (db.prepare("PRAGMA user_version").get() as { user_version: number }).user_version;

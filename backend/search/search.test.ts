@@ -1,0 +1,182 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { AGENT } from "#protocol/api/agent.ts";
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { FTS, type UnifiedSearchParams, type UnifiedSearchResponse } from "#protocol/api/search.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { createPages } from "../resources/testing.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+
+let backend: TestBackend;
+let team: Awaited<ReturnType<TestBackend["createTeam"]>>;
+let anna: TestPerson;
+let ben: TestPerson;
+let space: string;
+let session: string;
+let pages: ReturnType<typeof createPages>;
+const words = new Map<string, { text: string; blocks?: { id: string; text: string }[] }>();
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  team = await backend.createTeam();
+  anna = team.owner;
+  ben = await team.add("editor");
+  space = (await backend.createWorkspace(anna, team.id)).id;
+  pages = createPages(backend.resources, "kivdoc", { words: (id) => words.get(id) ?? { text: "" } });
+  const body = { organization_id: team.id, workspace_id: space };
+  const made = await backend.request<ChatSession>("POST", CHAT.CREATE, { token: anna.token, body });
+  session = made.data!.id;
+  await rename(session, "季度报告的准备");
+});
+afterAll(() => backend.close());
+
+async function find(person: TestPerson, q: string, more: Partial<UnifiedSearchParams> = {}) {
+  await backend.search.settled();
+  const path = withQuery(FTS.SEARCH, { q, organization_id: team.id, ...more });
+  const { data, message } = await backend.request<UnifiedSearchResponse>("GET", path, {
+    token: person.token,
+  });
+  if (!data) throw new Error(message);
+  return data;
+}
+const idsOf = async (...query: Parameters<typeof find>) => (await find(...query)).results.map(({ id }) => id);
+
+const rename = (id: string, title: string) =>
+  backend.request("PUT", CHAT.UPDATE(id), { token: anna.token, body: { title } });
+
+const say = (id: string, content: string, role = "user") =>
+  backend.request("PUT", CHAT.PUT_MESSAGE(session, id), {
+    token: anna.token,
+    body: { id, role, content, created_at: new Date().toISOString() },
+  });
+
+it("finds two Chinese characters wherever they stand, and marks them", async () => {
+  await say("m1", "请把第三季度报告发给大家，预算见附件。");
+  await say("m2", "季节变了，度过了夏天。", "assistant");
+  const { results, facets } = await find(anna, "季度");
+  expect(results.map(({ id }) => id)).toEqual([session, "m1"]);
+  expect(facets).toEqual({ message: 2, resource: 0, agent: 0, space: 0 });
+  expect(results[0]!.highlight.session_title).toEqual(["<em>季度</em>报告的准备"]);
+  expect(results[1]).toMatchObject({
+    highlight: { content: ["请把第三<em>季度</em>报告发给大家，预算见附件。"] },
+    session_id: session,
+    space_id: space,
+    role: "user",
+  });
+  expect(await idsOf(anna, "季")).toEqual([session]);
+  expect(await idsOf(anna, "季度 预算")).toEqual(["m1"]);
+  expect(await idsOf(anna, "季度", { role: "assistant" })).toEqual([]);
+  expect(await idsOf(anna, "季度".repeat(500))).toEqual([]);
+});
+
+it.each([
+  ["cafe", "Der Café-Besuch", true],
+  ["bes caf", "Der Café-Besuch", true],
+  ["suchwort", "Der Café-Besuch", false],
+  ["c++", "Rewrite it in C++ please", true],
+  ["c++", "Rewrite it in C please", false],
+  ["don't", "I don't know", true],
+  ['"know it"', "know that it works", false],
+  ['"know  it', "to know\nit well", true],
+  ['" AND * OR ( NEAR', "anything", false],
+  ["-", "a - b", false],
+  ["%", "100 %", false],
+  ["\ud83d", "a cut emoji", false],
+])("searches for %j", async (query, title, isFound) => {
+  const id = pages.add({ organization_id: team.id, owner_id: anna.id, title });
+  expect((await idsOf(anna, query)).includes(id)).toBe(isFound);
+});
+
+it("shows to each person what they may read now, and nothing else", async () => {
+  await say("secret", "Umzug nach Kiel");
+  const id = pages.add({ organization_id: team.id, owner_id: anna.id, title: "Umzug" });
+  expect((await idsOf(anna, "Umzug")).toSorted()).toEqual([id, "secret"].toSorted());
+  expect(await idsOf(ben, "Umzug")).toEqual([]);
+
+  const people = RESOURCE_SHARING.INVITE("kivdoc", id);
+  const body = { user_ids: [ben.id], permission: "viewer" };
+  expect((await backend.request("POST", people, { token: anna.token, body })).status).toBeLessThan(300);
+  expect(await idsOf(ben, "Umzug")).toEqual([id]);
+  const stranger = await backend.signUp();
+  await expect(find(stranger, "Umzug")).rejects.toThrow();
+
+  pages.kind.trash({ userId: anna.id }, id);
+  backend.resources.changed("kivdoc", id, { by: anna.id, change: "trashed" });
+  expect(await idsOf(ben, "Umzug")).toEqual([]);
+});
+
+it("finds new words, no old ones, and where in a document they stand", async () => {
+  const id = pages.add({ organization_id: team.id, owner_id: anna.id, title: "Plan", space_id: space });
+  const blocks = [
+    { id: "b1", text: "Begin with the cellar" },
+    { id: "b2", text: "then the attic" },
+  ];
+  words.set(id, { text: blocks.map(({ text }) => text).join("\n"), blocks });
+  backend.search.changed("resource", `kivdoc/${id}`);
+  const { results } = await find(anna, "attic");
+  expect(results[0]).toMatchObject({
+    id,
+    space_id: space,
+    metadata: { item_type: "kivdoc", block_id: "b2" },
+  });
+
+  await say("m3", "The attic is empty");
+  expect(await idsOf(anna, "attic", { types: "message" })).toEqual(["m3"]);
+  await say("m3", "The roof is empty");
+  expect(await idsOf(anna, "attic")).toEqual([id]);
+  await backend.request("DELETE", CHAT.DELETE_MESSAGE(session, "m3"), { token: anna.token });
+  expect(await idsOf(anna, "roof")).toEqual([]);
+});
+
+it("finds agents and workspaces by their names, in the whole organisation or in one place", async () => {
+  const body = { organization_id: team.id, name: "Ledger", description: "Checks invoices" };
+  const agent = await backend.request<{ id: string }>("POST", AGENT.CREATE, { token: anna.token, body });
+  expect(await idsOf(ben, "invoices")).toEqual([agent.data!.id]);
+  await backend.request("PATCH", WORKSPACE.UPDATE(space), {
+    token: anna.token,
+    body: { name: "Invoices 2027" },
+  });
+  expect(await idsOf(anna, "invoices", { types: "space" })).toEqual([space]);
+
+  const search = withQuery(WORKSPACE.SEARCH(space), { q: "invoices" });
+  const here = await backend.request<UnifiedSearchResponse>("GET", search, { token: anna.token });
+  expect(here.data!.results.map(({ id }) => id)).toEqual([space]);
+  expect((await backend.request("GET", search, { token: ben.token })).status).toBe(404);
+});
+
+it("asks areas that have an index of their own, and does without one that fails", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined);
+  const results = [{ id: "c1", type: "im" }] as UnifiedSearchResponse["results"];
+  let isBroken = false;
+  let total = 7;
+  backend.search.add("im", {
+    type: "im",
+    find: async () => {
+      if (isBroken) throw new Error("broken");
+      return { results: results.slice(0, total), total };
+    },
+  });
+  expect(await find(anna, "季度", { types: "im" })).toMatchObject({ results, total: 7, degraded: false });
+  isBroken = true;
+  expect(await find(anna, "季度")).toMatchObject({ degraded: true, partial_indices: ["im"], total: 2 });
+  [isBroken, total] = [false, 0];
+});
+
+it("pages through many, the newest first", async () => {
+  for (let number = 0; number < 7; number++) await say(`n${number}`, `Rechnung ${number}`);
+  expect(await idsOf(anna, "rechnung", { limit: 3 })).toEqual(["n6", "n5", "n4"]);
+  expect(await idsOf(anna, "rechnung", { limit: 3, offset: 6 })).toEqual(["n0"]);
+  expect((await find(anna, "rechnung", { limit: 3 })).facets.message).toBe(7);
+});
+
+it("makes its index anew when that is gone, also after a crash", async () => {
+  await say("before", "Zwischenstand");
+  await backend.crash();
+  expect(await idsOf(anna, "Zwischenstand")).toEqual(["before"]);
+  rmSync(join(backend.dataDir, "backend/search.db"));
+  await backend.crash();
+  expect(await idsOf(anna, "Zwischenstand")).toEqual(["before"]);
+});

@@ -1,0 +1,98 @@
+import { get } from "./path.ts";
+
+/** Search through everything that a person may read. */
+export const FTS = {
+  SEARCH: get<UnifiedSearchResponse, UnifiedSearchParams>`/fts/search`,
+} as const;
+
+export const SEARCH_RESULT_TYPES = ["message", "resource", "agent", "space", "im"] as const;
+export type SearchResultType = (typeof SEARCH_RESULT_TYPES)[number];
+
+/** By what a search can be narrowed. */
+export interface SearchFacts {
+  space_id?: string | undefined;
+  agent_id?: string | undefined;
+  /** Of a resource. */
+  item_type?: string | undefined;
+  creator_type?: "user" | "agent" | undefined;
+  /** Of a message. */
+  role?: string | undefined;
+}
+
+export type UnifiedSearchParams = SearchFacts & {
+  q: string;
+  organization_id: string;
+  /** Separated by commas; all of them unless given. */
+  types?: string | undefined;
+  created_after?: string | undefined;
+  created_before?: string | undefined;
+  /** Of each type; 30 unless given, 100 at most. */
+  limit?: number | undefined;
+  offset?: number | undefined;
+};
+
+/** In one organisation or workspace, page by page. */
+export interface PlaceSearchQuery {
+  q: string;
+  type?: string | undefined;
+  /** From 1. */
+  page?: number | undefined;
+  page_size?: number | undefined;
+}
+
+export interface UnifiedSearchResponse {
+  /** The newest of each type first, those whose title says it before the others. */
+  results: UnifiedSearchResult[];
+  total: number;
+  /** How many there are of each type, counted up to `MOST_COUNTED`. */
+  facets: Partial<Record<SearchResultType, number>>;
+  took_ms: number;
+  /** Something couldn't be searched. */
+  degraded: boolean;
+  /** Which types are missing. */
+  partial_indices: SearchResultType[];
+}
+
+/** So many are "100+". */
+export const MOST_COUNTED = 100;
+
+export interface UnifiedSearchResult {
+  /** Of a message, resource, agent, workspace. A conversation that was found by its title has the id of its session. */
+  id: string;
+  type: SearchResultType;
+  title: string;
+  /** Plain. */
+  snippet: string;
+  /** By field, with the hits within `<em>` and `</em>`. Nothing else in it is markup. */
+  highlight: SearchHighlight;
+  creator_type: "user" | "agent" | null;
+  creator_id: string | null;
+  creator_name: string | null;
+  creator_avatar: string | null;
+  space_id: string | null;
+  space_name: string | null;
+  session_id: string | null;
+  session_title: string | null;
+  resource_id: string | null;
+  created_at: string | null;
+  role: string | null;
+  metadata: SearchMetadata;
+}
+
+export type SearchHighlight = Partial<
+  Record<
+    "title" | "preview" | "content" | "session_title" | "name" | "description" | "conversation_name",
+    string[]
+  >
+>;
+
+export interface SearchMetadata {
+  /** What the backend calls the kind of a resource. */
+  item_type?: string;
+  /** Where in a document it was found. */
+  block_id?: string;
+  /** In which an agent works, the latest first. */
+  space_ids?: string[];
+  space_type?: string;
+  [key: string]: unknown;
+}

@@ -1,0 +1,25 @@
+export const AUTOMATION_PRESETS = ["manual", "hourly", "daily", "weekdays", "weekly"] as const;
+
+/** What somebody types into the search of the window to have something done again and again. */
+export interface AutomationDraft {
+  /** May be empty. */
+  name: string;
+  preset: (typeof AUTOMATION_PRESETS)[number];
+  /** "09:00", as it was typed. */
+  atTime: string;
+}
+
+export interface AutomationCommands {
+  /** Opens the form with it; nothing runs before the person has confirmed it. */
+  create(draft: AutomationDraft): void;
+  list(): void;
+}
+
+let commands: AutomationCommands | undefined;
+
+/** From then on the search takes `tracker new "Report" --schedule daily` and `tracker list`. */
+export function registerAutomationCommands(registered: AutomationCommands): void {
+  commands = registered;
+}
+
+export const automationCommands = (): AutomationCommands | undefined => commands;

@@ -1,0 +1,133 @@
+import { useTranslation } from "react-i18next";
+import { MOST_COUNTED, type SearchResultType, type UnifiedSearchResult } from "#protocol/api/search.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import i18n from "#src/services/i18n.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { searchSources } from "#src/shell/searchSources.ts";
+import { formatAgo } from "#src/ui/times.ts";
+import { iconOf } from "../canvas/tabLook.tsx";
+import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
+import { navigateToSearchResult } from "./openHit.ts";
+import { markTitle, type PaletteEntry, type PaletteGroup } from "./paletteEntry.ts";
+import type { RecentlyOpened } from "./searchMemory.ts";
+import type { Found } from "./useFound.ts";
+
+const SHOWN_OF_EACH = 5;
+
+interface FoundOptions {
+  query: string;
+  /** Only these, and all of them. */
+  type: SearchResultType | null;
+  chooseType(type: SearchResultType): void;
+  /** What the window has found by itself stands there only once. */
+  known: ReadonlySet<string>;
+}
+
+/** What the server and the rooms have found. */
+export function useFoundGroups(
+  { response, hits }: Pick<Found, "response" | "hits">,
+  options: FoundOptions,
+): PaletteGroup[] {
+  const { t } = useTranslation("globalSearch");
+  const { query, type, chooseType, known } = options;
+  const userId = useAuthStore((state) => state.user?.id);
+  const groups = HIT_TYPE_NAMES.map((name): PaletteGroup => {
+    const found = (response?.results ?? []).filter((hit) => hit.type === name && !known.has(keyOf(hit)));
+    const shown = type ? found : found.slice(0, SHOWN_OF_EACH);
+    const total = response?.facets[name] ?? 0;
+    const count = total >= MOST_COUNTED ? `${MOST_COUNTED}+` : String(total);
+    return {
+      id: name,
+      label: t(HIT_TYPES[name].label),
+      entries: shown.map((hit) => hitEntry(hit, query, userId)),
+      viewAll:
+        !type && total > shown.length && found.length > shown.length
+          ? { count, run: () => chooseType(name) }
+          : undefined,
+    };
+  });
+  const ofRooms = searchSources().map(({ id, label }): PaletteGroup => ({
+    id: `source:${id}`,
+    label: i18n.t(label),
+    entries: (hits[id] ?? []).slice(0, SHOWN_OF_EACH).map(({ id: hitId, title, detail, icon, open }) => ({
+      id: `${id}:${hitId}`,
+      icon,
+      title: markTitle(title, query),
+      end: detail,
+      open,
+    })),
+  }));
+  return [...(type ? [] : ofRooms), ...groups].filter(({ entries }) => entries.length > 0);
+}
+
+/** As the window's own entries are called. */
+function keyOf({ type, id, session_id }: UnifiedSearchResult): string {
+  if (type === "message" && id === session_id) return `task:${id}`;
+  return `${type}:${id}`;
+}
+
+function hitEntry(hit: UnifiedSearchResult, query: string, userId: string | undefined): PaletteEntry {
+  const { highlight, snippet, created_at, space_name } = hit;
+  const [title] =
+    highlight.session_title ?? highlight.title ?? highlight.name ?? highlight.conversation_name ?? [];
+  const [detail = snippet] = highlight.content ?? highlight.preview ?? highlight.description ?? [];
+  const writer = hit.type === "message" && detail ? writerOf(hit, userId) : "";
+  return {
+    id: keyOf(hit),
+    icon: iconOfHit(hit),
+    title: title ?? (hit.title || i18n.t("globalSearch:initial.untitled", "（无标题）")),
+    detail: writer
+      ? i18n.t("globalSearch:hit.said", "{{name}}：{{words}}", { name: writer, words: detail })
+      : detail,
+    end: [hit.type !== "space" && space_name, created_at && formatSearchRelativeTime(created_at)]
+      .filter(Boolean)
+      .join(" · "),
+    hit,
+    open: () => navigateToSearchResult(hit, query),
+  };
+}
+
+const writerOf = (
+  { creator_type, creator_id, creator_name }: UnifiedSearchResult,
+  userId: string | undefined,
+) => (creator_type === "user" && creator_id === userId ? i18n.t("globalSearch:hit.you", "你") : creator_name);
+
+/** What was opened last, to go back to. */
+export const recentEntry = (recent: RecentlyOpened): PaletteEntry => ({
+  id: `recent:${recent.type}:${recent.id}`,
+  icon: iconOfHit(recent),
+  title: recent.title || i18n.t("globalSearch:initial.untitled", "（无标题）"),
+  end: formatSearchRelativeTime(recent.openedAt),
+  hit: recent,
+  open: () => navigateToSearchResult(recent),
+});
+
+function iconOfHit({
+  type,
+  id,
+  title,
+  metadata,
+}: Pick<UnifiedSearchResult, "type" | "id" | "title"> & {
+  metadata?: UnifiedSearchResult["metadata"] | undefined;
+}) {
+  const tabType = type === "resource" && contextRegistry.normalizeBackendType(metadata?.item_type ?? "");
+  if (tabType && contextRegistry.getHandler(tabType))
+    return iconOf({ tabKey: contextRegistry.buildTabKey(tabType, id), type: tabType, id, title });
+  const { icon: Icon } = HIT_TYPES[type];
+  return <Icon />;
+}
+
+const [SECOND, MINUTE, HOUR, DAY] = [1_000, 60_000, 3_600_000, 86_400_000];
+
+export const formatSearchRelativeTime = (isoTime: string, now?: number): string =>
+  formatAgo(
+    isoTime,
+    [
+      [MINUTE, SECOND, (n) => i18n.t("globalSearch:time.seconds", "{{n}} 秒前", { n })],
+      [HOUR, MINUTE, (n) => i18n.t("globalSearch:time.minutes", "{{n}} 分钟前", { n })],
+      [DAY, HOUR, (n) => i18n.t("globalSearch:time.hours", "{{n}} 小时前", { n })],
+      [30 * DAY, DAY, (n) => i18n.t("globalSearch:time.days", "{{n}} 天前", { n })],
+    ],
+    i18n.language,
+    now,
+  );

@@ -1,0 +1,112 @@
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { enterChatSession } from "#src/chat/sessions/enterSession.ts";
+import { useKivDocRevealStore } from "#src/docs/useKivDocRevealStore.ts";
+import { resourceRouter } from "#src/opening/resourceRouter.ts";
+import { parseResourcePointer, serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { useAppPageStore, useMainNavStore } from "#src/shell/navigation.ts";
+import { resolveActiveSpaceTarget } from "#src/spaces/activeSpace.ts";
+import { conversations } from "#src/spaces/conversationsPort.ts";
+import { useSpaceListStore } from "#src/spaces/useSpaceListStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { SearchHighlight } from "#protocol/api/search.ts";
+import { termsOf } from "#protocol/search/terms.ts";
+import type { OpenedHit } from "./searchMemory.ts";
+
+export type HitToOpen = OpenedHit & { snippet?: string; highlight?: SearchHighlight };
+
+const log = createLogger("searchResultNavigation");
+
+/** Takes the person to what they have found, at the very place where the words stand. */
+export async function navigateToSearchResult(hit: HitToOpen, committedQuery = ""): Promise<void> {
+  try {
+    await OPENERS[hit.type](hit, committedQuery);
+  } catch (error) {
+    log.error("navigate failed:", error);
+    toast.error(i18n.t("globalSearch:navigate.failed", "无法打开，请稍后重试"));
+  }
+}
+
+const OPENERS: Record<HitToOpen["type"], (hit: HitToOpen, query: string) => unknown> = {
+  async message({ id, space_id = null, session_id }, query) {
+    if (!session_id) return;
+    const isThere = await enterChatSession(space_id, session_id, {
+      // a conversation that was found by its title has no such place
+      ...(id !== session_id && { messageId: id, highlightTerms: termsOf(query) }),
+    });
+    if (isThere) chatActions().focusComposer(session_id);
+  },
+  space: ({ id }) => {
+    if (!showSpace(id)) tellNoSpace();
+  },
+  agent({ metadata }) {
+    const [spaceId] = metadata?.space_ids ?? [];
+    if (!spaceId) toast.info(i18n.t("globalSearch:navigate.agentNoSpace", "该 Agent 暂无可进入的 Space"));
+    else if (!showSpace(spaceId))
+      toast.error(i18n.t("globalSearch:navigate.agentSpaceNotFound", "该 Agent 的主 Space 不在当前列表中"));
+  },
+  resource: openResource,
+  im({ session_id }) {
+    const im = conversations();
+    if (session_id && im?.getConversations().some(({ id }) => id === session_id)) {
+      im.openIM();
+      im.setCurrentConversation(session_id);
+    } else
+      toast.error(
+        i18n.t("globalSearch:navigate.imNotFound", "该 IM 会话不在当前列表中（可能正在加载或已被删除）"),
+      );
+  },
+};
+
+async function openResource(hit: HitToOpen, query: string): Promise<void> {
+  const { id, title, space_id, metadata = {} } = hit;
+  const type = metadata.item_type && contextRegistry.normalizeBackendType(metadata.item_type);
+  if (!type || !contextRegistry.getHandler(type)) {
+    toast.error(i18n.t("globalSearch:navigate.resourceTypeUnsupported", "暂不支持打开该类型资源"));
+    return;
+  }
+  // what lies in nobody's workspace opens beside what the person is at
+  const spaceId = space_id ?? resolveActiveSpaceTarget().spaceId;
+  if (!spaceId || !showSpace(spaceId)) return tellNoSpace();
+  if (type === "kivdoc") prepareDocumentHitReveal(hit, id, query);
+  const link = serializeSelfFormat({ type, id, meta: { title } });
+  const { outcome, ...rest } = await resourceRouter.open(spaceId, parseResourcePointer(link));
+  if (outcome === "error") toast.error((rest as { errorMessage: string }).errorMessage);
+}
+
+/** The document shows the place where the words stand, once it is open. Those of its title stand in no place. */
+export function prepareDocumentHitReveal(
+  { snippet = "", highlight = {}, metadata = {} }: HitToOpen,
+  documentId: string,
+  committedQuery: string,
+): void {
+  const marked = highlight.content ?? highlight.preview;
+  const blockIds = [metadata.block_id, ...((metadata["block_ids"] as string[] | undefined) ?? [])].filter(
+    (blockId) => blockId !== undefined,
+  );
+  const fullText = marked && committedQuery ? snippet.replace(/^…|…$/g, "").trim() : "";
+  if (blockIds.length === 0 && !fullText) return;
+  useKivDocRevealStore.getState().setPendingReveal(documentId, {
+    kind: "doc_selection",
+    ...(blockIds.length > 0 && { blockIds }),
+    ...(fullText && { fullText }),
+  });
+}
+
+/** False when it is not in the list. */
+export function showSpace(spaceId: string): boolean {
+  const isShown = useSpaceStore.getState().selectedSpace?.id === spaceId;
+  if (!isShown && !useSpaceListStore.getState().selectSpaceBySpaceId(spaceId)) return false;
+  useAppPageStore.getState().closeAppPage();
+  useMainNavStore.getState().setCurrentTab("agent");
+  return true;
+}
+
+function tellNoSpace(): void {
+  toast.error(
+    i18n.t("globalSearch:navigate.spaceNotFound", "该 Space 不在当前列表中（可能正在加载或无访问权限）"),
+  );
+}

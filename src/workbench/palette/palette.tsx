@@ -1,0 +1,234 @@
+import { Search } from "lucide-react";
+import { type KeyboardEvent, useId, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { SearchResultType } from "#protocol/api/search.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { automationCommands } from "#src/shell/automationCommands.ts";
+import { Button } from "#src/ui/button.tsx";
+import { Chip, ChipTabBar } from "#src/ui/chips.tsx";
+import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
+import { typedKey } from "#src/ui/ime.ts";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { CommandBanner } from "./commandBanner.tsx";
+import { isSearchCommand, parseSearchCommand, runSearchCommand } from "./commands.ts";
+import { useFoundGroups } from "./foundGroups.tsx";
+import { HIT_TYPE_NAMES, HIT_TYPES } from "./hitTypes.ts";
+import { useLocalGroups } from "./localGroups.tsx";
+import type { PaletteEntry } from "./paletteEntry.ts";
+import { usePaletteStore } from "./paletteStore.ts";
+import { PastQueries, useRecentGroup } from "./pastSearches.tsx";
+import { detectSearchPicker } from "./picker.ts";
+import { type Narrowing, usePickerGroup } from "./pickerGroup.tsx";
+import { optionId, ResultList } from "./resultList.tsx";
+import { useSearchMemory } from "./searchMemory.ts";
+import { type Found, useFound } from "./useFound.ts";
+
+/** The search of the whole window: what is open, what people and agents said and made, and what can be done. */
+export default function Palette() {
+  const { t } = useTranslation("globalSearch");
+  const { isOpen, setOpen } = usePaletteStore();
+  return (
+    <Dialog open={isOpen} onOpenChange={setOpen}>
+      <DialogContent
+        aria-describedby={undefined}
+        closeClassName="hidden"
+        className="top-1.5 max-h-[min(640px,calc(100%-1rem))] max-w-160 gap-0 overflow-hidden p-0"
+      >
+        <DialogTitle className="sr-only">{t("title", "搜索")}</DialogTitle>
+        <SearchPanel close={() => setOpen(false)} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+const MOST_OF_EACH = 6;
+const MOST_OF_ONE = 100;
+
+function SearchPanel({ close }: { close: () => void }) {
+  const { t } = useTranslation("globalSearch");
+  const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId()) ?? "";
+  const [query, setQuery] = useState("");
+  const [type, setType] = useState<SearchResultType | null>(null);
+  const [narrowing, setNarrowing] = useState<Narrowing>({});
+  const { picker, prefixStart } = detectSearchPicker(query);
+  // what is typed to choose a place or a person isn't looked for
+  const q = (picker ? query.slice(0, prefixStart) : query).trim();
+  const isEverywhere = type === null && !narrowing.space && !narrowing.agent;
+  const command = automationCommands() && isSearchCommand(query) ? parseSearchCommand(query) : null;
+
+  const choices = usePickerGroup(query, ({ type: chosenType, ...chosen }) => {
+    setQuery(query.slice(0, prefixStart));
+    if (chosenType) setType(chosenType);
+    else setNarrowing({ ...narrowing, ...chosen });
+  });
+  const recent = useRecentGroup(organizationId);
+  const local = useLocalGroups(q);
+  const known = new Set(isEverywhere ? local.flatMap(({ entries }) => entries.map(({ id }) => id)) : []);
+  const found = useFound(
+    {
+      q,
+      organization_id: organizationId,
+      types: type ?? undefined,
+      space_id: narrowing.space?.id,
+      agent_id: narrowing.agent?.id,
+      limit: type ? MOST_OF_ONE : MOST_OF_EACH,
+    },
+    isEverywhere,
+  );
+  const foundGroups = useFoundGroups(found, { query: q, type, chooseType: setType, known });
+  const searched = [...(isEverywhere ? local : []), ...foundGroups];
+  const groups = choices ? [choices] : q ? searched : [...recent, ...local];
+  const entries = groups.flatMap((group) => group.entries);
+  const { selected, select, move } = useSelection(entries, `${query}/${type}`);
+
+  const pick = (entry: PaletteEntry) => {
+    if (entry.staysOpen) return void entry.open();
+    if (entry.hit) useSearchMemory.getState().remember(entry.hit, organizationId, q);
+    closeAnd(() => void entry.open());
+  };
+  const execute = () => {
+    if (command && command.kind !== "unknown_command") closeAnd(() => runSearchCommand(command));
+  };
+  /** The dialog keeps the focus to itself until then. */
+  const closeAnd = (work: () => void) => {
+    close();
+    requestAnimationFrame(work);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    const key = typedKey(event);
+    if (key === "Backspace" && !query) {
+      setType(null);
+      setNarrowing({});
+    }
+    const entry = entries[selected];
+    if (key === "Enter" && command) execute();
+    else if (key === "Enter" && entry) pick(entry);
+    else if (!key || !move(key)) return;
+    event.preventDefault();
+  };
+
+  const listId = useId();
+  const isEmpty = q !== "" && entries.length === 0 && !found.isLoading && found.error === null;
+  const types = HIT_TYPE_NAMES.filter((name) => name !== "im" || found.response?.facets.im !== undefined);
+  return (
+    <>
+      <div className="flex h-11 shrink-0 items-center gap-2 px-3">
+        <Search size={16} aria-hidden className="shrink-0 text-muted" />
+        {(["space", "agent"] as const).map((name) => {
+          const chosen = narrowing[name];
+          const drop = () => setNarrowing({ ...narrowing, [name]: undefined });
+          return chosen && <Chip key={name} label={chosen.name} onRemove={drop} />;
+        })}
+        <input
+          role="combobox"
+          aria-expanded={entries.length > 0}
+          aria-controls={listId}
+          aria-activedescendant={entries.length > 0 ? optionId(selected) : undefined}
+          aria-autocomplete="list"
+          aria-label={t("title", "搜索")}
+          autoComplete="off"
+          spellCheck={false}
+          placeholder={t("initial.title", "搜索消息、文档、表格、Agent...")}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={onKeyDown}
+          className="h-full min-w-0 flex-1 bg-transparent outline-none placeholder:text-faint"
+        />
+        {found.isLoading && <Spinner late className="text-muted" />}
+      </div>
+      <ChipTabBar
+        ariaLabel={t("types.label", "类型")}
+        value={type ?? "all"}
+        onValueChange={(value) => setType(value === "all" ? null : value)}
+        items={[
+          { value: "all", label: t("types.all", "全部") },
+          ...types.map((name) => ({ value: name, label: t(HIT_TYPES[name].label) })),
+        ]}
+        className="shrink-0 border-b border-line px-3 pb-2.5"
+      />
+      {command && <CommandBanner command={command} onExecute={execute} />}
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <Troubles found={found} />
+        <ResultList id={listId} groups={groups} selected={selected} onSelect={select} onPick={pick} />
+        {isEmpty && (
+          <p className="px-4 py-3 text-muted">
+            {t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q })}
+          </p>
+        )}
+        {(isEmpty || !query) && <PastQueries onChoose={setQuery} />}
+      </div>
+      {(isEmpty || !query) && <Tips />}
+    </>
+  );
+}
+
+/** How far the keys for whole pages go. */
+const PAGE = 8;
+
+/** One row is selected as long as there are any: the first one of each new search. */
+function useSelection(entries: readonly PaletteEntry[], search: string) {
+  const [chosen, setChosen] = useState({ search, id: "" });
+  const place = entries.findIndex(({ id }) => chosen.search === search && id === chosen.id);
+  const selected = Math.max(place, 0);
+  const select = (id: string) => setChosen({ search, id });
+  return {
+    selected,
+    select,
+    /** False for a key that leads nowhere. */
+    move(key: string): boolean {
+      const last = entries.length - 1;
+      const next = {
+        ArrowDown: selected === last ? 0 : selected + 1,
+        ArrowUp: selected === 0 ? last : selected - 1,
+        PageDown: Math.min(selected + PAGE, last),
+        PageUp: Math.max(selected - PAGE, 0),
+      }[key];
+      if (next === undefined) return false;
+      const entry = entries[next];
+      if (entry) select(entry.id);
+      return true;
+    },
+  };
+}
+
+function Troubles({ found }: { found: Found }) {
+  const { t, i18n } = useTranslation("globalSearch");
+  const { response, error, retry } = found;
+  if (error !== null)
+    return (
+      <StatusNotice
+        tone="danger"
+        title={t("error.failed", "搜索失败")}
+        description={failureText(error, t("error.hint", "请稍后重试"))}
+        actions={<Button onClick={retry}>{t("error.retry", "重试")}</Button>}
+        className="mx-3 mt-3"
+      />
+    );
+  if (!response?.degraded) return null;
+  const names = response.partial_indices.map((type) => t(HIT_TYPES[type].label));
+  const indices = new Intl.ListFormat(i18n.language).format(names);
+  return (
+    <StatusNotice
+      tone="warning"
+      description={t("degraded.partial_failure_with_indices", {
+        indices,
+        defaultValue: "{{indices}}暂时不可用，已展示其他类型结果",
+      })}
+      className="mx-3 mt-3"
+    />
+  );
+}
+
+function Tips() {
+  const { t } = useTranslation("globalSearch");
+  return (
+    <div className="shrink-0 border-t border-line px-4 py-2 text-xs text-faint">
+      <p>{t("initial.tip1", '@ Agent  ·  # 类型  ·  in:工作空间  ·  "精确短语"')}</p>
+      {automationCommands() && (
+        <p>{t("initial.tipCli", '命令模式:tracker new "名称" --schedule daily --at 09:00')}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,55 @@
+import type { ReactNode } from "react";
+import { buildHighlightedSnippet, fold, hasAll } from "#protocol/search/terms.ts";
+import type { OpenedHit } from "./searchMemory.ts";
+
+/** One row of the palette. */
+export interface PaletteEntry {
+  /** The same for the same thing, as long as the palette is open. */
+  id: string;
+  icon: ReactNode;
+  /** With the words that were found between `<em>` and `</em>`. */
+  title: string;
+  /** A second line, marked like the title. */
+  detail?: string | undefined;
+  /** At the end: where it is, its age, its key. */
+  end?: ReactNode;
+  /** Stands among what was opened last from then on. */
+  hit?: OpenedHit | undefined;
+  /** The palette stays for what only changes the search. */
+  staysOpen?: boolean;
+  open(): unknown;
+}
+
+export interface PaletteGroup {
+  id: string;
+  label: string;
+  entries: readonly PaletteEntry[];
+  /** Shows all of them, where there are more. */
+  viewAll?: { count: string; run(): void } | undefined;
+  /** Beside the heading. */
+  action?: { label: string; run(): void } | undefined;
+}
+
+const TITLE_LENGTH = 120;
+
+export const markTitle = (title: string, query: string) =>
+  buildHighlightedSnippet(title, query, { maxChars: TITLE_LENGTH });
+
+/** Those with all the words in their names; first where the name begins with them, then where a word of it does. */
+export function matching<Item>(
+  items: readonly Item[],
+  terms: readonly string[],
+  nameOf: (item: Item) => string,
+): Item[] {
+  const [first = ""] = terms;
+  const rankOf = (name: string) => {
+    const folded = fold(name);
+    return folded.startsWith(first) ? 0 : folded.includes(` ${first}`) ? 1 : 2;
+  };
+  return items
+    .map((item) => ({ item, name: nameOf(item) }))
+    .filter(({ name }) => hasAll(name, terms))
+    .map(({ item, name }) => ({ item, rank: rankOf(name) }))
+    .toSorted((one, other) => one.rank - other.rank)
+    .map(({ item }) => item);
+}

@@ -1,0 +1,52 @@
+import { useTranslation } from "react-i18next";
+import { recentEntry } from "./foundGroups.tsx";
+import type { PaletteGroup } from "./paletteEntry.ts";
+import { TextButton } from "./resultList.tsx";
+import { useSearchMemory } from "./searchMemory.ts";
+
+const MOST_OPENED = 5;
+const MOST_QUERIES = 8;
+
+/** What the person found last, to go back to. */
+export function useRecentGroup(organizationId: string): PaletteGroup[] {
+  const { t } = useTranslation("globalSearch");
+  const { opened, clearOpened } = useSearchMemory();
+  const here = opened.filter((entry) => entry.organizationId === organizationId);
+  if (here.length === 0) return [];
+  return [
+    {
+      id: "recent",
+      label: t("initial.recentOpened", "最近打开"),
+      entries: here.slice(0, MOST_OPENED).map(recentEntry),
+      action: { label: t("initial.clearRecentOpened", "清除"), run: () => clearOpened(organizationId) },
+    },
+  ];
+}
+
+/** What they searched for last, to search for again. */
+export function PastQueries({ onChoose }: { onChoose: (query: string) => void }) {
+  const { t } = useTranslation("globalSearch");
+  const { queries, clearQueries } = useSearchMemory();
+  if (queries.length === 0) return null;
+  return (
+    <section className="px-4 pt-1 pb-3">
+      <div className="flex h-6 items-center justify-between text-xs text-muted">
+        <h3 className="font-semibold">{t("initial.recentSearches", "最近搜过")}</h3>
+        <TextButton onClick={clearQueries}>{t("initial.clearHistory", "清除")}</TextButton>
+      </div>
+      <div className="flex flex-wrap gap-1.5 pt-1">
+        {queries.slice(0, MOST_QUERIES).map((query) => (
+          <button
+            key={query}
+            type="button"
+            title={query}
+            onClick={() => onChoose(query)}
+            className="h-6 max-w-45 truncate rounded-full border border-line px-2.5 text-sm text-muted hover:bg-hover hover:text-foreground"
+          >
+            {query}
+          </button>
+        ))}
+      </div>
+    </section>
+  );
+}

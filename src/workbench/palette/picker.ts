@@ -1,0 +1,24 @@
+export type SearchPicker = "space" | "agent" | "type";
+
+export interface PickerState {
+  picker: SearchPicker | null;
+  /** What is typed behind the sign. */
+  pickerQuery: string;
+  /** Where the sign begins; -1 without one. */
+  prefixStart: number;
+}
+
+const SIGNS = [
+  ["in:", "space"],
+  ["@", "agent"],
+  ["#", "type"],
+] as const;
+
+/** "in:", "@" and "#" at the beginning of the last word let people choose where, of whom and what they search. */
+export function detectSearchPicker(query: string): PickerState {
+  const start = query.lastIndexOf(" ") + 1;
+  const last = query.slice(start);
+  for (const [sign, picker] of SIGNS)
+    if (last.startsWith(sign)) return { picker, pickerQuery: last.slice(sign.length), prefixStart: start };
+  return { picker: null, pickerQuery: "", prefixStart: -1 };
+}

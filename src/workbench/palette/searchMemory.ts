@@ -1,0 +1,56 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import type { UnifiedSearchResult } from "#protocol/api/search.ts";
+import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+/** What opening it again takes. */
+export type OpenedHit = Pick<UnifiedSearchResult, "type" | "id" | "title"> &
+  Partial<Pick<UnifiedSearchResult, "space_id" | "session_id" | "metadata">>;
+
+export interface RecentlyOpened extends OpenedHit {
+  organizationId: string;
+  openedAt: string;
+}
+
+interface SearchMemory {
+  /** The latest first, here as below. */
+  queries: readonly string[];
+  opened: readonly RecentlyOpened[];
+  /** Somebody has found what they were looking for. */
+  remember(hit: OpenedHit, organizationId: string, query: string): void;
+  clearQueries(): void;
+  clearOpened(organizationId: string): void;
+}
+
+const MOST_KEPT = 30;
+
+/** What the person has searched for and opened on this computer. */
+export const useSearchMemory = create<SearchMemory>()(
+  persist(
+    (set) => ({
+      queries: [],
+      opened: [],
+      remember: ({ type, id, title, space_id, session_id, metadata }, organizationId, query) =>
+        set(({ queries, opened }) => {
+          const openedAt = new Date().toISOString();
+          const entry = { type, id, title, space_id, session_id, metadata, organizationId, openedAt };
+          const others = opened.filter((other) => keyOf(other) !== keyOf(entry));
+          return {
+            opened: [entry, ...others].slice(0, MOST_KEPT),
+            ...(query && {
+              queries: [query, ...queries.filter((other) => other !== query)].slice(0, MOST_KEPT),
+            }),
+          };
+        }),
+      clearQueries: () => set({ queries: [] }),
+      clearOpened: (organizationId) =>
+        set(({ opened }) => ({ opened: opened.filter((entry) => entry.organizationId !== organizationId) })),
+    }),
+    withPersistSafety<SearchMemory>({ name: PERSIST_KEYS.search }),
+  ),
+);
+
+registerStoreReset("search-memory", useSearchMemory);
+
+const keyOf = ({ type, id }: OpenedHit) => `${type}:${id}`;

@@ -1,0 +1,56 @@
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { composer, expect, open, test } from "./demo.ts";
+
+test.use({ locale: "en-US" });
+
+test("one key finds a message by two Chinese characters, a file, a page of the settings and what can be done", async ({
+  demo,
+  page,
+}) => {
+  const { person, workspace, norvane } = demo;
+  const send = async <Data>(method: string, path: string, body: object) =>
+    (await norvane.backend.request<Data>(method, path, { token: person.token, body })).data!;
+  const session = await send<ChatSession>("POST", CHAT.CREATE, {
+    organization_id: workspace.organization_id,
+    workspace_id: workspace.id,
+  });
+  const message = { role: "user", created_at: new Date().toISOString() };
+  for (let number = 0; number < 30; number++)
+    await send("PUT", CHAT.PUT_MESSAGE(session.id, `m${number}`), {
+      ...message,
+      id: `m${number}`,
+      content: number === 3 ? "第三季度的发票在这里" : `Line ${number}\n\n\n\n`,
+    });
+  await norvane.backend.search.settled();
+  await open(page, demo);
+
+  const search = async (words: string) => {
+    await page.keyboard.press("Control+K");
+    await page.getByRole("combobox", { name: "Search" }).fill(words);
+  };
+  const result = (name: string) => page.getByRole("option", { name });
+  await search("季度");
+  await expect(result("第三季度的发票在这里")).toHaveAttribute("aria-selected", "true");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("第三季度的发票在这里")).toBeInViewport();
+  await expect(composer(page)).toBeFocused();
+
+  await search("price");
+  await result("price.js").click();
+  await expect(page.getByRole("tab", { name: "price.js" })).toHaveAttribute("aria-selected", "true");
+
+  await search("language");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("heading", { name: /language/i }).first()).toBeVisible();
+
+  // from elsewhere it leads back to the tab that is open there
+  await search("price.js");
+  await expect(page.getByRole("group", { name: "Open tabs" })).toBeVisible();
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("tab", { name: "price.js" })).toBeVisible();
+
+  await search("new task");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("What can I take off your hands?")).toBeVisible();
+  await expect(composer(page)).toBeFocused();
+});
