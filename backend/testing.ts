@@ -34,9 +34,10 @@ export interface TestPerson extends LoginResult {
 
 export type TestBackend = Awaited<ReturnType<typeof startTestBackend>>;
 
-/** A real backend on a free port and an empty folder, whose clock the test moves. */
-export async function startTestBackend() {
+/** A real backend on a free port and a folder that is empty or `filled`, whose clock the test moves. */
+export async function startTestBackend(fill?: (dataDir: string) => void) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
+  fill?.(dataDir);
   let skipped = 0;
   const now = () => Date.now() + skipped;
   let backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
