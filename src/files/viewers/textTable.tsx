@@ -1,0 +1,130 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { useMemo } from "react";
+import { cx } from "#src/ui/className.ts";
+import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
+import { VirtualList } from "#src/ui/virtualList.tsx";
+
+export interface TextTableProps {
+  label: string;
+  headers: readonly string[];
+  /** Each as long as the headers. */
+  rows: readonly (readonly string[])[];
+  /** Under which the window remembers where somebody was. */
+  place: string;
+  /** Pixels of a column with little in it. */
+  narrowest?: number;
+}
+
+const NUMBER_PX = 64;
+const WIDEST_PX = 280;
+const LETTER_PX = 8;
+/** With more columns only those in sight are drawn, and each row has one line. */
+const MOST_WHOLE_COLUMNS = 60;
+
+/** Texts in rows and columns, to be read. */
+export function TextTable({ label, headers, rows, place, narrowest = 128 }: TextTableProps) {
+  const scroller = useKeptScroll(place);
+  const widths = useMemo(
+    () =>
+      headers.map((name, column) => Math.max(narrowest, widthOf([name, ...rows.map((row) => row[column]!)]))),
+    [headers, rows, narrowest],
+  );
+  const isWide = widths.length > MOST_WHOLE_COLUMNS;
+  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
+  const columns = useVirtualizer({
+    horizontal: true,
+    count: isWide ? widths.length : 0,
+    getScrollElement: () => scroller.current,
+    estimateSize: (column) => widths[column]!,
+    overscan: 4,
+    scrollMargin: NUMBER_PX,
+    useFlushSync: false,
+  });
+  const inSight = columns.getVirtualItems();
+  const drawn = isWide ? inSight.map(({ index }) => index) : widths.map((_, column) => column);
+  const left = isWide ? (inSight[0]?.start ?? NUMBER_PX) - NUMBER_PX : 0;
+  const style = {
+    gridTemplateColumns: [NUMBER_PX, left, ...drawn.map((column) => widths[column]!)]
+      .map((width) => `${width}px`)
+      .join(" "),
+    ...(isWide && { width: widths.reduce((sum, width) => sum + width, NUMBER_PX) }),
+  };
+
+  const drawCells = (texts: readonly string[], role: "cell" | "columnheader") =>
+    drawn.map((column) => {
+      const text = texts[column]!;
+      return (
+        <span
+          key={column}
+          role={role}
+          aria-colindex={isWide ? column + 1 : undefined}
+          title={isWide || role === "columnheader" ? text : undefined}
+          className={cx(CELL, role === "cell" && isNumber(text) && "justify-end text-end tabular-nums")}
+        >
+          <span
+            className={
+              isWide || role === "columnheader"
+                ? "truncate"
+                : "min-w-0 py-1.5 [overflow-wrap:anywhere] whitespace-pre-wrap"
+            }
+          >
+            {text}
+          </span>
+        </span>
+      );
+    });
+
+  return (
+    <VirtualList
+      role="table"
+      aria-label={label}
+      aria-colcount={headers.length}
+      items={rows}
+      keyOf={(_, at) => String(at)}
+      rowHeight={32}
+      scrollerRef={scroller}
+      className="flex-1 overflow-x-auto border-t border-line"
+      listClassName="w-max min-w-full"
+      before={
+        <div
+          role="row"
+          style={style}
+          className="sticky top-0 z-2 grid h-9 w-max min-w-full bg-sunken font-semibold"
+        >
+          <span role="presentation" className={NUMBER} />
+          <span role="presentation" />
+          {drawCells(headers, "columnheader")}
+        </div>
+      }
+    >
+      {(row, at) => (
+        <div role="row" style={style} className="grid min-h-8">
+          <span role="rowheader" className={NUMBER}>
+            {at + 1}
+          </span>
+          <span role="presentation" />
+          {drawCells(row, "cell")}
+        </div>
+      )}
+    </VirtualList>
+  );
+}
+
+const CELL = "flex min-w-0 items-center border-r border-b border-line px-2";
+const NUMBER =
+  "sticky left-0 z-1 flex items-center justify-end border-r border-b border-line bg-sunken px-2 text-sm font-normal text-faint tabular-nums";
+
+/** Also with a currency, a percent sign or brackets; neither dates nor numbers of telephones. */
+const isNumber = (text: string) =>
+  /^[-+(]?\p{Sc}?\s?-?(0|[1-9][\d.,'’\s]*|0[.,]\d+)(E[-+]?\d+)?\s?[%‰\p{Sc}]?\)?$/u.test(text);
+
+function widthOf(texts: readonly string[]): number {
+  const longest = texts.reduce((most, text) => Math.max(most, lettersOf(text)), 0);
+  return Math.min(WIDEST_PX, Math.round(longest * LETTER_PX) + 16);
+}
+
+/** Chinese, Japanese and Korean ones are twice as wide. */
+function lettersOf(text: string): number {
+  const shown = text.slice(0, WIDEST_PX / LETTER_PX);
+  return shown.length + (shown.match(/[\u2e80-\ud7ff\uff00-\uff60]/g)?.length ?? 0) * 0.7;
+}

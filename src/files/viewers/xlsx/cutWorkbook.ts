@@ -1,0 +1,93 @@
+import { zipSync } from "fflate";
+import { type CutSheet, cutSheet } from "./cutSheet.ts";
+import { mapSheetPathsByName } from "./sheetPaths.ts";
+import { type Budget, listArchive, type PackedFile, TooLargeError, unpack, unpackText } from "./zip.ts";
+
+export interface CutWorkbook {
+  /** An archive of the same form, without what nobody reads here. */
+  archive: Uint8Array;
+  /** By their names. */
+  sheets: Map<string, CutSheet>;
+}
+
+/** However small the archive is. */
+const MAX_UNPACKED_BYTES = 2 * 1024 ** 3;
+/** What the reader gets takes many times as much memory. */
+const MAX_KEPT_BYTES = 80 * 1024 ** 2;
+
+/** A reader that takes files whole needs gigabytes for large workbooks: it gets only what will be seen. */
+export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWorkbook> {
+  const files = new Map(listArchive(bytes).map((file) => [file.name, file]));
+  const budget: Budget = { bytes: MAX_UNPACKED_BYTES };
+  const room: Budget = { bytes: MAX_KEPT_BYTES };
+  const kept: Record<string, Uint8Array> = {};
+  const readWhole = async (file: PackedFile | undefined) => {
+    const pieces = file ? await collect(unpack(file, room)) : [];
+    if (file) kept[file.name] = join(pieces);
+    return new TextDecoder().decode(file && kept[file.name]);
+  };
+
+  const paths = mapSheetPathsByName(
+    await readWhole(files.get("xl/workbook.xml")),
+    await readWhole(files.get("xl/_rels/workbook.xml.rels")),
+  );
+  const sheets = new Map<string, CutSheet>();
+  for (const [name, path] of paths) {
+    const file = files.get(path);
+    if (!file) continue;
+    // something is left for those that come after it
+    const own: Budget = { bytes: room.bytes / 4 };
+    const sheet = await cutSheet(unpackText(file, budget), own);
+    sheets.set(name, sheet);
+    kept[path] = join(sheet.pieces);
+    room.bytes -= kept[path].length;
+  }
+  const texts = files.get(SHARED_TEXTS);
+  const lastText = Math.max(-1, ...[...sheets.values()].map(({ lastSharedText }) => lastSharedText));
+  if (texts)
+    kept[SHARED_TEXTS] = new TextEncoder().encode(await cutTexts(unpackText(texts, budget), lastText));
+
+  const hasSheets = sheets.size > 0;
+  for (const file of files.values())
+    if (!(file.name in kept) && (hasSheets ? NEEDED.test(file.name) : !file.name.endsWith("/")))
+      await readWhole(file);
+  return { archive: zipSync(kept, { level: 0 }), sheets };
+}
+
+const SHARED_TEXTS = "xl/sharedStrings.xml";
+/** The reader misses them, where the workbook names them. */
+const NEEDED =
+  /^(\[Content_Types\]\.xml|_rels\/\.rels|docProps\/[^/]+|xl\/(persons\/)?(?!calcChain)[^/]+\.xml)$/;
+
+/** The list up to its last text in use. */
+async function cutTexts(text: AsyncIterable<string>, last: number): Promise<string> {
+  const begin = /<(\w+:)?si(?=[\s/>])/g;
+  let [read, from, count] = ["", 0, 0];
+  for await (const piece of text) {
+    read += piece;
+    begin.lastIndex = from;
+    for (let found = begin.exec(read); found; found = begin.exec(read)) {
+      if (count > last) return `${read.slice(0, found.index)}</${found[1] ?? ""}sst>`;
+      count++;
+      from = begin.lastIndex;
+    }
+    if (read.length > MAX_KEPT_BYTES) throw new TooLargeError("The workbook's texts are too long.");
+  }
+  return read;
+}
+
+async function collect(pieces: AsyncIterable<Uint8Array>): Promise<Uint8Array[]> {
+  const all: Uint8Array[] = [];
+  for await (const piece of pieces) all.push(piece);
+  return all;
+}
+
+function join(pieces: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.length;
+  }
+  return whole;
+}

@@ -1,0 +1,25 @@
+/** What the first sheets of a workbook show, as text. */
+export interface XlsxPreviewResult {
+  sheets: XlsxPreviewSheet[];
+  /** There are more. */
+  sheetsLimited: boolean;
+  formulaCalculation: FormulaCalculationStats;
+}
+
+export interface XlsxPreviewSheet {
+  name: string;
+  /** The first rows, each with `maxCols` texts. */
+  cells: string[][];
+  /** Of the whole sheet, as `maxCols` is. */
+  totalRows: number;
+  maxCols: number;
+}
+
+/** Cells with a formula. */
+export interface FormulaCalculationStats {
+  /** The file has their results. */
+  cached: number;
+  /** Worked out here. */
+  calculated: number;
+  unavailable: number;
+}

@@ -1,0 +1,23 @@
+/** In which file of the archive each sheet lies, by its name. */
+export function mapSheetPathsByName(workbook: string, relationships: string): Map<string, string> {
+  const targets = new Map(
+    [...relationships.matchAll(/<(?:\w+:)?Relationship(?=\s)([^>]*)>/g)].map(([, attributes = ""]) => {
+      const target = attribute(attributes, "Target") ?? "";
+      return [attribute(attributes, "Id"), target.startsWith("/") ? target.slice(1) : `xl/${target}`];
+    }),
+  );
+  const sheets = [...workbook.matchAll(/<(?:\w+:)?sheet(?=\s)([^>]*)>/g)].flatMap(([, attributes = ""]) => {
+    const [name, id] = [attribute(attributes, "name"), attribute(attributes, "r:id")];
+    const path = id && targets.get(id);
+    return name && path ? [[unescapeXml(name), path] as const] : [];
+  });
+  return new Map(sheets);
+}
+
+const attribute = (attributes: string, name: string) =>
+  new RegExp(`(?:^|\\s)${name}="([^"]*)"`).exec(attributes)?.[1];
+
+export const unescapeXml = (text: string) =>
+  text.replace(/&([^;&\s]*);/g, (_, name: string) => (Object.hasOwn(ENTITIES, name) ? ENTITIES[name]! : ""));
+
+const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
