@@ -45,6 +45,19 @@ test("a second installation shares the backend of the first by one setting", asy
   expect(await isListening(other.backendPort)).toBe(false);
 }, 60_000);
 
+test.skipIf(process.platform !== "linux")(
+  "host and backend know the browser, also without a window",
+  async () => {
+    const { pid } = start((await newInstallation()).settings);
+    const childrenOf = (id: unknown) => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").split(" ");
+    const settingsOf = (id: string) => readFileSync(`/proc/${id}/environ`, "utf8").split("\0");
+    const browser = `NORVANE_BROWSER=${findBrowser(process.env)}`;
+    await expect.poll(() => childrenOf(pid).filter(Boolean), { timeout: 30_000 }).toHaveLength(2);
+    for (const id of childrenOf(pid).filter(Boolean)) expect(settingsOf(id)).toContain(browser);
+  },
+  60_000,
+);
+
 test("of two starts at once one runs, and the other finds it", async () => {
   const { settings } = await newInstallation();
   const answers = [start(settings), start(settings)].map((each) => said(each, /(is open|already runs)/));

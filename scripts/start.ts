@@ -27,7 +27,8 @@ surviveLostOutput();
 const settings = process.env;
 const dataDir = dataFolder(settings);
 const wantsWindow = !process.argv.includes("--no-window") && hasScreen();
-const browser = wantsWindow ? findBrowser(settings) : null;
+// without a window it still prints, and draws what agents look at
+const browser = findBrowser(settings);
 let programs: Programs | null = null;
 let windows: Windows | null = null;
 /** Lets no other start find this one any more. */
@@ -66,14 +67,14 @@ async function start() {
     backendPort: settings.NORVANE_API_BASE_URL
       ? null
       : Number(settings.NORVANE_BACKEND_PORT || SETTINGS.NORVANE_BACKEND_PORT),
-    environment: settings,
-    hasWindows: browser !== null,
+    environment: { ...settings, ...(browser && { NORVANE_BROWSER: browser }) },
+    hasWindows: wantsWindow && browser !== null,
     onRequest: answerHost,
   };
   await requirePorts(options);
 
   const starting = startPrograms(options);
-  const opening = browser ? openWindowsOrSayWhy(browser, starting) : null;
+  const opening = wantsWindow && browser ? openWindowsOrSayWhy(browser, starting) : null;
   programs = await starting;
   programs.failed.catch((error: Error) => {
     console.error(error.message);

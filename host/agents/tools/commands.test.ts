@@ -248,6 +248,17 @@ describe("a command", () => {
     expect(isRunning(mark)).toBe(false);
   });
 
+  it.skipIf(process.platform === "win32").each(["auto", "full_access"] as const)(
+    "lets the person's own programs go first (%s)",
+    async (mode) => {
+      test.state.mode = mode;
+      test.state.answer = decideAll("approve");
+      const group = "/proc/self/autogroup";
+      const untilLow = existsSync(group) ? `until grep -q "nice 10" ${group}; do sleep 0.02; done; ` : "";
+      expect((await run(`${untilLow}nice`)).stdout).toBe("10");
+    },
+  );
+
   it("goes on in the background when it takes long, and tells its end", async () => {
     test.state.mode = "full_access";
     const begun = await run("echo one; sleep 0.5; echo two; exit 3", { timeout_ms: 100 });
