@@ -81,7 +81,7 @@ export function createCodeRootOperations(around: CodeRootSurroundings): HostOper
         sessionIds.map(async (sessionId): Promise<[string, CodeRoot][]> => {
           const folder = sessionFolder(accounts, { ...refOf(owner), sessionId });
           const stored = await readJson<StoredCodeRoot>(join(folder, FILE));
-          if (!stored) return [];
+          if (!stored || !(await isFolder(stored.rootPath))) return [];
           const { revision: _revision, ...root } = stored;
           return [[sessionId, root]];
         }),

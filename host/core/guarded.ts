@@ -1,5 +1,6 @@
 import { basename, join } from "node:path";
 import type { HardlinePattern, SensitiveCategory } from "#protocol/agent/decisionReason.ts";
+import { secretKindOfName } from "#protocol/secretNames.ts";
 import { isInside } from "./files.ts";
 import { systemFolders } from "./neverCounts.ts";
 
@@ -64,16 +65,6 @@ const IN_HOME: Partial<Record<SensitiveCategory, string[]>> = {
   ],
 };
 
-/** The same wherever the file lies. */
-const BY_NAME: [SensitiveCategory, RegExp][] = [
-  ["keys", /^id_(rsa|dsa|ecdsa|ed25519)(_sk)?$/i],
-  ["keys", /\.(pem|key|ppk|p12|pfx|jks|keystore|kdbx)$/i],
-  ["credentials", /^(\.netrc|\.git-credentials|\.pgpass|\.htpasswd|\.pypirc)$/i],
-  ["environment", /^\.env(rc|\..+)?$/i],
-];
-/** Shown to everybody who reads the repository. */
-const MERE_EXAMPLES = /^\.env(\..+)?\.(example|sample|template|dist|defaults?)$/i;
-
 const SYSTEM_SECRETS = ["/etc/shadow", "/etc/gshadow", "/etc/sudoers", "/etc/ssl/private", "/root/.ssh"];
 
 /** Whether the path, without links in it, holds what an agent shouldn't meet by the way. */
@@ -87,9 +78,7 @@ export function sensitiveKindOf(
   if (SYSTEM_SECRETS.some((place) => isBelow(place, path)) || /^\/proc\/[^/]+\/environ$/.test(path))
     return "credentials";
   if (isChanged && isInGitFolder(path)) return "repository";
-  const name = basename(path);
-  if (MERE_EXAMPLES.test(name)) return undefined;
-  return BY_NAME.find(([, pattern]) => pattern.test(name))?.[0];
+  return secretKindOfName(basename(path));
 }
 
 /** All that lies in the home folder and holds keys, passwords or private lives. */

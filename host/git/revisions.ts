@@ -10,6 +10,7 @@ const COMMITS_AT_ONCE = 100;
 export interface ContentAt {
   content: string;
   isMissing?: true;
+  isBinary?: true;
 }
 
 export const readAtHead = (git: GitRunner, repository: OpenedRepository, path: string) =>
@@ -53,7 +54,8 @@ async function readAt(
     const args = ["cat-file", "blob", `${state}:./${path}`];
     const { output, isCut } = await git.look(repository, args, { maxBytes: MAX_FILE_BYTES });
     if (isCut) throw new HostFailure("TOO_LARGE", "file content exceeds preview limit");
-    return { content: decodeText(output)?.text ?? String(output) };
+    const content = decodeText(output)?.text;
+    return content === undefined ? { content: "", isBinary: true } : { content };
   } catch (error) {
     const isNew = state.startsWith("HEAD") && NO_SUCH_STATE.test(messageOf(error));
     if (isNew || NO_SUCH_FILE.test(messageOf(error))) return MISSING;

@@ -202,7 +202,7 @@ const HEADS = { MERGE_HEAD: "merge", CHERRY_PICK_HEAD: "cherry-pick", REVERT_HEA
 
 const MAX_DIFF_BYTES = 2 * 1024 * 1024;
 /** Others could have git write files. */
-const KNOWN_OPTIONS = ["--cached", "--name-only", "--numstat", "HEAD"];
+const KNOWN_OPTIONS = ["--cached", "--name-only", "--name-status", "--numstat", "HEAD"];
 
 const COMMIT = /^([0-9a-f]{40}|[0-9a-f]{64})$/;
 

@@ -11,8 +11,8 @@ export interface GitOperations {
   getStatus(root: string): Promise<Outcome<{ entries: StatusEntries }>>;
   getBranchMeta(root: string): Promise<Outcome<{ meta: BranchMeta }>>;
   /**
-   * Takes "--cached", "--name-only", "--numstat", "HEAD" and whole ids of commits, then "--" and paths. `isCut` above
-   * 2 MB.
+   * Takes "--cached", "--name-only", "--name-status", "--numstat", "HEAD" and whole ids of commits, then "--" and
+   * paths. `isCut` above 2 MB.
    */
   rawDiff(root: string, args: readonly string[]): Promise<Outcome<{ diff: string; isCut?: true }>>;
   getFileAtHead(root: string, path: string): Promise<FileAtRevision>;
@@ -74,7 +74,14 @@ export interface BranchMeta {
 }
 
 export type FileAtRevision =
-  | { success: true; content: string; /** There is no such file in that state. */ isMissing?: true }
+  | {
+      success: true;
+      content: string;
+      /** There is no such file in that state. */
+      isMissing?: true;
+      /** It is no text; `content` is empty. */
+      isBinary?: true;
+    }
   | (FailedOutcome & { reason?: "too_large" });
 
 export interface FileAtCommitRequest {

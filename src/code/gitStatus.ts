@@ -85,6 +85,15 @@ export function useCodeGitStatus(rootPath: string, { assumeRepo = false }: Subsc
 /** Files that somebody has written to, by their paths below the root; or it may be any. */
 type Changed = ReadonlySet<string> | "any";
 
+/** What a renamed file was called, below its root, as far as somebody shows a folder around it. */
+export function findFormerPath(path: string): { rootPath: string; path: string } | undefined {
+  for (const { rootPath, snapshot } of entries.values()) {
+    const former = snapshot.formerPaths.get(pathBelow(rootPath, path) ?? "");
+    if (former) return { rootPath, path: former };
+  }
+  return undefined;
+}
+
 interface CodeGitStatusEntry {
   rootPath: string;
   snapshot: CodeGitStatusSnapshot;
@@ -118,13 +127,17 @@ export function subscribeCodeGitStatus(
   };
 }
 
-/** Settles once the status is as new as this call. Of a folder that nobody shows nothing is read. */
-export async function refreshCodeGitStatus(root: string): Promise<void> {
+/**
+ * Settles once the status is as new as this call; false when it couldn't be read. Of a folder that nobody shows nothing
+ * is read.
+ */
+export async function refreshCodeGitStatus(root: string): Promise<boolean> {
   const rootPath = normalizeSlashPath(root);
   await refreshes.runAnew(rootPath, async () => {
     const entry = entries.get(rootPath);
     if (entry) await read(entry);
   });
+  return !entries.get(rootPath)?.snapshot.isOutdated;
 }
 
 function begin(rootPath: string): CodeGitStatusEntry {

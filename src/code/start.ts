@@ -3,13 +3,17 @@ import { registerTextEditor } from "#src/files/textEditor.ts";
 import { createLogger } from "#src/services/log.ts";
 import { registerSearchSource } from "#src/shell/searchSources.ts";
 import { listLeftFileDrafts } from "./drafts.ts";
+import { registerChangesTab } from "./changesTab.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
+import { registerGitViews } from "./pane/gitViews.ts";
 
 const log = createLogger("Code");
 
 /** Called once, when the window starts. */
 export function start(): void {
   registerFolderTabs();
+  registerChangesTab();
+  registerGitViews(() => import("./git/views.ts"));
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
   registerSearchSource({
     id: "files",

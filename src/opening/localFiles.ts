@@ -3,8 +3,8 @@ import i18n from "#src/services/i18n.ts";
 import { fileNameOf, isAbsolutePath, normalizeSlashPath } from "#src/services/paths.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { resolveSpaceTabScopeKey } from "./tabScopes.ts";
+import { resolveWorkFolder } from "./workFolder.ts";
 
 /** `meta` of a tab of the type "file" that shows a file of this machine; its id is the path. */
 export interface LocalFileMeta {
@@ -18,7 +18,7 @@ export interface LocalFileMeta {
 }
 
 export interface OpenFileOptions {
-  /** By default the space's own folder. */
+  /** By default the one in which the conversation's agent works. */
   rootPath?: string | undefined;
   /** By default beside what the space shows. */
   tabScopeKey?: string | undefined;
@@ -40,14 +40,14 @@ export async function openLocalFileInSpace(
   path: string,
   { rootPath, tabScopeKey, title, line, silent = false, outside = false }: OpenFileOptions = {},
 ): Promise<OpenFileResult> {
-  const folder = rootPath ?? resolveSpaceWorkingDir(spaceId);
+  const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
+  const folder = rootPath ?? resolveWorkFolder(spaceId, scopeKey);
   if (!isAbsolutePath(path) && !folder) return refused("missing");
   const target = normalizeSlashPath(isAbsolutePath(path) ? path : `${folder}/${path}`);
 
   const found = await norvane()?.fileSystem?.pathExists?.(target);
   if (!found?.success) return refused("outside");
   if (!found.exists) return refused("missing");
-  const scopeKey = tabScopeKey ?? (spaceId && resolveSpaceTabScopeKey(spaceId));
   const type = found.isDirectory ? "kivfolder" : "file";
   if (outside || !scopeKey || !contextRegistry.getHandler(type)) return openOutside(target);
   if (found.isDirectory) {

@@ -10,6 +10,10 @@ export const isDraftScopeKey = (scopeKey: string) => draftSpaceId(scopeKey) !== 
 export const draftSpaceId = (scopeKey: string) =>
   (scopeKey.startsWith(DRAFT_PREFIX) && scopeKey.slice(DRAFT_PREFIX.length)) || null;
 
+/** The conversation to which a scope belongs; nothing for a new task and for places without one. */
+export const scopeSessionId = (scopeKey: string) =>
+  (!isDraftScopeKey(scopeKey) && /^conversation:(.+)$/.exec(scopeKey)?.[1]) || null;
+
 const DRAFT_PREFIX = "conversation:draft:";
 
 /**

@@ -5,6 +5,9 @@ import type { Token } from "./text/highlight.ts";
 import { useTokens } from "./text/tokens.ts";
 import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 
+export { useTokens } from "./text/tokens.ts";
+export type { Token } from "./text/highlight.ts";
+
 export type LineMark = "added" | "removed" | "new";
 
 export interface CodeProps {

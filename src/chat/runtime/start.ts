@@ -8,6 +8,7 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { guardAgentsAtWork } from "./closingGuard.ts";
 import { followGateway } from "./gatewayFollower.ts";
+import { followCodeRoots, hydrateShownCodeRoots } from "./sessionCodeRoots.ts";
 import { getSessionController } from "./sessionController.ts";
 import { hearRun } from "./sessionStreams.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
@@ -23,6 +24,7 @@ export function start(): void {
   followGateway();
   followGatewayOutages();
   followOrganization();
+  followCodeRoots();
   getGateway().on(LLM_EVENT.CHANGED, ({ organization_id }) => {
     const { loadedOrganizationId, refreshModelsIfStale } = useModelStore.getState();
     if (organization_id === loadedOrganizationId) void refreshModelsIfStale({ force: true });
@@ -33,6 +35,7 @@ export function start(): void {
     void recoverStaleCurrentSession();
     // somebody may have connected or removed one meanwhile, in another window or on another device
     void useModelStore.getState().refreshModelsIfStale();
+    void hydrateShownCodeRoots();
   });
   setOpenSession({
     id: () => useChatStore.getState().currentSessionId,

@@ -4,8 +4,9 @@ import { useTranslation } from "react-i18next";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
+import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { resolveSpaceWorkingDir, type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { type SpaceRecord, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
@@ -74,7 +75,8 @@ export function SessionHeader({ sessionId, actions }: SessionHeaderProps) {
 /** Leads to the folder in which the agent works, where that lies on this computer. */
 function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessionId: string }) {
   const { id, name, working_dir } = workspace;
-  const folder = useSpaceStore(() => resolveSpaceWorkingDir(id));
+  const tabScopeKey = resolveSpaceTabScopeKey(id, sessionId);
+  const folder = useWorkFolder(id, tabScopeKey);
   const content = (
     <>
       <Folder size={14} aria-hidden className="shrink-0" />
@@ -91,9 +93,7 @@ function WorkspaceName({ workspace, sessionId }: { workspace: SpaceRecord; sessi
       variant="quiet"
       size="small"
       title={folder}
-      onClick={() =>
-        void openFolderInSpace(folder, { spaceId: id, tabScopeKey: resolveSpaceTabScopeKey(id, sessionId) })
-      }
+      onClick={() => void openFolderInSpace(folder, { spaceId: id, tabScopeKey })}
       className={place}
     >
       {content}

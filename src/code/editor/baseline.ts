@@ -2,7 +2,8 @@ import { Text } from "@codemirror/state";
 import { useQuery } from "@tanstack/react-query";
 import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
-import { normalizeLineEndings } from "./lineChanges.ts";
+import { findFormerPath } from "../gitStatus.ts";
+import { normalizeLineEndings } from "../lineEnds.ts";
 
 /** The file's text at the last commit; nothing where there is none. `version`: another one after each change on the disk. */
 export function useBaseline(path: string, version: string | null | undefined): Text | undefined {
@@ -22,12 +23,14 @@ export function useBaseline(path: string, version: string | null | undefined): T
 const LOOK_AGAIN_MS = 30_000;
 
 async function readHead(path: string): Promise<Text | null> {
+  // a renamed file is compared with what it was
+  const former = findFormerPath(path);
   const folder = path.slice(0, path.lastIndexOf("/")) || "/";
   const found = await norvane()
-    ?.git?.getFileAtHead?.(folder, fileNameOf(path))
+    ?.git?.getFileAtHead?.(former?.rootPath ?? folder, former?.path ?? fileNameOf(path))
     // not every host knows git
     .catch(() => undefined);
   // a file that isn't in git yet is new as a whole, which its name in the tree says
-  if (!found?.success || found.isMissing) return null;
+  if (!found?.success || found.isMissing || found.isBinary) return null;
   return Text.of(normalizeLineEndings(found.content).split("\n"));
 }

@@ -1,6 +1,7 @@
 import { Chunk } from "@codemirror/merge";
 import { type EditorState, RangeSet, StateEffect, StateField, Text } from "@codemirror/state";
 import { gutter, GutterMarker } from "@codemirror/view";
+import { normalizeLineEndings } from "../lineEnds.ts";
 
 /** What became of a line since the last commit. "deleted": lines are missing before it. */
 export interface LineChangeMarker {
@@ -15,14 +16,6 @@ const DIFF_LIMITS = { scanLimit: 500, timeout: 100 };
 export function computeLineChangeMarkers(head: string, working: string): LineChangeMarker[] {
   const [before, after] = [head, working].map((text) => Text.of(normalizeLineEndings(text).split("\n")));
   return markersOf(Chunk.build(before!, after!, DIFF_LIMITS), after!);
-}
-
-export const normalizeLineEndings = (text: string) => text.replace(/\r\n?/g, "\n");
-
-/** A line end at the end begins no further line. */
-export function countTextLines(text: string): number {
-  const lines = normalizeLineEndings(text).split("\n");
-  return lines.length - (lines.at(-1) === "" ? 1 : 0);
 }
 
 function markersOf(chunks: readonly Chunk[], after: Text): LineChangeMarker[] {

@@ -1,7 +1,8 @@
+import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
-import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import type { TerminalSessionEntry } from "./readSessions.ts";
 import { newSessionId } from "./sessionIds.ts";
 import { defaultTerminalTitle, useTerminalSessionsStore } from "./useTerminalSessionsStore.ts";
@@ -31,7 +32,7 @@ export function createTerminalSessionTab({
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   if (isOfConversation && space?.type === "workspace" && resolveRunLocation({ spaceId }) !== "local")
     throw new Error(NOT_ON_THIS_DEVICE);
-  const folder = cwd ?? (isOfConversation ? resolveSpaceWorkingDir(spaceId) : undefined);
+  const folder = cwd ?? (isOfConversation ? resolveWorkFolder(spaceId ?? null, storageKey) : undefined);
   const executionSpaceId = (isOfConversation && spaceId) || undefined;
   useTerminalSessionsStore
     .getState()

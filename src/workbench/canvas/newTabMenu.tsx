@@ -1,8 +1,9 @@
 import { FileText, FolderOpen, Plus } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { useWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
-import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuAction, MenuEntries } from "#src/ui/menuEntries.tsx";
@@ -32,7 +33,7 @@ export function NewTabMenu({ context }: { context: TabContext }) {
 export function useNewTabEntries(context: TabContext): MenuAction[] {
   const { t } = useTranslation("context");
   const { spaceId } = context;
-  const folder = useSpaceStore(() => resolveSpaceWorkingDir(spaceId));
+  const folder = useWorkFolder(spaceId, context.tabScopeKey);
   const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
   const entries: MenuAction[] = contextRegistry.getQuickActions().map((action) => ({
     label: t(action.shortLabelKey),

@@ -62,7 +62,7 @@ export function TabStrip({ context, scope, activeKey, children }: TabStripProps)
     );
   };
   return (
-    <header className="flex h-10 shrink-0 items-center gap-0.5 border-b border-line px-2 select-none">
+    <header className="@container/strip flex h-10 shrink-0 items-center gap-0.5 border-b border-line px-2 select-none">
       <div
         ref={strip}
         role="tablist"

@@ -1,6 +1,7 @@
 import { Activity, useCallback, useState } from "react";
 import { ChatPanel } from "#src/chat/panel/chatPanel.tsx";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { WorkBranch } from "#src/code/branchControl.tsx";
 import { resolveSpaceTabScopeKey } from "#src/opening/tabScopes.ts";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
 import { splitOf, useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
@@ -105,6 +106,7 @@ function Task({ workspace: { id: spaceId, organization_id }, isInSight }: TaskPr
       </Activity>
       <FilesSheet isInSight={isCanvasInSight} isWide={isPanel || mode === "app-focus"} hasSplit={hasSplit}>
         <CanvasSheet spaceId={spaceId} tabScopeKey={scopeKey} isInSight={isCanvasInSight}>
+          {isCanvasInSight && <WorkBranch spaceId={spaceId} tabScopeKey={scopeKey} />}
           {isCanvasInSight && modeSwitch}
         </CanvasSheet>
         {mode === "app-focus" && <WaitingNotice scopeKey={scopeKey} />}

@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import type { TaskViewMode } from "#src/shell/useSpaceViewPrefsStore.ts";
-import { resolveSpaceWorkingDir } from "#src/spaces/useSpaceStore.ts";
 import { registerShortcuts } from "#src/ui/shortcuts.ts";
 import {
   beginTab,
@@ -44,8 +44,8 @@ export function useTaskKeys(
       {
         id: "tabs.folder",
         label: () => t("folder.labels.openWorkspace", "打开工作空间的文件夹"),
-        run: () => void openFolderInSpace(resolveSpaceWorkingDir(spaceId)!, context),
-        isEnabled: () => resolveSpaceWorkingDir(spaceId) !== undefined,
+        run: () => void openFolderInSpace(resolveWorkFolder(spaceId, tabScopeKey)!, context),
+        isEnabled: () => resolveWorkFolder(spaceId, tabScopeKey) !== undefined,
       },
       ...contextRegistry.getQuickActions().map((action) => ({
         id: `tabs.begin.${action.type}`,

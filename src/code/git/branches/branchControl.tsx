@@ -1,0 +1,52 @@
+import { GitBranch } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import { Button } from "#src/ui/button.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { useCodeGitStatus } from "../../gitStatus.ts";
+import { ChangedLineCount } from "../marks.tsx";
+import { useBranchMenu } from "./useBranchMenu.tsx";
+
+export interface BranchControlProps {
+  rootPath: string;
+  spaceId: string | null;
+  tabScopeKey: string;
+}
+
+/** Branch and changes of the folder in which a conversation works; pressed, it leads to all about them. */
+export default function BranchControl(props: BranchControlProps) {
+  const { t } = useTranslation("context");
+  const { isGitRepo, branch, branchMeta, diffStat } = useCodeGitStatus(props.rootPath);
+  const { entries, dialogs, refresh } = useBranchMenu({ ...props, branch });
+  if (!isGitRepo) return null;
+  const name = branch ?? branchMeta.head?.slice(0, 7) ?? "";
+  return (
+    <>
+      <Menu onOpenChange={(isOpen) => isOpen && void refresh()}>
+        <MenuTrigger>
+          <Button
+            variant="quiet"
+            size="small"
+            icon={<GitBranch size={14} />}
+            title={t("codeWorkspace.control", "分支、worktree 和更改")}
+            aria-label={`${t("codeWorkspace.control", "分支、worktree 和更改")}: ${name}`}
+            className="min-w-6 shrink px-2"
+          >
+            <span className="max-w-40 truncate @max-[30rem]/strip:hidden">{name}</span>
+            {diffStat && (
+              <ChangedLineCount
+                added={diffStat.insertions}
+                deleted={diffStat.deletions}
+                className="@max-[24rem]/strip:hidden"
+              />
+            )}
+          </Button>
+        </MenuTrigger>
+        <MenuContent align="end">
+          <MenuEntries entries={entries} />
+        </MenuContent>
+      </Menu>
+      {dialogs}
+    </>
+  );
+}

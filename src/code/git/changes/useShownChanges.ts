@@ -1,0 +1,104 @@
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { GitCommit } from "#protocol/host/git.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import type { useCodeGitStatus } from "../../gitStatus.ts";
+import { useGitChanges } from "../useGitChanges.ts";
+import { mergeAgentFileOps, readCommitChanges, type ShownChange } from "./changedFiles.ts";
+
+/** What a view of the page shows; without `files` it is still being read. */
+export interface ShownChanges {
+  files: readonly ShownChange[] | undefined;
+  error?: unknown;
+}
+
+export function useUncommittedChanges(
+  rootPath: string,
+  { isGitRepo, changeRevision, contentRevisions }: ReturnType<typeof useCodeGitStatus>,
+  enabled: boolean,
+): ShownChanges {
+  const { files, isLoaded } = useGitChanges({
+    rootPath,
+    enabled: enabled && isGitRepo,
+    refreshToken: changeRevision,
+    mode: "files",
+  });
+  return useMemo(
+    () => ({
+      files: isLoaded
+        ? files.map((file) => ({ ...file, contentRevision: contentRevisions.get(file.path) }))
+        : undefined,
+    }),
+    [files, isLoaded, contentRevisions],
+  );
+}
+
+/** Of one commit, or between two; the newer one comes first. */
+export function useCommitChanges(rootPath: string, [newer, older]: readonly GitCommit[]): ShownChanges {
+  const hash = newer?.hash;
+  const base = older?.hash ?? newer?.parents[0] ?? null;
+  const mode = older ? "branch" : "commit";
+  return useLoaded(hash && JSON.stringify([rootPath, hash, base, mode]), () =>
+    readCommitChanges(rootPath, hash!, base, mode),
+  );
+}
+
+/** What the agent did in its turn: in the one that ends with the message, or else in its latest. */
+export function useAgentChanges(
+  rootPath: string,
+  sessionId: string | null,
+  turnEndMessageId: string | undefined,
+  enabled: boolean,
+): ShownChanges {
+  const organizationId = useChatStore(
+    (state) => (sessionId && state.getSessionById(sessionId)?.organization_id) || null,
+  );
+  const latestId = useChatStore(
+    ({ messagesBySessionId }) =>
+      (messagesBySessionId[sessionId ?? ""] ?? []).findLast(({ role }) => role === "assistant")?.id,
+  );
+  const messageId = turnEndMessageId ?? latestId;
+  const isKnown = enabled && sessionId && organizationId && messageId;
+  const loaded = useLoaded(
+    isKnown ? JSON.stringify([rootPath, sessionId, organizationId, messageId]) : undefined,
+    async () => {
+      const read = norvane()?.agentEngine?.readTurnChanges;
+      const steps = await read?.({
+        sessionId: sessionId!,
+        organizationId: organizationId!,
+        messageId: messageId!,
+      });
+      return mergeAgentFileOps(rootPath, steps ?? []);
+    },
+  );
+  return isKnown ? loaded : { files: NOTHING };
+}
+
+const NOTHING: readonly ShownChange[] = [];
+
+/** Read anew with another key; what is old never shows. */
+function useLoaded(key: string | undefined, load: () => Promise<ShownChange[]>): ShownChanges {
+  const [loaded, setLoaded] = useState<ShownChanges & { key: string }>();
+  const read = useEffectEvent(load);
+  useEffect(() => {
+    if (!key) return undefined;
+    let isOver = false;
+    read().then(
+      (files) => !isOver && setLoaded({ key, files }),
+      (error: unknown) => !isOver && setLoaded({ key, files: NOTHING, error }),
+    );
+    return () => {
+      isOver = true;
+    };
+  }, [key]);
+  return loaded && loaded.key === key ? loaded : PENDING;
+}
+
+const PENDING: ShownChanges = { files: undefined };
+
+export function useAgentName(): string {
+  const { t } = useTranslation("chat");
+  return useAgentStore(({ selectedAgent }) => selectedAgent?.name) || t("message.assistant", "AI 助手");
+}

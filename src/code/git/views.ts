@@ -1,0 +1,2 @@
+export { ChangedFiles } from "./changedFiles.tsx";
+export { GitPanel } from "./gitPanel.tsx";
