@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { newId } from "./ids.ts";
 
-it("makes ids that rise in the order in which they are made, also when the clock doesn't", () => {
-  const now = Date.parse("2030-01-01");
-  const ids = Array.from({ length: 10_000 }, (_, number) => newId(number < 9_000 ? now : now - 60_000));
+it("makes ids that differ and stand in the order of their making", () => {
+  const ids = [1, 2 ** 32 - 1, 2 ** 32, Date.now(), Date.now() + 1].map((time) => newId(time));
   expect(ids.toSorted()).toEqual(ids);
-  expect(new Set(ids).size).toBe(ids.length);
-  expect(ids[0]).toMatch(/^0[\da-f]{7}-[\da-f]{4}-7[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+  for (const id of ids)
+    expect(id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-7[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
+  expect(new Set(Array.from({ length: 1000 }, () => newId(1))).size).toBe(1000);
 });

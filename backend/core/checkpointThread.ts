@@ -6,7 +6,7 @@ import { parentPort, workerData } from "node:worker_threads";
 const WORTH_PAGES = 1000;
 /** So long a log makes reading slow; with 4 kB a page, it has 64 MB. */
 const FAR_BEHIND_PAGES = 16_000;
-const PAUSE_MS = { usual: 50, farBehind: 4 };
+const PAUSE_MS = { atRest: 250, atWork: 50, farBehind: 4 };
 
 interface Log {
   /** Its pages, and how many of them are in the file. */
@@ -21,6 +21,8 @@ const bring = db.prepare("PRAGMA wal_checkpoint(PASSIVE)");
 const behind = ({ log, checkpointed }: Log) => log - checkpointed;
 
 let timer: NodeJS.Timeout;
+/** As it was found last. */
+let length = 0;
 parentPort!.on("message", () => {
   clearTimeout(timer);
   db.close();
@@ -35,7 +37,9 @@ function tick() {
     // more may have been written meanwhile
     log = see();
   }
-  timer = setTimeout(tick, isFar(log) ? PAUSE_MS.farBehind : PAUSE_MS.usual);
+  const pace = isFar(log) ? "farBehind" : log.log === length ? "atRest" : "atWork";
+  length = log.log;
+  timer = setTimeout(tick, PAUSE_MS[pace]);
 }
 
 function see(): Log {
