@@ -75,6 +75,7 @@ addEventListener("message", function take({ source, data }) {
   removeEventListener("message", take);
   document.open();
   ${kind === "web" ? ASK_PERSON : ""}
+  ${HOLD_LINKS}
   document.write(data.html);
   document.close();
 });
@@ -89,8 +90,10 @@ const ASK_PERSON = `addEventListener("securitypolicyviolation", ({ blockedURI, e
   window.open = (address) => {
     parent.postMessage({ "norvane:open": String(address) }, "*");
     return null;
-  };
-  addEventListener("click", (event) => {
+  };`;
+
+/** A link would lead the frame away, to an empty page. */
+const HOLD_LINKS = `addEventListener("click", (event) => {
     const link = event.composedPath().find(({ localName }) => localName === "a" || localName === "area");
     if (event.defaultPrevented || !link?.href || link.getAttribute("href").startsWith("#")) return;
     event.preventDefault();

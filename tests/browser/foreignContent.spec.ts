@@ -119,7 +119,10 @@ test("an HTML file from a folder shows and runs, and reaches neither Norvane nor
 }) => {
   const thief = await listenForAnything();
   const write = (name: string, script: string) =>
-    writeFileSync(join(demo.folder, name), `<h1>Sales</h1><p id="got"></p><script>${script}</script>`);
+    writeFileSync(
+      join(demo.folder, name),
+      `<h1>Sales</h1><p id="got"></p><a href="http://127.0.0.1:${thief.port}/link">More</a><script>${script}</script>`,
+    );
   write("report.html", ATTEMPTS(thief.port));
   write("runaway.html", `location = "http://127.0.0.1:${thief.port}/?secret"`);
   await open(page, demo);
@@ -127,6 +130,8 @@ test("an HTML file from a folder shows and runs, and reaches neither Norvane nor
   const report = page.frameLocator("iframe[title='report.html']");
   await expect(report.getByRole("heading")).toHaveText("Sales");
   await expect(report.locator("#got")).toHaveText("Got nothing");
+  await report.getByRole("link").click();
+  await expect(report.getByRole("heading")).toHaveText("Sales");
 
   await openFile(page, "runaway.html");
   const places = () => page.frames().map((frame) => frame.url());
