@@ -31,16 +31,20 @@ export function ForeignFrame(props: ForeignFrameProps) {
   const [current, setCurrent] = useState({ given, kind, number: 0 });
   if (current.given !== given || current.kind !== kind)
     setCurrent({ given, kind, number: current.number + 1 });
+  const startAgain = () => setCurrent({ ...current, number: current.number + 1 });
   // each content gets a page of its own
-  return <Frame key={current.number} {...{ kind, given, title, onMessage, className }} />;
+  return (
+    <Frame key={current.number} {...{ kind, given, title, onMessage, className }} onStartAgain={startAgain} />
+  );
 }
 
 interface FrameProps extends FrameLook {
   kind: FrameKind;
   given: string | Uint8Array;
+  onStartAgain: () => void;
 }
 
-function Frame({ given, title, kind, onMessage, className }: FrameProps) {
+function Frame({ given, title, kind, onMessage, className, onStartAgain }: FrameProps) {
   const [shown, setShown] = useState<readonly string[]>([]);
   const [refused, setRefused] = useState<readonly string[]>([]);
   const [isStopped, setStopped] = useState(false);
@@ -72,8 +76,8 @@ function Frame({ given, title, kind, onMessage, className }: FrameProps) {
     window.addEventListener("message", listen);
     frame.src = norvane()?.content?.frameAddress?.(kind, shown) ?? "about:blank";
     return () => window.removeEventListener("message", listen);
-  }, [given, kind, shown, isStopped]);
-  if (isStopped) return <Stopped className={className} onRetry={() => setStopped(false)} />;
+  }, [given, kind, shown]);
+  if (isStopped) return <Stopped className={className} onRetry={onStartAgain} />;
   const waiting = refused.filter((place) => !shown.includes(place));
   return (
     <div className={cx("flex min-h-0 flex-col", className)}>
