@@ -6,7 +6,7 @@ import type { Page } from "../bridge/connectedPages.ts";
 import { findIgnored } from "../checkpoints/ignored.ts";
 import { attempt, errorCode, HostFailure, messageOf } from "../core/failure.ts";
 import { isFolder, isInside, realPath } from "../core/files.ts";
-import { decodeText } from "./decodeText.ts";
+import { decodeText } from "#protocol/decodeText.ts";
 import { applyEdits } from "./edits.ts";
 import { createEntry, deleteEntries, moveEntry, readDirectory, trashEntries } from "./entries.ts";
 import { ALL_FILES, listFiles } from "./fileList.ts";

@@ -2,7 +2,7 @@ import { isAbsolute, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import type { SearchHit, SearchReplacement, SearchTextRequest, TextRange } from "#protocol/host/files.ts";
 import { HostFailure } from "../core/failure.ts";
-import { decodeText } from "./decodeText.ts";
+import { decodeText } from "#protocol/decodeText.ts";
 import { ALL_FILES, listFiles } from "./fileList.ts";
 import type { Place } from "./grants.ts";
 import { readStart } from "./inside.ts";

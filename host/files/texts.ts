@@ -5,7 +5,7 @@ import type { LineEnd, TextFile, TextForm, TextToWrite } from "#protocol/host/fi
 import { errorCode, HostFailure } from "../core/failure.ts";
 import { writeAtomically } from "../core/files.ts";
 import { createQueues } from "../core/queue.ts";
-import { decodeText } from "./decodeText.ts";
+import { decodeText } from "#protocol/decodeText.ts";
 import type { Place } from "./grants.ts";
 import { within, withFile } from "./inside.ts";
 import { written } from "./written.ts";

@@ -1,7 +1,7 @@
 import type { FileAtCommitRequest, GitBranch, GitCommit, GitWorktree } from "#protocol/host/git.ts";
 import { HostFailure, messageOf } from "../core/failure.ts";
 import { realPath } from "../core/files.ts";
-import { decodeText } from "../files/decodeText.ts";
+import { decodeText } from "#protocol/decodeText.ts";
 import type { GitRunner, OpenedRepository } from "./run.ts";
 
 const MAX_FILE_BYTES = 2 * 1024 * 1024;

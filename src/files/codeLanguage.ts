@@ -77,3 +77,6 @@ const BY_ENDING = new Map(
     endings.split(" ").map((ending) => [ending, language] as const),
   ),
 );
+
+/** With their dots. */
+export const codeEndings = (): string[] => [...BY_ENDING.keys()].map((ending) => `.${ending}`);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { isBinary, kindOfName } from "./pane/fileKind.ts";
-import { breakLongLines } from "./pane/longLines.ts";
+import { breakLongLines } from "./formats/longLines.ts";
 import { linkFrom } from "./pane/linkFrom.ts";
 
 test.each([

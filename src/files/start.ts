@@ -1,11 +1,13 @@
 import { createElement, lazy } from "react";
 import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
+import { registerPreview } from "#src/opening/previewPort.ts";
 import { createLogger } from "#src/services/log.ts";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { mayCloseFile, registerFileHolder } from "./closing.ts";
 import { FileIcon } from "./fileIcon.tsx";
+import { tryOpenPreviewableDirectUrl } from "./openPreview.ts";
 import { prefetchTextEditor } from "./textEditor.ts";
 
 const load = () => {
@@ -23,6 +25,7 @@ export function start(): void {
   norvane()
     ?.fileSystem?.keepChosenFiles?.(tabs.flatMap((tab) => localPathOf(tab) ?? []))
     .catch((error) => log.warn("files that no tab shows stay open to Norvane:", error));
+  registerPreview((address) => /^https?:/i.test(address) && tryOpenPreviewableDirectUrl(address));
   registerFileHolder((path) => {
     const { scopes } = useSpaceContextTabsStore.getState();
     return Object.values(scopes).filter(({ items }) => items[contextRegistry.buildTabKey("file", path)])

@@ -6,6 +6,8 @@ import { registerResetAction } from "#src/services/resets.ts";
 import { lightboxResourcesOf } from "./lightbox/messageResources.ts";
 import type { PreviewKind } from "./previewKinds.ts";
 
+export { resourceFromAttachment } from "./lightbox/messageResources.ts";
+
 /** One of the things that the lightbox shows, one after the other. */
 export interface LightboxResource {
   /** Unique among them. */

@@ -72,10 +72,15 @@ export async function openLocalFileInSpace(
   return { ok: true, in: "tab" };
 }
 
-/** In a tab, which also says when the folder has gone. */
-export async function openFolderInSpace(path: string, context: TabContext): Promise<void> {
+/** In a tab, which also says when the folder has gone. `revealPath` is what comes into sight there. */
+export async function openFolderInSpace(
+  path: string,
+  context: TabContext,
+  revealPath?: string,
+): Promise<void> {
   const folder = { tabKey: contextRegistry.buildTabKey("kivfolder", path), type: "kivfolder", id: path };
-  await contextRegistry.dispatchSelect({ ...folder, meta: { path } }, context);
+  const meta = { path, ...(revealPath && { reveal_path: revealPath }) };
+  await contextRegistry.dispatchSelect({ ...folder, meta }, context);
 }
 
 async function openOutside(path: string): Promise<OpenFileResult> {

@@ -5,6 +5,7 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { openLocalFileInSpace } from "./localFiles.ts";
+import { openAsPreview } from "./previewPort.ts";
 import { decoded, parseResourcePointer, type ResourcePointer } from "./resourcePointer.ts";
 import { resolveSpaceTabScopeKey, resolveTabScopeSpaceId } from "./tabScopes.ts";
 
@@ -42,8 +43,8 @@ export const resourceRouter = {
 };
 
 /**
- * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, a resource
- * or file as a tab. Says what went wrong; nothing when there was no link.
+ * What a click on a link does, wherever the link stands: a web page opens in the person's own browser, a file of the web
+ * as a preview, a resource or local file as a tab. Says what went wrong; nothing when there was no link.
  */
 export async function openResourceUrlInSpace(
   href: string,
@@ -52,6 +53,7 @@ export async function openResourceUrlInSpace(
 ): Promise<ResourceOpenOutcome | null> {
   const link = href.trim();
   if (!link) return null;
+  if (!options.external && openAsPreview(link)) return { outcome: "in_space_opened" };
   const spaceId = options.executionSpaceId ?? (tabScopeKey ? resolveTabScopeSpaceId(tabScopeKey) : null);
   const outcome = await resourceRouter.open(spaceId, parseResourcePointer(link), {
     tabScopeKey: tabScopeKey ?? undefined,

@@ -26,11 +26,15 @@ export function openStoredFile({ fileId, name }: StoredFile, tabScopeKey: string
 
 /** Where the person wants it. */
 export const saveStoredFile = (file: StoredFile): Promise<void> =>
-  withContent(file, async (content) => {
-    const result = await saveBlobWithDialog(content, file.name);
-    if (result.status === "saved")
-      toast.success(i18n.t("context:file.saved", "已保存到 {{path}}", { path: result.path }));
-  });
+  withContent(file, async (content) => void (await saveBlobWithNotice(content, file.name)));
+
+/** Asks where, and says where it lies now. */
+export async function saveBlobWithNotice(content: Blob, name: string): Promise<"saved" | "cancelled"> {
+  const result = await saveBlobWithDialog(content, name);
+  if (result.status === "saved")
+    toast.success(i18n.t("context:file.saved", "已保存到 {{path}}", { path: result.path }));
+  return result.status === "cancelled" ? "cancelled" : "saved";
+}
 
 /** A copy of it, in the program that the person has for such files. */
 export const openStoredFileOutside = (file: StoredFile): Promise<void> =>

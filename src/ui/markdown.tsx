@@ -18,6 +18,11 @@ export interface MarkdownProps {
   /** Elements of one's own, by their HTML names. */
   components?: Components;
   remarkPlugins?: NonNullable<Options["remarkPlugins"]>;
+  /**
+   * Draws the HTML in the text, too, once it is cleaned: `rehypeRaw`, which only those load who need it. Agents write
+   * "List<String>" and mean no element.
+   */
+  htmlParser?: NonNullable<Options["rehypePlugins"]>[number];
   /** They run on cleaned HTML. */
   rehypePlugins?: NonNullable<Options["rehypePlugins"]>;
   className?: string;

@@ -22,7 +22,8 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
         {name}
       </Button>
     );
-  if (!isAllowed && url.origin !== URL.parse(API_CONFIG.baseURL)?.origin)
+  const isHere = url.protocol === "data:" || url.origin === URL.parse(API_CONFIG.baseURL)?.origin;
+  if (!isAllowed && !isHere)
     return (
       <Button
         size="small"

@@ -5,7 +5,7 @@ import { MAX_FILE_BYTES, readInside } from "../../files/inside.ts";
 import type { Tool } from "../contracts.ts";
 import { fitPicture } from "./fitPicture.ts";
 import { MAX_LINE_LENGTH, MAX_READ_LINES } from "./constants.ts";
-import { decodeText } from "../../files/decodeText.ts";
+import { decodeText } from "#protocol/decodeText.ts";
 import { ToolFailure } from "./failure.ts";
 import type { KnownFiles } from "./knownFiles.ts";
 import { keepPicture } from "./pictures.ts";

@@ -5,6 +5,7 @@ import { removeAttachment, retryUpload } from "#src/chat/runtime/chatAttachments
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
 import type { ChatAttachment } from "#src/chat/runtime/types.ts";
 import { openerOfReference } from "#src/chat/view/openReference.ts";
+import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { openStoredFile } from "#src/opening/storedFiles.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { cx } from "#src/ui/className.ts";
@@ -59,7 +60,13 @@ function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps)
   const percent = Math.round(uploadProgress * 100);
   const isOnItsWay = status === "uploading" || status === "pending";
   const canRetry = status === "error" && attachment.file !== undefined;
-  const open = fileId ? () => openStoredFile({ fileId, name: filename }, scopeKey) : undefined;
+  const open = () => {
+    if (!fileId) return;
+    const facts = { filename, mimeType: attachment.mimeType, fileId, size };
+    const isShown = tryOpenPreviewableDirectUrl(`norvane-file://asset/${fileId}`, facts);
+    // its tab says what else can be done with it
+    if (!isShown) openStoredFile({ fileId, name: filename }, scopeKey);
+  };
   const sign = () => {
     if (isOnItsWay) return <Spinner size={14} />;
     if (status === "error") return <CircleAlert size={14} />;
@@ -75,7 +82,7 @@ function AttachmentChip({ attachment, scopeKey, onRemove }: AttachmentChipProps)
       label={filename}
       isFailed={status === "error"}
       remark={isOnItsWay ? `${percent}%` : canRetry && t("common:retry")}
-      onPress={canRetry ? () => retryUpload(id) : open}
+      onPress={canRetry ? () => retryUpload(id) : fileId ? open : undefined}
       explanation={
         <>
           {isPicture && (

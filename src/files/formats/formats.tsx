@@ -1,4 +1,67 @@
+import { lazy } from "react";
+import { codeEndings } from "../codeLanguage.ts";
+import { XlsxViewer } from "../viewers.ts";
+import type { MediaKind } from "./mediaView.tsx";
 import type { LocalFilePreviewFormat } from "./registry.ts";
 
+const MEGABYTE = 1024 * 1024;
+
+const loadTexts = () => import("./textPreview.tsx");
+const TextFilePreview = lazy(async () => ({ default: (await loadTexts()).TextFilePreview }));
+const TextBytesPreview = lazy(async () => ({ default: (await loadTexts()).TextBytesPreview }));
+const BrowserPdf = lazy(async () => ({ default: (await import("./browserPdf.tsx")).BrowserPdf }));
+const LocalBrowserPdf = lazy(async () => ({ default: (await import("./browserPdf.tsx")).LocalBrowserPdf }));
+const LocalMediaPreview = lazy(async () => ({
+  default: (await import("./mediaView.tsx")).LocalMediaPreview,
+}));
+
+/** Read to their beginning, so that none is too large. */
+const text = (fileType: string, extensions: string): LocalFilePreviewFormat => ({
+  fileType,
+  extensions: extensions.split(" "),
+  renderPreview: (props) => <TextFilePreview {...props} />,
+  renderBinaryPreview: (props) => <TextBytesPreview {...props} />,
+});
+
+/** Played from where they lie, however long they are. */
+const media = (fileType: MediaKind, extensions: string): LocalFilePreviewFormat => ({
+  fileType,
+  extensions: extensions.split(" "),
+  renderPreview: (props) => <LocalMediaPreview kind={fileType} {...props} />,
+});
+
+const SPECIAL: readonly LocalFilePreviewFormat[] = [
+  text("html", ".html .htm"),
+  text("markdown", ".md .markdown .mdx"),
+  text("csv", ".csv .tsv"),
+  text("json", ".json .jsonc .json5"),
+  media("image", ".png .jpg .jpeg .gif .webp .avif .bmp .ico .svg"),
+  media("video", ".mp4 .m4v .webm .mov .ogv"),
+  media("audio", ".mp3 .m4a .aac .ogg .oga .opus .wav .flac"),
+  {
+    fileType: "pdf",
+    extensions: [".pdf"],
+    renderPreview: (props) => <LocalBrowserPdf {...props} />,
+    renderBinaryPreview: (props) => <BrowserPdf {...props} />,
+    maxBinaryPreviewBytes: 100 * MEGABYTE,
+  },
+  {
+    fileType: "xlsx",
+    extensions: [".xlsx"],
+    renderPreview: (props) => <XlsxViewer {...props} />,
+    renderBinaryPreview: (props) => <XlsxViewer {...props} />,
+    maxBinaryPreviewBytes: 100 * MEGABYTE,
+  },
+];
+
+const taken = SPECIAL.flatMap(({ extensions }) => extensions);
+const written = [".txt", ".log", ".diff", ".patch", ...codeEndings()];
+
 /** What this room draws by itself. Each viewer loads with its first file. */
-export const FORMATS: readonly LocalFilePreviewFormat[] = [];
+export const FORMATS: readonly LocalFilePreviewFormat[] = [
+  ...SPECIAL,
+  {
+    ...text("text", [...new Set(written)].filter((extension) => !taken.includes(extension)).join(" ")),
+    fileNames: ["Dockerfile", "Makefile", "LICENSE", "README", ".gitignore", ".env"],
+  },
+];

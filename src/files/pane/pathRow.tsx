@@ -1,14 +1,16 @@
-import { ChevronRight, Download, ExternalLink, FolderOpen } from "lucide-react";
+import { ChevronRight, ExternalLink, FolderOpen, MessageSquarePlus } from "lucide-react";
 import { Fragment, type ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import { openOutside } from "#src/opening/openOutside.ts";
-import { openStoredFileOutside, saveStoredFile } from "#src/opening/storedFiles.ts";
+import { saveStoredFile } from "#src/opening/storedFiles.ts";
 import { pathBelow } from "#src/services/paths.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
-import type { FileSource } from "./readFile.ts";
+import { DownloadButton } from "../downloadButton.tsx";
+import type { FileSource } from "../fileSource.ts";
+import { openInProgram } from "../unreadable.tsx";
 
 export interface PathRowProps {
   name: string;
@@ -20,32 +22,48 @@ export interface PathRowProps {
   onSourceChange?: (isSource: boolean) => void;
   /** Where the file can be written in. */
   saveState?: ReactNode;
+  onAddToChat?: () => void;
+  /** Opens the folder beside the conversation, with the file in sight. */
+  onShowInFolder?: () => void;
 }
 
 /** Where the file lies, and what can be done with it. */
-export function PathRow({ name, source, folder, isSource = false, onSourceChange, saveState }: PathRowProps) {
+export function PathRow({
+  name,
+  source,
+  folder,
+  isSource = false,
+  onSourceChange,
+  saveState,
+  onAddToChat,
+  onShowInFolder,
+}: PathRowProps) {
   const { t } = useTranslation("context");
   const path = "path" in source ? source.path : undefined;
-  const steps = (path ? ((folder && pathBelow(folder, path)) ?? path) : name).split("/").filter(Boolean);
+  const steps = path ? ((folder && pathBelow(folder, path)) ?? path).split("/").filter(Boolean) : [name];
+  const [folders, own] = [steps.slice(0, -1), steps.at(-1)];
   return (
     <div className="group/path @container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
         {/* a long path loses its beginning */}
         <span className="mr-auto flex shrink-0 items-center gap-1 [direction:ltr]">
-          {steps.map((step, place) => (
-            <Fragment key={place}>
-              {place > 0 && <ChevronRight size={12} aria-hidden className="text-faint" />}
-              <span
-                className={
-                  place === steps.length - 1
-                    ? "font-semibold group-has-data-gone/path:line-through"
-                    : "text-muted"
-                }
-              >
-                {step}
-              </span>
-            </Fragment>
-          ))}
+          {folders.length > 0 && (
+            <button
+              type="button"
+              title={t("chat:preview.showInFolder", "打开文件位置")}
+              disabled={!onShowInFolder}
+              onClick={onShowInFolder}
+              className="flex items-center gap-1 text-muted not-disabled:hover:text-foreground"
+            >
+              {folders.map((step, place) => (
+                <Fragment key={place}>
+                  {step}
+                  <ChevronRight size={12} aria-hidden className="text-faint" />
+                </Fragment>
+              ))}
+            </button>
+          )}
+          <span className="font-semibold group-has-data-gone/path:line-through">{own}</span>
         </span>
       </span>
       {saveState}
@@ -61,7 +79,12 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
         />
       )}
       {/* beside another file there may be room for its name or for all buttons */}
-      <span className={cx("flex gap-1", onSourceChange ? "@max-[300px]:hidden" : "@max-[180px]:hidden")}>
+      <span className={cx("flex gap-1", onSourceChange ? "@max-[340px]:hidden" : "@max-[220px]:hidden")}>
+        {onAddToChat && (
+          <IconButton size="small" label={t("tab.menu.addToChat", "添加到对话")} onClick={onAddToChat}>
+            <MessageSquarePlus size={14} />
+          </IconButton>
+        )}
         {"path" in source ? (
           <>
             <CopyButton text={source.path} label={t("folder.labels.copyPath", "复制路径")} />
@@ -74,13 +97,11 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
             </IconButton>
           </>
         ) : (
-          <IconButton
+          <DownloadButton
             size="small"
             label={t("file.saveAs", "另存为…")}
-            onClick={() => void saveStoredFile({ ...source, name })}
-          >
-            <Download size={14} />
-          </IconButton>
+            download={() => saveStoredFile({ ...source, name })}
+          />
         )}
         <IconButton
           size="small"
@@ -93,6 +114,3 @@ export function PathRow({ name, source, folder, isSource = false, onSourceChange
     </div>
   );
 }
-
-export const openInProgram = (source: FileSource, name: string): Promise<void> =>
-  "path" in source ? openOutside("openPath", source.path) : openStoredFileOutside({ ...source, name });

@@ -18,13 +18,14 @@ export default function MarkdownView({
   onLink = openOutside,
   components,
   remarkPlugins = [],
+  htmlParser,
   rehypePlugins = [],
 }: MarkdownProps) {
   const t = useKitTexts();
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
-        remarkPlugins={[remarkGfm, remarkHtml, ...remarkPlugins]}
+        remarkPlugins={[remarkGfm, ...(htmlParser ? [] : [remarkHtml]), ...remarkPlugins]}
         remarkRehypeOptions={{
           // the cleaning sets its own prefix
           clobberPrefix: "",
@@ -32,8 +33,8 @@ export default function MarkdownView({
           footnoteBackLabel: t("markdown.backToText"),
         }}
         // whatever comes after the cleaning is the caller's own
-        rehypePlugins={[[rehypeSanitize, SCHEMA], ...rehypePlugins]}
-        urlTransform={onLink === openOutside ? defaultUrlTransform : safeAddress}
+        rehypePlugins={[...(htmlParser ? [htmlParser] : []), [rehypeSanitize, SCHEMA], ...rehypePlugins]}
+        urlTransform={onLink === openOutside ? safePicture : safeAddress}
         components={{ ...LOOK, ...components }}
       >
         {text}
@@ -42,13 +43,18 @@ export default function MarkdownView({
   );
 }
 
-/** Which addresses links may have, `urlTransform` says alone: the cleaning takes "notes.md:12" for a scheme. */
-const SCHEMA = { ...defaultSchema, protocols: { ...defaultSchema.protocols, href: null } };
+/** Which addresses may stand in a text, `urlTransform` says alone: the cleaning takes "notes.md:12" for a scheme. */
+const SCHEMA = { ...defaultSchema, protocols: { ...defaultSchema.protocols, href: null, src: null } };
+
+/** Some pictures stand in the text itself. */
+function safePicture(address: string, attribute: string): string {
+  return attribute === "src" && /^data:image\//i.test(address) ? address : defaultUrlTransform(address);
+}
 
 /** Callers who follow links themselves also get those to resources and files. None of them runs code. */
 function safeAddress(address: string, attribute: string): string {
   const isOwn = /^(norvane(-[a-z]+)?|file):\/\/|^([a-z]:[\\/]|[\w.-]+\.\w+:\d)/i.test(address);
-  return attribute === "href" && isOwn ? address : defaultUrlTransform(address);
+  return attribute === "href" && isOwn ? address : safePicture(address, attribute);
 }
 
 function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unknown }) {
@@ -88,7 +94,7 @@ const LOOK: Components = {
     <ul
       {...attributesOf(props)}
       dir="auto"
-      className={cx(LIST, className?.includes("task-list") ? "ps-0" : "list-disc")}
+      className={cx(LIST, className?.includes("task-list") ? "ps-0 [li_&]:ps-5" : "list-disc")}
     />
   ),
   ol: (props) => <ol {...attributesOf(props)} dir="auto" className={cx(LIST, "list-decimal")} />,
@@ -141,7 +147,7 @@ function TaskSign({ checked }: ComponentProps<"input">) {
       size={14}
       role="img"
       aria-label={t(checked ? "markdown.taskDone" : "markdown.taskOpen")}
-      className={cx("me-2 inline align-[-2px]", checked ? "text-success" : "text-muted")}
+      className={cx("my-0 me-2 inline align-[-2px]", checked ? "text-success" : "text-muted")}
     />
   );
 }

@@ -3,6 +3,7 @@ import { useConnectionRecovery } from "#src/accounts/connectionRecovery.ts";
 import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
+import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
@@ -57,6 +58,7 @@ export default function SignedInFrame() {
       </div>
       <PaletteHost />
       <LinkMenu />
+      <ResourceLightbox />
       <UploadFloatPanel />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />

@@ -11,6 +11,7 @@ import {
   saveStoredFile,
   type StoredFile,
 } from "#src/opening/storedFiles.ts";
+import { resourceFromAttachment, useResourceLightboxStore } from "#src/files/useResourceLightboxStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { formatFileSize } from "#src/services/fileSize.ts";
 import { Chip } from "#src/ui/chips.tsx";
@@ -19,6 +20,8 @@ import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 
 export interface AttachmentProps {
   attachment: MessageAttachment;
+  /** With which it went. */
+  message: { id: string; sessionId: string };
   tabScopeKey: string | null;
 }
 
@@ -92,10 +95,18 @@ function StoredFileMenu({ file, tabScopeKey, position, onClose }: StoredFileMenu
 }
 
 /** A picture shows itself, a film its first picture, all others their names. */
-function AttachmentLook({ attachment, tabScopeKey }: AttachmentProps) {
+function AttachmentLook({ attachment, message }: AttachmentProps) {
   const { t } = useTranslation("chat");
   const stored = storedFileOf(attachment);
-  const open = stored && (() => openStoredFile(stored, tabScopeKey));
+  const shown = resourceFromAttachment(attachment, message.id);
+  const { openFromMessage, open: openAlone } = useResourceLightboxStore.getState();
+  const open =
+    shown &&
+    (() => {
+      // with everything else that the conversation holds
+      const isAmongOthers = openFromMessage(message.sessionId, message.id, { resourceId: shown.id });
+      if (!isAmongOthers) openAlone([shown]);
+    });
   const isSeen = attachment.type === "image" || attachment.type === "video";
   if (isSeen && (attachment.url || attachment.file_id))
     return <AttachedPicture attachment={attachment} open={open} />;

@@ -41,7 +41,12 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
             <ContextChip key={place} block={block} tabScopeKey={tabScopeKey} />
           ))}
           {attachments.map((attachment, place) => (
-            <Attachment key={attachment.file_id ?? place} attachment={attachment} tabScopeKey={tabScopeKey} />
+            <Attachment
+              key={attachment.file_id ?? place}
+              attachment={attachment}
+              message={{ id: message.id, sessionId }}
+              tabScopeKey={tabScopeKey}
+            />
           ))}
         </div>
       )}

@@ -2,7 +2,7 @@ import { useEffect, useId, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { CodeBlock } from "#src/ui/code.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
-import { useIsDark } from "./useIsDark.ts";
+import { useIsDark } from "#src/ui/useIsDark.ts";
 
 /** A drawing from a description. While a changed one is being drawn the old one stays. */
 export function Diagram({ source }: { source: string }) {

@@ -1,0 +1,59 @@
+import { STORAGE } from "#protocol/api/storage.ts";
+import { apiService } from "#src/services/api.ts";
+import { fromBase64 } from "#src/services/base64.ts";
+import { bridgedFetch } from "#src/services/bridgedFetch.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toLocalFileUrl } from "./localFileUrl.ts";
+import { isElsewhere } from "./previewKinds.ts";
+
+export interface AttachmentToRead {
+  url: string;
+  /** Of a stored file: it is found again when its address has expired. */
+  fileId?: string | undefined;
+  /** No more than its beginning. */
+  maxBytes?: number | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+const log = createLogger("Attachments");
+
+/** What is in a file, wherever it lies: on this computer, in the storage, on the web, or in its own address. */
+export async function fetchAttachmentBuffer({
+  url,
+  fileId = STORED.exec(url)?.[1],
+  maxBytes = Infinity,
+  signal,
+}: AttachmentToRead): Promise<Uint8Array<ArrayBuffer>> {
+  const read = async (address: string) => {
+    const answer = await ask(address, maxBytes, signal);
+    if (!answer.ok) throw new Error(`The file's server answers ${answer.status}.`);
+    // not every server knows how to send a part
+    return new Uint8Array(await answer.arrayBuffer()).subarray(0, maxBytes);
+  };
+  if (url && !STORED.test(url)) {
+    try {
+      return await read(url);
+    } catch (error) {
+      if (!fileId || signal?.aborted) throw error;
+      log.debug("a stored file needs a fresh address:", error);
+    }
+  }
+  if (!fileId) throw new Error("The file has no address.");
+  return read((await apiService.call(STORAGE.FILE(fileId))).access_url);
+}
+
+const STORED = /^norvane-file:\/\/asset\/(.+)/;
+
+function ask(url: string, maxBytes: number, signal?: AbortSignal): Promise<Response> | Response {
+  // pages may not fetch these
+  if (url.startsWith("data:")) return new Response(bytesIn(url));
+  const headers: Record<string, string> = maxBytes < Infinity ? { Range: `bytes=0-${maxBytes - 1}` } : {};
+  if (isElsewhere(url)) return bridgedFetch(url, { headers });
+  const address = url.startsWith("norvane-file:") ? toLocalFileUrl(url) : url;
+  return fetch(address, { headers, ...(signal && { signal }) });
+}
+
+function bytesIn(url: string): Uint8Array<ArrayBuffer> {
+  const [, isPacked, content = ""] = /^data:[^,]*?(;base64)?,(.*)$/s.exec(url) ?? [];
+  return isPacked ? fromBase64(content) : new TextEncoder().encode(decodeURIComponent(content));
+}

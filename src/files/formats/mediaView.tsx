@@ -1,0 +1,92 @@
+import { useTranslation } from "react-i18next";
+import { useState } from "react";
+import { cx } from "#src/ui/className.ts";
+import { toLocalFileUrl } from "../localFileUrl.ts";
+import type { FilePreviewProps } from "./registry.ts";
+
+export type MediaKind = "image" | "video" | "audio";
+
+export interface MediaViewProps {
+  kind: MediaKind;
+  /** From where the browser draws or plays it. */
+  address: string;
+  name: string;
+  /** On no sheet. */
+  isInDark?: boolean;
+  className?: string | undefined;
+}
+
+/** A picture, a film or a recording, as the browser shows them. */
+export function MediaView({ kind, address, name, isInDark = false, className }: MediaViewProps) {
+  const { t } = useTranslation("chat");
+  const [failed, setFailed] = useState<string>();
+  const onError = () => setFailed(address);
+  if (failed === address) {
+    const texts = {
+      image: () => t("preview.imageLoadFailed", "图片加载失败"),
+      video: () => t("attachment.videoLoadFailed", "视频加载失败"),
+      audio: () => t("preview.typeUnsupported", "暂不支持预览此类型文件"),
+    };
+    return <p className="m-auto p-4 text-muted">{texts[kind]()}</p>;
+  }
+  return (
+    <div
+      className={cx(
+        "flex min-h-0 flex-1 overflow-auto p-4",
+        isInDark && "dark-room pointer-events-none size-full *:pointer-events-auto",
+        className,
+      )}
+    >
+      {kind === "image" ? (
+        <img
+          src={address}
+          alt={name}
+          onError={onError}
+          referrerPolicy="no-referrer"
+          className="m-auto max-h-full max-w-full object-contain"
+        />
+      ) : kind === "video" ? (
+        // oxlint-disable-next-line jsx-a11y/media-has-caption -- the person's own recording has none
+        <video
+          src={address}
+          controls
+          controlsList="nodownload"
+          aria-label={name}
+          onError={onError}
+          className="m-auto max-h-full max-w-full"
+        />
+      ) : (
+        <div className="m-auto flex w-full max-w-120 flex-col gap-3">
+          <p className="truncate text-center font-semibold">{name}</p>
+          {/* oxlint-disable-next-line jsx-a11y/media-has-caption -- as above */}
+          <audio
+            src={address}
+            controls
+            controlsList="nodownload"
+            aria-label={name}
+            onError={onError}
+            className="w-full"
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** From this computer. Drawn anew, it shows the file as it is then. */
+export function LocalMediaPreview({
+  kind,
+  filePath,
+  fileName,
+  className,
+}: FilePreviewProps & { kind: MediaKind }) {
+  const [openedAt] = useState(() => Date.now());
+  return (
+    <MediaView
+      kind={kind}
+      address={toLocalFileUrl(filePath, openedAt)}
+      name={fileName}
+      className={className}
+    />
+  );
+}

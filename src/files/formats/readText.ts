@@ -1,0 +1,20 @@
+import { decodeText } from "#protocol/decodeText.ts";
+
+/** More of a text than anybody reads in a preview holds up the window. */
+export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
+
+/** So many bytes tell whether it goes on. */
+export const TEXT_BYTES_TO_READ = MAX_TEXT_BYTES + 1;
+
+export interface ReadText {
+  text: string;
+  /** There is more in the file. */
+  isCut: boolean;
+}
+
+/** Nothing for what is no text, whatever its name says. */
+export function readText(bytes: Uint8Array): ReadText | undefined {
+  const isCut = bytes.length > MAX_TEXT_BYTES;
+  const text = decodeText(isCut ? bytes.subarray(0, MAX_TEXT_BYTES) : bytes, isCut)?.text;
+  return text === undefined ? undefined : { text, isCut };
+}

@@ -1,0 +1,116 @@
+import { lazy, Suspense, useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { endingOf } from "#protocol/mediaTypes.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { cx } from "#src/ui/className.ts";
+import { printable } from "#src/ui/print.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
+import { Unreadable } from "../unreadable.tsx";
+import { CsvPreview } from "../viewers/csvPreview.tsx";
+import { isDelimitedText } from "../viewers/delimitedText.ts";
+import { CodeFilePreview, Cut } from "./codeFilePreview.tsx";
+import { HtmlFilePreview, HtmlPage } from "./htmlFilePreview.tsx";
+import { type ReadText, readText } from "./readText.ts";
+import type { BinaryPreviewProps, FilePreviewProps } from "./registry.ts";
+import { useLocalFile } from "./useLocalFile.ts";
+
+const MarkdownViewer = lazy(async () => ({
+  default: (await import("../markdownViewer.tsx")).MarkdownViewer,
+}));
+
+/** A text of this computer. */
+export function TextFilePreview({ filePath, fileName, className }: FilePreviewProps) {
+  const { file, error, readAgain } = useLocalFile(filePath);
+  if (error)
+    return (
+      <Unreadable
+        source={{ path: filePath }}
+        name={fileName}
+        description={failureText(error, "")}
+        onRetry={readAgain}
+      />
+    );
+  if (!file || file.kind === "viewed") return <Spinner size={20} late className="m-auto text-muted" />;
+  if (file.kind !== "text")
+    return <Unreadable kind={file.kind} source={{ path: filePath }} name={fileName} />;
+  return <TextPreview {...file} fileName={fileName} filePath={filePath} className={className} />;
+}
+
+/** A text from elsewhere; of a long one `TEXT_BYTES_TO_READ` are enough. */
+export function TextBytesPreview({ data, fileName, className }: BinaryPreviewProps) {
+  const { t } = useTranslation("context");
+  const read = useMemo(() => readText(data), [data]);
+  if (!read) return <p className="m-auto p-4 text-muted">{t("file.binary", "这里无法显示这种文件")}</p>;
+  return <TextPreview {...read} fileName={fileName} className={className} />;
+}
+
+export interface TextPreviewProps extends ReadText {
+  fileName: string;
+  /** Where it lies on this computer. */
+  filePath?: string | undefined;
+  /** Under which the window remembers where somebody was. */
+  place?: string;
+  onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
+  className?: string | undefined;
+}
+
+/** A text as it reads, by its name: a page, a table, a formatted text, or code. */
+export function TextPreview(props: TextPreviewProps) {
+  const { text, isCut, fileName, filePath, className } = props;
+  const shared = { content: text, truncated: isCut, fileName };
+  if (isPage(fileName)) return <HtmlFilePreview {...shared} className={className} />;
+  const place = filePath ?? fileName;
+  return (
+    <div className={cx("flex min-h-0 flex-1 flex-col", className)}>
+      {hasReadingForm(fileName) ? (
+        <ReadingForm place={place} {...props} />
+      ) : (
+        <CodeFilePreview {...shared} place={place} />
+      )}
+    </div>
+  );
+}
+
+const isPage = (name: string) => /^html?$/.test(endingOf(name));
+const isMarkdown = (name: string) => /^(md|markdown|mdx)$/.test(endingOf(name));
+
+/** Whether it looks otherwise than it is written. */
+export const hasReadingForm = (name: string): boolean =>
+  isPage(name) || isMarkdown(name) || isDelimitedText(name);
+
+/** Of a text that has one. */
+export function ReadingForm({ text, isCut, fileName, filePath, place = fileName, onLink }: TextPreviewProps) {
+  const scroller = useKeptScroll(`${place}/preview`);
+  if (isDelimitedText(fileName))
+    return <CsvPreview content={text} truncated={isCut} fileName={fileName} place={`${place}/preview`} />;
+  if (isPage(fileName))
+    // half a page may be none
+    return isCut ? (
+      <CodeFilePreview content={text} truncated fileName={fileName} place={place} />
+    ) : (
+      <HtmlPage content={text} fileName={fileName} />
+    );
+  return (
+    <>
+      <div
+        ref={scroller}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
+        tabIndex={0}
+        className="relative min-h-0 flex-1 overflow-y-auto focus-visible:-outline-offset-2"
+      >
+        <div ref={printable}>
+          <Suspense>
+            <MarkdownViewer
+              content={text}
+              filePath={filePath}
+              onLink={onLink}
+              className="mx-auto max-w-190 px-5 py-4"
+            />
+          </Suspense>
+        </div>
+      </div>
+      {isCut && <Cut />}
+    </>
+  );
+}

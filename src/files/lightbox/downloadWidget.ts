@@ -1,0 +1,41 @@
+import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { downloadUrlWithToasts } from "../downloadFile.ts";
+import type { LightboxResource } from "../useResourceLightboxStore.ts";
+
+const log = createLogger("Lightbox");
+
+/** As a picture, which every program shows. */
+export async function downloadWidget({ name, format, code, imageUrl }: LightboxResource): Promise<void> {
+  const fileName = `${name}.png`;
+  if (imageUrl) return void (await downloadUrlWithToasts({ url: imageUrl }, fileName));
+  if (!code || format === "html")
+    return void toast.warning(
+      i18n.t(
+        "chat:preview.widgetDownloadHtmlUnsupported",
+        "HTML 图示暂不支持下载为图片，请右键复制源码或在新窗口打开",
+      ),
+    );
+  try {
+    await saveBlobWithNotice(await drawnAsPng(code), fileName);
+  } catch (error) {
+    log.warn("a widget can't be drawn as a picture:", error);
+    toast.error(i18n.t("chat:preview.widgetDownloadConvertFailed", "图示转图片失败，请稍后重试"));
+  }
+}
+
+/** Sharp on every screen. */
+const SCALE = 2;
+
+async function drawnAsPng(svg: string): Promise<Blob> {
+  const picture = new Image();
+  picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  await picture.decode();
+  const canvas = new OffscreenCanvas(picture.naturalWidth * SCALE, picture.naturalHeight * SCALE);
+  const drawing = canvas.getContext("2d");
+  if (!drawing) throw new Error("This window can't draw.");
+  drawing.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  return canvas.convertToBlob({ type: "image/png" });
+}

@@ -1,0 +1,97 @@
+import { type ComponentProps, createContext, memo, use, useState } from "react";
+import rehypeRaw from "rehype-raw";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { cx } from "#src/ui/className.ts";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { Markdown } from "#src/ui/markdown.tsx";
+import { Picture } from "#src/ui/picture.tsx";
+import { toLocalFileUrl } from "./localFileUrl.ts";
+
+export interface MarkdownViewerProps {
+  content: string;
+  /** Of the text itself: its pictures lie beside it. */
+  filePath?: string | undefined;
+  /** Without it only addresses of the web and of mail open. */
+  onLink?: ((address: string, isOutside?: boolean) => void) | undefined;
+  className?: string | undefined;
+}
+
+/** A Markdown file to read, with the HTML in it. */
+export const MarkdownViewer = memo(function MarkdownViewer({
+  content,
+  filePath,
+  onLink = openWebAddress,
+  className,
+}: MarkdownViewerProps) {
+  return (
+    <ErrorBoundary
+      resetKeys={[content]}
+      fallback={<p className={cx("leading-[1.7] whitespace-pre-wrap", className)}>{content}</p>}
+    >
+      <FolderContext value={filePath && folderOf(filePath)}>
+        <Markdown
+          text={content.replace(FRONT_MATTER, "")}
+          onLink={onLink}
+          htmlParser={rehypeRaw}
+          components={{ img: FilePicture }}
+          className={cx(
+            // a column is at least as wide as its longest word
+            "leading-[1.7] [&_table]:min-w-full [&_table]:[overflow-wrap:normal]",
+            className,
+          )}
+        />
+      </FolderContext>
+    </ErrorBoundary>
+  );
+});
+
+/** For programs: title, tags and the like, between two lines of dashes at the very beginning. */
+const FRONT_MATTER =
+  /^\uFEFF?---[^\S\n]*\n(?:[\w-]+:.*\n(?:[^\S\n]+.*\n|-.*\n|[^\S\n]*\n)*)+---[^\S\n]*(?:\n|$)/;
+
+function openWebAddress(address: string, external = false): void {
+  if (/^(https?|mailto):/i.test(address)) void openResourceUrlInSpace(address, null, { external });
+}
+
+/** In which the text lies. */
+const FolderContext = createContext<string | undefined>(undefined);
+
+function FilePicture({ src, alt = "" }: ComponentProps<"img">) {
+  const folder = use(FolderContext);
+  const [missing, setMissing] = useState<string>();
+  const address = resolveMarkdownAssetUrl(src ?? "", folder);
+  if (/^(https?|data):/i.test(address)) return <Picture src={address} alt={alt} />;
+  // nobody can mend it here
+  if (missing === address || !address.startsWith("norvane-file:")) return null;
+  return (
+    <img
+      src={toLocalFileUrl(address)}
+      alt={alt}
+      loading="lazy"
+      onError={() => setMissing(address)}
+      className="inline max-w-full"
+    />
+  );
+}
+
+const folderOf = (filePath: string) => filePath.replace(/[\\/][^\\/]*$/, "");
+
+/** Where a picture of a Markdown file lies: beside it, also when the address begins with "/". */
+export function resolveMarkdownAssetUrl(source: string, baseDirectory: string | undefined): string {
+  if (!source || baseDirectory === undefined || /^(https?|data|blob):/i.test(source)) return source;
+  const steps: string[] = [];
+  for (const step of `${baseDirectory.replaceAll("\\", "/")}/${decoded(source)}`.split("/")) {
+    if (step === "..") steps.pop();
+    else if (step !== "" && step !== ".") steps.push(step);
+  }
+  return `norvane-file:///${steps.map(encodeURIComponent).join("/")}`;
+}
+
+/** The parser has encoded it already, unless a stray "%" stands in it. */
+function decoded(source: string): string {
+  try {
+    return decodeURIComponent(source);
+  } catch {
+    return source;
+  }
+}
