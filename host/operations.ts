@@ -28,6 +28,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     return { success: true, ...(isQuestion && { unknownFolder: folder }) };
   };
 
+  const { contents: _, ...checkpoints } = host.checkpoints;
   const workspaceFolders = createWorkspaceFolders({
     grants: host.grants,
     allowances: host.allowances,
@@ -68,7 +69,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     auth: host.auth.operationsFor(page),
-    checkpoint: onlyWhereAllowed(host.checkpoints, host.grants, owner),
+    checkpoint: onlyWhereAllowed(checkpoints, host.grants, owner),
     contextMenu: {
       async setLocale(language) {
         host.language.current = language;

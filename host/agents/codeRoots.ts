@@ -18,11 +18,12 @@ interface StoredCodeRoot extends CodeRoot {
   revision: number;
 }
 
-const FILE = "code-root.json";
+/** In the folder of its conversation. */
+export const CODE_ROOT = "code-root.json";
 
 /** The folder that a conversation was bound to, as long as it is there. */
 export async function findCodeRoot(accounts: string, session: SessionRef): Promise<string | null> {
-  const bound = await readJson<StoredCodeRoot>(join(sessionFolder(accounts, session), FILE));
+  const bound = await readJson<StoredCodeRoot>(join(sessionFolder(accounts, session), CODE_ROOT));
   return bound && (await isFolder(bound.rootPath)) ? bound.rootPath : null;
 }
 
@@ -30,7 +31,9 @@ export async function findCodeRoot(accounts: string, session: SessionRef): Promi
 export async function isCodeRoot(accounts: string, owner: Owner, folder: string): Promise<boolean> {
   const sessions = dirname(sessionFolder(accounts, { ...refOf(owner), sessionId: "any" }));
   const names = await readdir(sessions).catch(() => []);
-  const bound = await Promise.all(names.map((name) => readJson<StoredCodeRoot>(join(sessions, name, FILE))));
+  const bound = await Promise.all(
+    names.map((name) => readJson<StoredCodeRoot>(join(sessions, name, CODE_ROOT))),
+  );
   return bound.some((root) => root !== null && isInside(folder, root.rootPath));
 }
 
@@ -65,7 +68,7 @@ export function createCodeRootOperations(around: CodeRootSurroundings): HostOper
       const reason = await findRefusal(owner, request);
       if (reason) return { success: false, reason, error: WORDS[reason] };
       const { sessionId, revision: known = 0, ...named } = request;
-      const file = join(sessionFolder(accounts, { ...refOf(owner), sessionId: sessionId.trim() }), FILE);
+      const file = join(sessionFolder(accounts, { ...refOf(owner), sessionId: sessionId.trim() }), CODE_ROOT);
       const rootPath = await realPath(request.rootPath);
       return enqueue(file, async () => {
         const last = (await readJson<StoredCodeRoot>(file))?.revision ?? 0;
@@ -80,7 +83,7 @@ export function createCodeRootOperations(around: CodeRootSurroundings): HostOper
       const found = await Promise.all(
         sessionIds.map(async (sessionId): Promise<[string, CodeRoot][]> => {
           const folder = sessionFolder(accounts, { ...refOf(owner), sessionId });
-          const stored = await readJson<StoredCodeRoot>(join(folder, FILE));
+          const stored = await readJson<StoredCodeRoot>(join(folder, CODE_ROOT));
           if (!stored || !(await isFolder(stored.rootPath))) return [];
           const { revision: _revision, ...root } = stored;
           return [[sessionId, root]];

@@ -20,9 +20,14 @@ import type {
 import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
+import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import type { Place } from "../files/grants.ts";
+import type { Kept } from "../checkpoints/contents.ts";
+import type { PlannedFile } from "./fileHistory/planRewind.ts";
+import type { Move } from "./fileHistory/putBack.ts";
+import type { FileStep } from "./fileHistory/steps.ts";
 import type { AgentLimits } from "./permissions/limits.ts";
 
 /** Whose session it is. Everything that is kept on disk lies below these three. */
@@ -192,12 +197,41 @@ export interface ToolRunner {
   whereabouts(run: RunRef): Promise<Whereabouts>;
   /** Every call gets its result, also a refused, failed or aborted one, in the order in which they end. */
   runAll(calls: readonly ToolCall[], run: RunRef): AsyncIterable<FinishedCall>;
-  /** After a run's last call, also an aborted one's: keeps what it left behind, for the file history. */
-  endRun(run: RunRef): Promise<void>;
+  /** After a run's last call, also an aborted one's: keeps what it did to files. Null when it changed none. */
+  endRun(run: RunRef): Promise<TurnFiles | null>;
+  files: FileKeeper;
   /** The person allows more or less from now on: what waits for their word is judged again. */
   modeChanged(session: SessionRef): void;
   /** Ends what a session still has running in the background. */
   endSession(session: SessionRef): Promise<void>;
+}
+
+/** What a run did to files. */
+export interface TurnFiles {
+  /** The folder's state after it. */
+  checkpointHash?: string;
+  summary: TurnSummary;
+}
+
+/** What agents did to the files of this computer, and taking it back. */
+export interface FileKeeper {
+  /** All that was done in a conversation, in its order. */
+  steps(session: SessionRef): Promise<FileStep[]>;
+  add(session: SessionRef, step: FileStep): Promise<void>;
+  /** What becomes of the files when these steps go back. */
+  plan(
+    session: SessionRef,
+    steps: readonly FileStep[],
+    wishes: { unsaved?: readonly string[]; leave?: readonly string[] },
+  ): Promise<PlannedFile[]>;
+  /** So that it can be put back again. Answers those that changed since they were planned. */
+  keep(moves: readonly Move[]): Promise<LeftFile[]>;
+  /** Answers what stays, because somebody changed it meanwhile. */
+  move(moves: readonly Move[]): Promise<LeftFile[]>;
+  /** By their blobs, those that are texts and not too large. */
+  readTexts(folder: string, files: readonly (Kept | null)[]): Promise<Map<string, string>>;
+  /** What the person allowed for this conversation alone, since then. ISO 8601. */
+  forgetAnswers(session: SessionRef, since: string): Promise<void>;
 }
 
 export interface FinishedCall {
@@ -252,6 +286,8 @@ export interface Transcript {
   read(): Promise<StoredMessage[]>;
   /** Answers once the backend has everything, or can't be reached at the moment: what is missing follows later. */
   synced(): Promise<void>;
+  /** What the backend lacks: something still waits to be sent, and these messages it has refused. */
+  unsent(): { isWaiting: boolean; refused: string[] };
   /** How far the run under way is, for the person's other devices; waiting runs show only as `queue_depth`. */
   reportRun(report: RunReport): void;
 }

@@ -14,6 +14,7 @@ import { createAttachments } from "./models/attachments.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModels } from "./models/models.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
+import { createRewinds } from "./rewind/rewinds.ts";
 import { openSession, type Session } from "./runs/session.ts";
 import { wordsForModel } from "./tools/result.ts";
 import { limitsIn } from "./permissions/limits.ts";
@@ -80,6 +81,7 @@ export function createEngine({
       }
     },
   });
+  const rewinds = createRewinds({ accounts, log, requests, transcripts, files: tools.files, open, find });
   transcripts.onUnseen(({ sessionId }) => {
     log.write("info", "agents", "an agent is stopped: its person has deleted or archived the conversation");
     void sessions.get(sessionId)?.abort({ entirely: true });
@@ -93,8 +95,9 @@ export function createEngine({
     ceilings,
     tools,
     transcripts,
+    rewinds,
     open,
-    find: (sessionId: string) => sessions.get(sessionId),
+    find,
     all: () => [...sessions.values()],
 
     /** Also before the session's first run. */
@@ -129,15 +132,21 @@ export function createEngine({
     },
 
     async close() {
+      rewinds.close();
       await Promise.all([...sessions.values()].map((session) => session.close()));
     },
   };
+
+  function find(sessionId: string) {
+    return sessions.get(sessionId);
+  }
 
   function open(ref: SessionRef): Promise<Session> {
     return opening(ref.sessionId, async () => {
       const standing = sessions.get(ref.sessionId);
       if (standing && standing.ref.userId === ref.userId) return standing;
       await standing?.close();
+      await rewinds.settle(ref);
       const session = await openSession(ref, {
         accounts,
         pages,
@@ -161,6 +170,7 @@ export function createEngine({
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
           return { system: instructionsFor(run, agent, place), messages };
         },
+        filesKept: rewinds.noteCheckpoint,
         readLimits: () => ceilings.refresh(ref),
         maxSteps: () => MAX_STEPS,
       });

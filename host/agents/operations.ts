@@ -138,7 +138,7 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       return { success: false, error: result.error.message, error_kind: result.error_kind };
     },
 
-    ...createTimelineOperations(),
+    ...createTimelineOperations(engine.rewinds, accountId),
 
     async initCapabilityIdentity({ organizationId }) {
       await engine.keepOnly(context.identify(organizationId));

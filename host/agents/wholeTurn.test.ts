@@ -37,8 +37,8 @@ it("an agent deletes a file with the person's word, and all of it is told in ord
     const { status, phase, notice_type, index, block, delta } = payload as Record<string, never>;
     const part = (block ?? delta) as { type?: string } | undefined;
     const words = [type.replace("agent.stream.", ""), status, phase, notice_type, index, part?.type];
-    // a busy machine also tells that it is still keeping the folder's state
-    const isByChance = type.endsWith("message_committed") || notice_type === "tool_progress";
+    // a busy machine also tells that it is still keeping the folder's state; that it is kept, comes afterwards
+    const isByChance = /message_committed|checkpoint_success/.test(type) || notice_type === "tool_progress";
     return isByChance ? [] : [words.filter((word) => word !== undefined).join(" ")];
   });
   expect(told).toEqual([

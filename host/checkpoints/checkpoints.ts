@@ -1,11 +1,25 @@
 import { createHash } from "node:crypto";
 import { readdir, realpath, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import type { CheckpointCommit, CheckpointOperations, CheckpointPolicy } from "#protocol/host/checkpoint.ts";
+import type {
+  CheckpointCommit,
+  CheckpointFileSummary,
+  CheckpointOperations,
+  CheckpointPolicy,
+} from "#protocol/host/checkpoint.ts";
 import { attempt } from "../core/failure.ts";
 import { createQueues } from "../core/queue.ts";
+import {
+  compareStates,
+  type FileChange,
+  keepFiles,
+  type KeptFiles,
+  readBlobs,
+  sizesOf,
+  summarizeChanges,
+} from "./contents.ts";
 import { readDifferences, summarizeDifferences } from "./differences.ts";
-import { type Git, type GitFolders, lines, text } from "./git.ts";
+import { createGit, type Git, type GitFolders, lines, text } from "./git.ts";
 import { openRepository } from "./repository.ts";
 import { restore } from "./restore.ts";
 import { takeSnapshot, takeSnapshotOf } from "./snapshot.ts";
@@ -17,11 +31,26 @@ const DEFAULT_LIST_LENGTH = 100;
 /** States that no checkpoint names, such as the one before a turn, stay readable for so long. */
 const KEEP_LOOSE_STATES = "90.days.ago";
 
+export interface Checkpoints extends CheckpointOperations {
+  contents: Contents;
+}
+
+/** Single files in a folder's repository, for the host alone. These fail where the operations answer a failure. */
+export interface Contents {
+  /** The folder as it is. */
+  take(folder: string): Promise<{ state: string; leftOut: string[] }>;
+  compare(folder: string, from: string, to: string): Promise<FileChange[]>;
+  keep(folder: string, paths: readonly string[]): Promise<KeptFiles>;
+  sizes(folder: string, blobs: readonly string[]): Promise<Map<string, number>>;
+  read(folder: string, blobs: readonly string[]): Promise<Map<string, Buffer>>;
+  summarize(folder: string, changes: readonly FileChange[]): Promise<CheckpointFileSummary[]>;
+}
+
 /**
  * Snapshots of working folders, in repositories of our own below `root`: the user's own repositories are
  * neither read nor changed. One folder does one thing at a time.
  */
-export function createCheckpoints(root: string, dataDir: string): CheckpointOperations {
+export function createCheckpoints(root: string, dataDir: string): Checkpoints {
   const enqueue = createQueues();
 
   /** Runs a task on the folder's repository. */
@@ -30,6 +59,14 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
       const at = await locate(folder);
       return enqueue(at.repository, async () => task(await openRepository(at), at));
     });
+
+  /** What is written once and never changed needs no turn of its own. */
+  async function beside<Result>(folder: string, task: (at: GitFolders) => Promise<Result>): Promise<Result> {
+    const at = await locate(folder);
+    const isThere = await stat(join(at.repository, "HEAD")).catch(() => null);
+    if (!isThere) await enqueue(at.repository, () => openRepository(at));
+    return task(at);
+  }
 
   async function locate(folder: string): Promise<GitFolders> {
     const real = await realpath(folder);
@@ -96,6 +133,21 @@ export function createCheckpoints(root: string, dataDir: string): CheckpointOper
         await rm(repository, { recursive: true, force: true });
         return {};
       }),
+
+    contents: {
+      async take(folder) {
+        const at = await locate(folder);
+        return enqueue(at.repository, async () => {
+          const { state, tooLarge, unreadable } = await takeSnapshot(await openRepository(at), at);
+          return { state, leftOut: [...tooLarge, ...unreadable] };
+        });
+      },
+      compare: (folder, from, to) => beside(folder, (at) => compareStates(createGit(at), from, to)),
+      keep: (folder, paths) => beside(folder, (at) => keepFiles(at, paths)),
+      sizes: (folder, blobs) => beside(folder, (at) => sizesOf(createGit(at), blobs)),
+      read: (folder, blobs) => beside(folder, (at) => readBlobs(createGit(at), blobs)),
+      summarize: (folder, changes) => beside(folder, (at) => summarizeChanges(at, changes)),
+    },
 
     diskUsage: (folder) => on(folder, async (_git, { repository }) => ({ bytes: await sizeOf(repository) })),
   };

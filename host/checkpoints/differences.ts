@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import type { CheckpointFileSummary } from "#protocol/host/checkpoint.ts";
 import { type Git, lines } from "./git.ts";
 
-const COMPARE = ["diff-tree", "-r", "-z", "--no-renames", "--no-ext-diff", "--no-textconv"];
+export const COMPARE = ["diff-tree", "-r", "-z", "--no-renames", "--no-ext-diff", "--no-textconv"];
 const STATUSES = { A: "added", D: "deleted" } as const;
 
 /** The files that differ between two states, with the number of lines. */

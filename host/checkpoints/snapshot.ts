@@ -48,15 +48,25 @@ export async function takeSnapshot(git: Git, folders: GitFolders): Promise<Snaps
 export async function takeSnapshotOf(folders: GitFolders, paths: readonly string[]): Promise<Snapshot> {
   const index = join(folders.repository, "named-index");
   const git = createGit(folders, index);
-  const files = (await Promise.all(paths.map((path) => filesAt(folders.folder, path)))).flat();
-  const { pathsThatAre, unheld } = await sortOut(folders, files);
   try {
     await git(["read-tree", "--empty"]);
-    await git(["update-index", "--add", "-z", "--stdin"], list(pathsThatAre("storable")));
+    const unheld = await addFiles(git, folders, paths);
     return { state: text(await git(["write-tree"])), ...unheld };
   } finally {
     await rm(index, { force: true });
   }
+}
+
+/** Adds these files to the index, and those in these folders, whatever the folder's own rules say. */
+export async function addFiles(
+  git: Git,
+  folders: GitFolders,
+  paths: readonly string[],
+): Promise<Omit<Snapshot, "state">> {
+  const files = (await Promise.all(paths.map((path) => filesAt(folders.folder, path)))).flat();
+  const { pathsThatAre, unheld } = await sortOut(folders, files);
+  await git(["update-index", "--add", "-z", "--stdin"], list(pathsThatAre("storable")));
+  return unheld;
 }
 
 async function filesAt(folder: string, path: string): Promise<string[]> {

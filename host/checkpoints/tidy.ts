@@ -1,7 +1,8 @@
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { messageOf } from "../core/failure.ts";
 import { sizeOf } from "./checkpoints.ts";
+import { OWN_INDEX } from "./contents.ts";
 import { createGit } from "./git.ts";
 import { tidyUnheld } from "./unheld.ts";
 
@@ -51,8 +52,16 @@ async function repositoriesIn(root: string): Promise<string[]> {
 }
 
 async function letGo(repository: string, before: Date) {
+  // left behind by a crash
+  for (const index of await readdir(repository))
+    if (index.startsWith(OWN_INDEX)) await removeOld(join(repository, index));
   const at = { repository, folder: repository, ownData: repository };
   const git = createGit(at);
   await git(["-c", "pack.threads=1", "gc", "--quiet", `--prune=${before.toISOString()}`]);
   await tidyUnheld(git, at);
+}
+
+async function removeOld(file: string) {
+  const found = await stat(file).catch(() => null);
+  if (found && Date.now() - found.mtimeMs > DAY_MS) await rm(file, { force: true });
 }

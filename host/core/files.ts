@@ -26,7 +26,7 @@ export async function isFolder(path: string): Promise<boolean> {
   );
 }
 
-const draftName = (mark: string) => `.norvane-${mark}.tmp`;
+export const draftName = (mark: string) => `.norvane-${mark}.tmp`;
 
 /**
  * Replaces the file whole or not at all, whatever happens meanwhile. Without a mode, it keeps the one it has. Answers

@@ -1,3 +1,5 @@
+import type { TurnSummary } from "./timeline.ts";
+
 /**
  * A message of a chat session, as the pages, the host's engine and the backend all hold it. Field names are the
  * backend's, so that a stored message, one that is being streamed and one that was just typed have one shape.
@@ -34,7 +36,8 @@ export interface StoredMessage {
   client_event_id?: string;
   checkpoint_hash?: string;
   checkpoint_record?: Record<string, unknown>;
-  diff_summary?: Record<string, unknown>;
+  /** On the last answer of a turn that changed files. */
+  diff_summary?: TurnSummary;
   reply_to_message_id?: string;
   reply_to_preview?: string;
   metadata?: MessageMetadata;

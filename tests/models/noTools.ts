@@ -5,7 +5,16 @@ export const noTools: ToolRunner = {
   describe: async () => [],
   whereabouts: async () => ({ folder: "/work", isBoxed: true }),
   async *runAll() {},
-  endRun: async () => undefined,
+  endRun: async () => null,
+  files: {
+    steps: async () => [],
+    add: async () => undefined,
+    plan: async () => [],
+    keep: async () => [],
+    move: async () => [],
+    readTexts: async () => new Map(),
+    forgetAnswers: async () => undefined,
+  },
   modeChanged: () => undefined,
   endSession: async () => undefined,
 };

@@ -1,7 +1,9 @@
-import { readFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
+import { written } from "../../files/written.ts";
+import type { SessionRef } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { actionsOf, decideAll, startTestTools, type TestTools } from "../tools/testing.ts";
 
@@ -11,45 +13,84 @@ beforeEach(async () => {
 });
 afterEach(() => test.close());
 
-const entries = () => {
-  const folder = sessionFolder(join(test.ownData, "accounts"), test.session);
-  const lines = readFileSync(join(folder, "file-history.jsonl"), "utf8").trim().split("\n");
-  return lines.map((line) => JSON.parse(line));
-};
+/** What was noted of each file, as "path: before > after", by step. */
+async function steps(session: SessionRef = test.session) {
+  const { contents } = createCheckpoints(join(test.ownData, "checkpoints"), test.ownData);
+  const all = await test.runner.files.steps(session);
+  const textOf = async (file: { blob: string } | null) =>
+    file ? String((await contents.read(test.folder, [file.blob])).get(file.blob)) : "-";
+  return Promise.all(
+    all.map(({ changes }) =>
+      Promise.all(
+        changes.map(
+          async ({ path, before, after, reason }) =>
+            `${path}: ${reason ?? `${await textOf(before)} > ${await textOf(after)}`}`,
+        ),
+      ),
+    ),
+  );
+}
 
-it("keeps how files were before a run changed them, and after it", async () => {
-  test.write("a.txt", "before");
+const command = (text: string, run = test.run()) => test.call("run_terminal_command", { command: text }, run);
+
+it("notes what each call does to files, also to ignored ones that it names", async () => {
+  test.write("a.txt", "a");
+  test.write(".gitignore", "*.log");
   const run = test.run();
   await test.callAll(
     [
       ["read_file", { path: "a.txt" }],
-      ["write_file", { path: "a.txt", contents: "between" }],
+      ["write_file", { path: "a.txt", contents: "b" }],
+      ["write_file", { path: "new.log", contents: "new" }],
+      ["run_terminal_command", { command: "printf c > a.txt; printf d > d.txt" }],
     ],
     run,
   );
-  expect(entries()).toMatchObject([{ runId: run.runId, folder: test.folder }]);
-  await test.call("write_file", { path: "a.txt", contents: "after" }, run);
-  await test.runner.endRun(run);
-
-  const [, whole, ...more] = entries();
-  expect(more).toEqual([]);
-  const checkpoints = createCheckpoints(join(test.ownData, "checkpoints"), test.ownData);
-  const { diffs } = await checkpoints.diff(test.folder, whole.after, whole.before);
-  expect(diffs).toEqual([{ relativePath: "a.txt", before: "before", after: "after" }]);
+  const files = await test.runner.endRun(run);
+  expect(await steps()).toEqual([["a.txt: a > b"], ["new.log: - > new"], ["a.txt: b > c", "d.txt: - > d"]]);
+  expect(files).toMatchObject({
+    checkpointHash: expect.any(String),
+    summary: { changed: 3, insertions: 3, deletions: 1 },
+  });
 });
 
-it("keeps only the files that a call names, and the whole folder before a command", async () => {
-  for (const name of ["a.txt", "b.txt"]) test.write(name, name);
+it("leaves out what the person saves while a command runs", async () => {
+  test.write("a.txt", "a");
   const run = test.run();
-  await test.call("write_file", { path: "new.txt", contents: "new" }, run);
-  await test.call("delete_file", { path: "a.txt" }, run);
-  await test.call("run_terminal_command", { command: "touch c.txt" }, run);
-  expect(entries().map(({ paths }) => paths)).toEqual([["new.txt"], ["a.txt"], undefined]);
+  const working = command("printf b > b.txt; until [ -e go ]; do sleep 0.01; done", run);
+  await expect.poll(() => existsSync(join(test.folder, "b.txt"))).toBe(true);
+  test.write("a.txt", "the person's");
+  written(test.folder, ["a.txt", "go"]);
+  test.write("go", "");
+  await working;
+  await test.runner.endRun(run);
+  expect(await steps()).toEqual([["b.txt: - > b"]]);
+});
+
+it("takes nobody's word for a file that changed while two conversations were at work", async () => {
+  const run = test.run();
+  const other = { ...test.run(), session: { ...test.session, sessionId: "other" } };
+  const working = command("printf 1 > one.txt; until [ -e go ]; do sleep 0.01; done", run);
+  await expect.poll(() => existsSync(join(test.folder, "one.txt"))).toBe(true);
+  await command("printf 2 > two.txt; touch go", other);
+  await working;
+  await Promise.all([run, other].map(test.runner.endRun));
+  expect(await steps()).toEqual([["one.txt: - > 1"], ["go: changed_between", "two.txt: changed_between"]]);
+  expect(await steps(other.session)).toEqual([["go: changed_between", "two.txt: changed_between"]]);
+});
+
+it("reads what earlier versions have noted of whole runs", async () => {
   const checkpoints = createCheckpoints(join(test.ownData, "checkpoints"), test.ownData);
-  const [nothing, named, whole] = entries().map(({ before }) => before);
-  const filesSince = async (state: string) =>
-    (await checkpoints.diff(test.folder, state, nothing)).diffs?.map(({ relativePath }) => relativePath);
-  expect([await filesSince(named), await filesSince(whole)]).toEqual([["a.txt"], ["b.txt", "new.txt"]]);
+  test.write("a.txt", "a");
+  const { treeHash: before } = await checkpoints.writeTree(test.folder);
+  test.write("a.txt", "b");
+  const { treeHash: after } = await checkpoints.writeTree(test.folder);
+  const line = { runId: "r", messageId: "m", folder: test.folder, before, at: "" };
+  const folder = sessionFolder(join(test.ownData, "accounts"), test.session);
+  mkdirSync(folder, { recursive: true });
+  const lines = [line, { ...line, after }].map((one) => JSON.stringify(one));
+  writeFileSync(join(folder, "file-history.jsonl"), lines.join("\n"));
+  expect(await steps()).toEqual([["a.txt: a > b"]]);
 });
 
 it("asks before anything is deleted that it could not keep", async () => {
@@ -58,7 +99,7 @@ it("asks before anything is deleted that it could not keep", async () => {
   test = await startTestTools({
     checkpoints: {
       ...checkpoints,
-      writeTree: async () => ({ success: false, error: "Git is not installed." }),
+      contents: { ...checkpoints.contents, keep: () => Promise.reject(new Error("Git is not installed.")) },
     },
   });
   test.write("a.txt", "a");

@@ -65,6 +65,13 @@ export function createAllowances(accounts: string) {
         answers: [...answers.filter(({ key }) => key !== answer.key), answer],
       })),
 
+    /** The conversation goes back to before them. Folders stay open: the person sees and closes them. */
+    forgetSince: (session: SessionRef, time: string) =>
+      change({ session }, "thread", ({ folders, answers }) => ({
+        folders,
+        answers: answers.filter(({ createdAt }) => createdAt < time),
+      })),
+
     addFolder: (where: Where, folder: string) =>
       change(where, where.session.sessionId ? "thread" : "always", ({ folders, answers }) => ({
         folders: [...new Set([...folders, folder])],

@@ -5,7 +5,7 @@ import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
 import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
-import { messageOf } from "../../core/failure.ts";
+import { HostFailure, messageOf } from "../../core/failure.ts";
 import { createQueues } from "../../core/queue.ts";
 import type { FinishedCall, RunRef, SessionRef, Transcript } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
@@ -62,6 +62,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   const news: News[] = [];
   /** The person has stopped the agent: it doesn't go on by itself. */
   let wasStopped = false;
+  /** The conversation itself is being changed. */
+  let isResting = false;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
 
@@ -160,6 +162,25 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       if (active) await stopActive(reason);
     },
 
+    /** Nothing begins here while `work` goes on, and what ran has ended with all that it left behind. */
+    atRest<Result>(work: () => Promise<Result>): Promise<Result> {
+      return inTurn("start", async () => {
+        isResting = true;
+        try {
+          await this.abort({ entirely: true });
+          if (active) throw new HostFailure("STILL_RUNNING", "The agent could not be stopped. Try again.");
+          news.length = 0;
+          await tidying;
+          transcript = undefined;
+          return await work();
+        } finally {
+          isResting = false;
+          next();
+        }
+      });
+    },
+    emit: stream.emit,
+
     /** One call again, as the last run would make it: it is judged, and asked about, like any other. */
     async retryTool(name: string, input: Record<string, unknown>): Promise<ToolResult> {
       // what runs in the background may be ended at any moment
@@ -171,7 +192,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       const call = { id: randomUUID(), name, input };
       let result: ToolResult = toolFailure("internal_error", "The tool gave no answer.");
       for await (const finished of tools.runAll([call], run)) result = finished.result;
-      await noting("what a call left behind can't be kept", tools.endRun(run));
+      await noting("what a call left behind can't be kept", keepFiles(run));
       return result;
     },
 
@@ -219,7 +240,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   /** Begins what waits first, unless it waits for somebody to send it. */
   function next() {
     const record = nextOf(queue);
-    if (active || !record) return;
+    if (active || isResting || !record) return;
     queue = withoutRun(queue, record.runId);
     const turn = createTurn(record, {
       session: ref,
@@ -240,7 +261,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   }
 
   async function finish({ run }: Turn, end: RunEnd) {
-    tidying = noting("what a run left behind can't be kept", tools.endRun(run));
+    tidying = noting("what a run left behind can't be kept", keepFiles(run));
     // nobody may see the session idle before its last word
     active = undefined;
     stream.keepAlive(false);
@@ -256,6 +277,26 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     // a long conversation weighs too much to be held for ever
     if (!active) transcript = undefined;
     await settleWhenIdle();
+  }
+
+  /** Its last answer says what it did to files. */
+  async function keepFiles(run: RunRef) {
+    const files = await tools.endRun(run);
+    if (!files) return;
+    const opened = transcript ?? (await transcripts.open(ref));
+    const own = (await opened.read()).filter(({ agent_run_id: id }) => id === run.runId);
+    const answer = own.findLast(
+      ({ role, message_kind: kind = "llm" }) => role === "assistant" && kind === "llm",
+    );
+    if (!answer) return;
+    const { summary: diff_summary, checkpointHash: checkpoint_hash } = files;
+    await opened.put({ ...answer, diff_summary, ...(checkpoint_hash && { checkpoint_hash }) });
+    stream.emit({
+      type: "agent.stream.checkpoint_success",
+      payload: { message_id: answer.id, diff_summary },
+    });
+    const question = own.find(({ role }) => role === "user")?.content;
+    await around.filesKept(run, { question, answerId: answer.id }, files);
   }
 
   /** Begins a run of the agent's own, when nothing else is under way in which it would hear of them. */

@@ -19,6 +19,7 @@ import type {
   ToolRunner,
   Transcript,
   Transcripts,
+  TurnFiles,
 } from "../contracts.ts";
 import type { OpenModel } from "../models/models.ts";
 import { SYNC_PATIENCE_MS } from "./constants.ts";
@@ -39,9 +40,16 @@ export interface RunServices {
   /** What the model is told besides the message, in front of it. */
   contextOf(run: RunRef): Promise<string>;
   readPrompt(reading: PromptReading): Promise<Omit<Prompt, "tools">>;
+  /** What a run did to files is kept, as its last answer says. */
+  filesKept(run: RunRef, turn: TurnWords, files: TurnFiles): Promise<void>;
   /** How freely the agent may work, before it does. */
   readLimits(): Promise<void>;
   maxSteps(run: RunRef): number;
+}
+
+export interface TurnWords {
+  question: string | undefined;
+  answerId: string;
 }
 
 export interface PromptReading {

@@ -1,8 +1,10 @@
 import { join } from "node:path";
 import { RESOURCE_READERS } from "#protocol/api/resource.ts";
-import type { CheckpointOperations } from "#protocol/host/checkpoint.ts";
+import type { Checkpoints } from "../../checkpoints/checkpoints.ts";
+import { isFolder } from "../../core/files.ts";
 import type { Grants } from "../../files/grants.ts";
-import type { Tool, ToolRunner, ToolSurroundings } from "../contracts.ts";
+import type { RunRef, Tool, ToolRunner, ToolSurroundings } from "../contracts.ts";
+import { createFileKeeper } from "../fileHistory/fileKeeper.ts";
 import { createFileHistory } from "../fileHistory/fileHistory.ts";
 import type { AllowanceStore } from "../permissions/allowances.ts";
 import { createGate } from "../permissions/gate.ts";
@@ -29,7 +31,7 @@ export interface ToolOptions {
   ownData: string;
   grants: Grants;
   allowances: AllowanceStore;
-  checkpoints: CheckpointOperations;
+  checkpoints: Checkpoints;
   /** To the backend, in the person's name. */
   requests: Pick<OwnRequests, "call">;
   /** Shows people what commands print. */
@@ -81,18 +83,30 @@ export function createTools(options: ToolOptions) {
       gate,
       surroundings,
       tools,
-      prepare() {
+      prepare(run) {
         void findBox().then((box) => (box ? registries() : []));
+        if (run.agentMode === "agent") void prepareFolder(run).catch(() => undefined);
       },
       beforeChanges: history.beforeChanges,
-      async endRun(run) {
+      follow: history.follow,
+      files: createFileKeeper({ ...options, history }),
+      endRun(run) {
         todo.endRun(run);
-        await history.endRun(run);
+        return history.endRun(run);
       },
       async endSession(session) {
         knownFiles.forgetSession(session);
         await terminals.endSession(session);
+        await history.settled();
       },
     });
+
+    /** The first state of a large folder takes seconds, which the model's first answer takes, too. */
+    async function prepareFolder(run: RunRef) {
+      const { userId, organizationId } = run.session;
+      const { folder } = await gate.whereabouts(run);
+      const place = await options.grants.find({ accountId: userId, organizationId }, folder);
+      if (place && (await isFolder(place.path))) history.prepare(place.path);
+    }
   };
 }

@@ -44,6 +44,8 @@ export function createOutbox({ requests, log, now, onUnseen }: Surroundings) {
 
     /** Answers once everything has arrived, or something failed to. */
     send,
+    /** Something waits to be sent; what the backend has refused doesn't. */
+    lacks: (record: SessionRecord) => nextOf(record) !== undefined,
     drop(record: SessionRecord) {
       waiting.delete(record);
     },

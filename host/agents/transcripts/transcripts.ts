@@ -110,6 +110,10 @@ export function createTranscripts({ accounts, requests, log, now = Date.now }: T
       remove: (messageId) => change(record.remove(messageId)),
       read: async () => record.messages(),
       synced: () => outbox.send(record),
+      unsent: () => ({
+        isWaiting: outbox.lacks(record),
+        refused: outbox.lacks(record) ? [] : record.unsent().flatMap(([id]) => record.find(id)?.id ?? []),
+      }),
       reportRun(report) {
         atWork[isActiveRun(report) ? "add" : "delete"](record);
         change(record.putRun(numbered(report, record))).catch((error: unknown) =>

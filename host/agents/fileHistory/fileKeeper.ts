@@ -1,0 +1,108 @@
+import { isUtf8 } from "node:buffer";
+import { join } from "node:path";
+import { checkFolders, isSameFile, type Kept, readNow } from "../../checkpoints/contents.ts";
+import { atOnce } from "../../core/atOnce.ts";
+import type { Grants } from "../../files/grants.ts";
+import type { FileKeeper, SessionRef } from "../contracts.ts";
+import type { AllowanceStore } from "../permissions/allowances.ts";
+import type { FileHistory } from "./fileHistory.ts";
+import { planRewind } from "./planRewind.ts";
+import { putBack } from "./putBack.ts";
+import type { FileStep } from "./steps.ts";
+
+interface FileKeeperOptions {
+  history: FileHistory;
+  grants: Grants;
+  allowances: AllowanceStore;
+}
+
+const READ_AT_ONCE = 64;
+/** More than this nobody reads at once. */
+const MAX_TEXT_BYTES = 32 * 1024 * 1024;
+
+export function createFileKeeper({ history, grants, allowances }: FileKeeperOptions): FileKeeper {
+  const { contents } = history;
+  return {
+    steps: history.steps,
+    add: history.add,
+
+    async plan(session, steps, { unsaved = [], leave = [] }) {
+      const folders = [...new Set(steps.map(({ folder }) => folder))];
+      const [now, kept, open] = await Promise.all([
+        readAll(steps),
+        Promise.all(folders.map(async (folder) => [folder, await keptOf(folder, steps)] as const)),
+        findOpen(session, folders),
+      ]);
+      const keptIn = new Map(kept);
+      return planRewind(steps, {
+        now: (file) => now.get(file) ?? null,
+        isKept: (folder, blob) => keptIn.get(folder)?.has(blob) === true,
+        isOpen: (folder) => open.has(folder),
+        isUnsaved: (file) => unsaved.includes(file),
+        isLeftOut: (file) => leave.includes(file),
+      });
+    },
+
+    async keep(moves) {
+      const changed = new Array<{ path: string; reason: "changed_since" }>();
+      for (const [folder, own] of Map.groupBy(moves, (move) => move.folder)) {
+        const there = own.filter(({ from }) => from !== null);
+        const { files } = await contents.keep(
+          folder,
+          there.map(({ path }) => path),
+        );
+        for (const { path, from } of there)
+          if (!isSameFile(files.get(path) ?? null, from))
+            changed.push({ path: join(folder, path), reason: "changed_since" });
+      }
+      return changed;
+    },
+
+    move: (moves) => putBack(contents, moves),
+
+    async readTexts(folder, files) {
+      const texts = new Map<string, string>();
+      const blobs = files.flatMap((file) => file?.blob || []);
+      const sizes = await contents.sizes(folder, blobs).catch(() => new Map<string, number>());
+      let room = MAX_TEXT_BYTES;
+      const fitting = [...sizes].flatMap(([blob, size]) => ((room -= size) >= 0 ? [blob] : []));
+      for (const [blob, content] of await contents.read(folder, fitting))
+        if (isUtf8(content) && !content.includes(0)) texts.set(blob, content.toString());
+      return texts;
+    },
+
+    forgetAnswers: allowances.forgetSince,
+  };
+
+  /** Which of the contents that would come back are still kept. */
+  async function keptOf(folder: string, steps: readonly FileStep[]): Promise<ReadonlyMap<string, number>> {
+    const before = new Map<string, Kept | null>();
+    for (const { changes } of steps.filter((step) => step.folder === folder))
+      for (const change of changes) if (!before.has(change.path)) before.set(change.path, change.before);
+    const blobs = [...before.values()].flatMap((kept) => kept?.blob ?? []);
+    // the folder may be gone
+    return contents.sizes(folder, blobs).catch(() => new Map<string, number>());
+  }
+
+  async function findOpen({ userId, organizationId }: SessionRef, folders: readonly string[]) {
+    const places = await Promise.all(
+      folders.map((folder) => grants.find({ accountId: userId, organizationId }, folder)),
+    );
+    return new Set(folders.filter((folder, index) => places[index]?.path === folder));
+  }
+}
+
+/** By whole path. */
+async function readAll(steps: readonly FileStep[]): Promise<Map<string, Kept | null>> {
+  const places = new Map(
+    steps.flatMap(({ folder, changes }) =>
+      changes.map(({ path }) => [join(folder, path), { folder, path }] as const),
+    ),
+  );
+  const isFolderReal = checkFolders();
+  const now = new Map<string, Kept | null>();
+  await atOnce(READ_AT_ONCE, [...places], async ([file, { folder, path }]) =>
+    now.set(file, await readNow(folder, path, isFolderReal)),
+  );
+  return now;
+}

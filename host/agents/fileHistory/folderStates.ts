@@ -1,0 +1,91 @@
+import { setTimeout as sleep } from "node:timers/promises";
+
+/** A state of a folder, and when taking it began. */
+export interface StateAt<State> {
+  state: State | null;
+  begunAt: number;
+}
+
+interface Boundary {
+  /** Nobody waits any longer for company. */
+  hurry(): void;
+  done: Promise<void>;
+  then: (() => void)[];
+}
+
+/** Whoever ends waits so long for somebody who begins: one state does for both. */
+const COMPANY_MS = 20;
+/** So long ago may a state have been taken for somebody who begins: what a person saves since would count as theirs. */
+const FRESH_MS = 50;
+
+/**
+ * Cuts what happens in a folder into stretches, each between two states, and tells who was at work in it. So whatever
+ * overlaps is told apart as far as it can be.
+ */
+export function createFolderStates<State, Worker>(
+  take: () => Promise<State>,
+  /** Answers when the stretch is noted; the next state waits for it. */
+  onStretch: (from: StateAt<State>, to: StateAt<State>, workers: readonly Worker[]) => Promise<void>,
+) {
+  const atWork = new Set<Worker>();
+  let last: StateAt<State> = { state: null, begunAt: 0 };
+  let takenAt = 0;
+  let taking: Promise<void> = Promise.resolve();
+  /** Has not begun to be taken. */
+  let next: Boundary | undefined;
+  let isTaking = false;
+
+  return {
+    /** Begins work, on a state that shows the folder before it. */
+    async enter(worker: Worker) {
+      next?.hurry();
+      await taking;
+      if (isFresh()) atWork.add(worker);
+      else await cut(() => atWork.add(worker), { isUrgent: true });
+    },
+
+    /** Answers when what was done is noted. */
+    leave: (worker: Worker) => cut(() => atWork.delete(worker), { isUrgent: false }),
+
+    /** A state for whoever begins soon. */
+    async prepare() {
+      next?.hurry();
+      await taking;
+      if (!isFresh()) await cut(() => undefined, { isUrgent: true });
+    },
+
+    isIdle: () => atWork.size === 0 && !next && !isTaking,
+  };
+
+  function isFresh() {
+    return !next && atWork.size === 0 && last.state !== null && Date.now() - takenAt < FRESH_MS;
+  }
+
+  function cut(then: () => void, { isUrgent }: { isUrgent: boolean }): Promise<void> {
+    next ??= begin();
+    next.then.push(then);
+    if (isUrgent) next.hurry();
+    return next.done;
+  }
+
+  function begin(): Boundary {
+    const company = Promise.withResolvers<void>();
+    const boundary: Boundary = { hurry: company.resolve, then: [], done: Promise.resolve() };
+    const earlier = taking;
+    boundary.done = taking = (async () => {
+      await Promise.all([earlier, Promise.race([company.promise, sleep(COMPANY_MS)])]);
+      next = undefined;
+      isTaking = true;
+      const begunAt = Date.now();
+      const state = await take().catch(() => null);
+      const workers = [...atWork];
+      const reached = { state, begunAt };
+      if (workers.length > 0) await onStretch(last, reached, workers);
+      last = reached;
+      takenAt = Date.now();
+      for (const each of boundary.then) each();
+      isTaking = false;
+    })();
+    return boundary;
+  }
+}

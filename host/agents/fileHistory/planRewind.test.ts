@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { createCheckpoints } from "../../checkpoints/checkpoints.ts";
+import type { Kept } from "../../checkpoints/contents.ts";
+import { type FilesNow, planRewind } from "./planRewind.ts";
+import { backwards, type Move, putBack } from "./putBack.ts";
+import type { StepChange } from "./steps.ts";
+
+const file = (blob: string | null): Kept | null => (blob === null ? null : { blob, mode: "100644" });
+const change = (before: string | null, after: string | null, more: Partial<StepChange> = {}): StepChange => ({
+  path: "a",
+  before: file(before),
+  after: file(after),
+  ...more,
+});
+
+const RULES: [
+  what: string,
+  changes: StepChange[],
+  now: string | null,
+  expected: unknown,
+  more?: Partial<FilesNow>,
+][] = [
+  ["changed once", [change("1", "2")], "2", "1"],
+  ["changed twice", [change("1", "2"), change("2", "3")], "3", "1"],
+  ["made", [change(null, "2")], "2", null],
+  ["deleted", [change("1", null)], null, "1"],
+  ["made and deleted", [change(null, "2"), change("2", null)], null, undefined],
+  ["put back by the person already", [change("1", "2")], "1", undefined],
+  ["changed since", [change("1", "2")], "3", "changed_since"],
+  ["deleted since", [change("1", "2")], null, "changed_since"],
+  ["changed by somebody in between", [change("1", "2"), change("p", "3")], "3", "changed_between"],
+  [
+    "changed while another conversation worked",
+    [change("1", "2", { reason: "changed_between" })],
+    "2",
+    "changed_between",
+  ],
+  ["too large to be kept", [change(null, null, { reason: "not_kept" })], "2", "not_kept"],
+  ["of long ago", [change("1", "2")], "2", "not_kept", { isKept: () => false }],
+  ["in a folder that no longer counts", [change("1", "2")], "2", "not_allowed", { isOpen: () => false }],
+  ["open with unsaved words", [change("1", "2")], "2", "changed_since", { isUnsaved: () => true }],
+  ["left out", [change("1", "2")], "2", "left_out", { isLeftOut: () => true }],
+];
+
+it.each(RULES)("a file that was %s", (_what, changes, now, expected, more = {}) => {
+  const step = { runId: "r", messageId: "m", at: "", folder: "/work" };
+  const steps = changes.map((one) => ({ ...step, changes: [one] }));
+  const [planned] = planRewind(steps, {
+    now: () => file(now),
+    isKept: () => true,
+    isOpen: () => true,
+    isUnsaved: () => false,
+    isLeftOut: () => false,
+    ...more,
+  });
+  expect(planned && (planned.reason ?? planned.to?.blob ?? null)).toBe(expected);
+});
+
+it("moves files to other contents and back, however far it came before", async () => {
+  const base = mkdtempSync(join(tmpdir(), "norvane-moves-"));
+  const folder = join(base, "work");
+  mkdirSync(join(folder, "deep/er"), { recursive: true });
+  const { contents } = createCheckpoints(join(base, "checkpoints"), join(base));
+  const write = (name: string, text: string, mode?: number) =>
+    writeFileSync(join(folder, name), text, { mode });
+  const keep = async () => (await contents.keep(folder, [""])).files;
+
+  write("program", "one", 0o755);
+  write("deep/er/new", "new");
+  write("thing", "a file");
+  const first = await keep();
+  rmSync(join(folder, "thing"));
+  mkdirSync(join(folder, "thing"));
+  write("thing/inner", "in a folder");
+  write("program", "two");
+  rmSync(join(folder, "deep"), { recursive: true });
+  const second = await keep();
+  const names = [...new Set([...first.keys(), ...second.keys()])];
+  const moves: Move[] = names.map((path) => ({
+    folder,
+    path,
+    from: second.get(path) ?? null,
+    to: first.get(path) ?? null,
+  }));
+
+  expect(await putBack(contents, moves)).toEqual([]);
+  expect(await keep()).toEqual(first);
+  expect(statSync(join(folder, "program")).mode & 0o111).toBe(0o111);
+  // as after a crash in the middle, with a file that the person has saved since
+  await putBack(contents, backwards(moves.slice(0, 2)));
+  write("program", "the person's");
+  const left = await putBack(contents, backwards(moves));
+  expect(left).toEqual([{ path: join(folder, "program"), reason: "changed_since" }]);
+  expect(readFileSync(join(folder, "program"), "utf8")).toBe("the person's");
+  expect((await keep()).get("thing/inner")).toEqual(second.get("thing/inner"));
+  rmSync(base, { recursive: true });
+});

@@ -1,0 +1,63 @@
+import { join } from "node:path";
+import type { LeftReason } from "#protocol/agent/timeline.ts";
+import type { FileChange } from "../../checkpoints/contents.ts";
+import type { Contents } from "../../checkpoints/checkpoints.ts";
+import { appendLine, readLines } from "../../core/jsonLines.ts";
+import type { SessionRef } from "../contracts.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+
+/** A change of a file; with a reason it can't be taken back, whatever lies there now. */
+export type StepChange = FileChange & { reason?: Extract<LeftReason, "not_kept" | "changed_between"> };
+
+/** A line of the conversation's file history: what one call did to a folder, or going back in time. */
+export interface FileStep {
+  runId: string;
+  /** Of the person's message that it answers. */
+  messageId: string;
+  /** The real path. */
+  folder: string;
+  /** ISO 8601. */
+  at: string;
+  subagentRunId?: string;
+  changes: StepChange[];
+  /** What it changed could not be found out: there was no earlier state. */
+  isUnknown?: boolean;
+}
+
+/** Lines of earlier versions: how a folder was before and after a whole run. Without `after` its end was not seen. */
+interface EarlierLine extends Omit<FileStep, "changes"> {
+  before: string;
+  after?: string;
+}
+
+const fileOf = (accounts: string, session: SessionRef) =>
+  join(sessionFolder(accounts, session), "file-history.jsonl");
+
+export const addStep = (accounts: string, session: SessionRef, step: FileStep) =>
+  appendLine(fileOf(accounts, session), step);
+
+/** In their order. */
+export async function readSteps(
+  accounts: string,
+  session: SessionRef,
+  contents: Contents,
+): Promise<FileStep[]> {
+  const lines = await readLines<FileStep | EarlierLine>(fileOf(accounts, session));
+  const steps = new Array<FileStep>();
+  for (const line of lines) {
+    if ("changes" in line) steps.push(line);
+    else if (line.after) {
+      const { before, after, runId, messageId, folder, at } = line;
+      const changes = await contents.compare(folder, before, after).catch(() => null);
+      steps.push({
+        runId,
+        messageId,
+        folder,
+        at,
+        changes: changes ?? [],
+        ...(!changes && { isUnknown: true }),
+      });
+    }
+  }
+  return steps;
+}

@@ -1,0 +1,247 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, it, vi } from "vitest";
+import type { RewindPreview, TimelineAnswer } from "#protocol/agent/timeline.ts";
+import { CHAT, type RewindRequest } from "#protocol/api/chat.ts";
+import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
+import type { TestEngine } from "../../../tests/startEngine.ts";
+import { startWork } from "../../../tests/startWork.ts";
+import { sessionFolder } from "../sessionFolder.ts";
+
+let test: TestEngine;
+let work: Awaited<ReturnType<typeof startWork>>;
+afterEach(() => test.close());
+
+/** Runs the command that the person's message names. */
+const obey: Script = ({ messages }) => {
+  const last = messages.at(-1)!;
+  const command = /^run: (.*)$/m.exec(textOf(last.content))?.[1];
+  return last.role === "user" && command
+    ? [{ call: "run_terminal_command", input: { command } }]
+    : [{ text: "Done." }];
+};
+
+async function open(files: Record<string, string>) {
+  work = await startWork(obey, files);
+  test = work.test;
+  return {
+    read: (name: string) => {
+      const file = join(work.workingDir, name);
+      return existsSync(file) ? readFileSync(file, "utf8") : null;
+    },
+    save: (name: string, text: string) => writeFileSync(join(work.workingDir, name), text),
+  };
+}
+
+let page = () => work.page;
+
+/** Answers the id of the person's message. */
+async function say(command: string): Promise<string> {
+  const before = page().terminals().length;
+  const asked = page().payloadsOf("approval_requested").length;
+  const request = test.request(`run: ${command}`, { workingDir: work.workingDir });
+  await page().ask.startRun(request);
+  await work.approve(asked + 1);
+  await page().ended(before + 1);
+  // its end is still being kept
+  await test.engine.find(test.sessionId)!.atRest(async () => undefined);
+  return request.options.clientMessageId;
+}
+
+const at = () => ({ sessionId: test.sessionId, organizationId: test.organizationId });
+const ok = <Data>(answer: TimelineAnswer<Data>) => {
+  if (!answer.success) throw new Error(`${answer.code}: ${answer.error}`);
+  return answer;
+};
+const preview = async (messageId: string) =>
+  ok(await page().ask.previewRewind({ ...at(), messageId, keep: "before" }));
+const rewind = ({ revision }: RewindPreview, messageId: string, more: object = {}) =>
+  page().ask.rewindSession({
+    ...at(),
+    messageId,
+    keep: "before",
+    revision,
+    leave: [],
+    filesToo: true,
+    reason: "",
+    ...more,
+  });
+/** What stands in the file, and how many messages there are. */
+const state = async (name: string) => [
+  readFileSync(join(work.workingDir, name), "utf8"),
+  (await test.storedMessages()).length,
+];
+
+it("takes back words and files, never what the person has changed, and undoes it all", async () => {
+  const { read, save } = await open({ "a.txt": "a", "b.txt": "b", "c.txt": "c", ".gitignore": "" });
+  await say("echo first > first.txt");
+  const target = await say("echo agent | tee a.txt b.txt new.txt > folder.txt; rm c.txt");
+  save("b.txt", "the person's");
+  await say("mkdir deep; mv new.txt deep/moved.txt; echo again > a.txt");
+
+  const seen = await preview(target);
+  const root = work.workingDir;
+  expect(Object.fromEntries(seen.files.map(({ path, change, reason }) => [path, reason ?? change]))).toEqual({
+    [join(root, "a.txt")]: "restored",
+    [join(root, "b.txt")]: "changed_since",
+    [join(root, "c.txt")]: "created",
+    [join(root, "folder.txt")]: "removed",
+    [join(root, "deep/moved.txt")]: "removed",
+  });
+  const change = {
+    ...at(),
+    messageId: target,
+    keep: "before" as const,
+    folder: root,
+    path: join(root, "a.txt"),
+  };
+  expect(await page().ask.readFileChange(change)).toMatchObject({ before: "again\n", after: "a" });
+  const turn = await page().ask.readTurnChanges({ ...at(), messageId: target });
+  expect(turn.find(({ path }) => path.endsWith("c.txt"))).toMatchObject({
+    before: "c",
+    after: null,
+    isHeld: true,
+  });
+
+  const done = ok(await rewind(seen, target));
+  expect(done.rewind).toMatchObject({
+    restored: 4,
+    left: [{ path: join(root, "b.txt") }],
+    messages_removed: 8,
+  });
+  const files = ["a.txt", "b.txt", "c.txt", "folder.txt", "first.txt"];
+  expect(files.map(read)).toEqual(["a", "the person's", "c", null, "first\n"]);
+  expect(existsSync(join(root, "deep"))).toBe(false);
+  expect(await test.storedMessages()).toHaveLength(4);
+  expect(page().payloadsOf("rollback").at(-1)!.message_ids).toContain(target);
+
+  save("a.txt", "better");
+  const undone = ok(await page().ask.undoRewind({ ...at(), rewindId: done.rewind.id }));
+  expect(undone.left).toEqual([{ path: join(root, "a.txt"), reason: "changed_since" }]);
+  expect([...files, "deep/moved.txt"].map(read)).toEqual([
+    "better",
+    "the person's",
+    null,
+    "agent\n",
+    "first\n",
+    "agent\n",
+  ]);
+  expect(await test.storedMessages()).toHaveLength(12);
+});
+
+it("goes back again further, over what was already taken back", async () => {
+  const { read } = await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const second = await say("echo 2 > a.txt");
+  ok(await rewind(await preview(second), second));
+  expect(read("a.txt")).toBe("1\n");
+  await say("echo 3 > a.txt");
+  ok(await rewind(await preview(first), first));
+  expect(read("a.txt")).toBe("0");
+});
+
+it("refuses what the person has not seen so, and changes nothing", async () => {
+  const { read } = await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const seen = await preview(first);
+  await say("echo 2 > a.txt");
+  expect(await rewind(seen, first)).toMatchObject({ success: false, code: "PREVIEW_STALE" });
+  expect(read("a.txt")).toBe("2\n");
+  const unsaved = [join(work.workingDir, "a.txt")];
+  const again = ok(await rewind(await preview(first), first, { unsaved }));
+  expect(again.rewind.left).toMatchObject([{ reason: "changed_since" }]);
+  expect(read("a.txt")).toBe("2\n");
+});
+
+it("writes nothing through a folder that has become a link", async () => {
+  const { read } = await open({ "a.txt": "0" });
+  const inside = join(work.workingDir, "inside");
+  mkdirSync(inside);
+  writeFileSync(join(inside, "b.txt"), "before");
+  const first = await say("echo 1 > inside/b.txt");
+  const elsewhere = join(test.dataDir, "elsewhere");
+  renameSync(inside, elsewhere);
+  symlinkSync(elsewhere, inside);
+  const done = ok(await rewind(await preview(first), first));
+  expect(done.rewind).toMatchObject({ restored: 0, left: [{ reason: "changed_since" }] });
+  expect(read("inside/b.txt")).toBe("1\n");
+});
+
+/** As if Norvane had ended at this moment: nothing that it does afterwards counts. */
+async function crashAt(
+  moment: "before" | "after",
+  path: (sessionId: string) => string,
+  go: () => Promise<unknown>,
+) {
+  const call = test.requests.call.bind(test.requests);
+  const crashed = Promise.withResolvers<void>();
+  const spy = vi.spyOn(test.requests, "call").mockImplementation(async (userId, endpoint, options) => {
+    if (String(endpoint) !== path(test.sessionId) || options.method === "GET")
+      return call(userId, endpoint, options as never);
+    if (moment === "after") await call(userId, endpoint, options as never);
+    crashed.resolve();
+    return new Promise(() => undefined);
+  });
+  void go();
+  await crashed.promise;
+  spy.mockRestore();
+  test.restart();
+  const opened = test.openPage();
+  page = () => opened;
+  await opened.ask.watchSession(test.sessionId);
+  const session = { userId: test.person.id, organizationId: test.organizationId, sessionId: test.sessionId };
+  await test.engine.open(session);
+  const note = join(sessionFolder(join(test.dataDir, "accounts"), session), "rewind.json");
+  expect(existsSync(note)).toBe(false);
+}
+afterEach(() => void (page = () => work.page));
+
+it.each([
+  ["before", "1\n", 4],
+  ["after", "0", 0],
+] as const)("a crash %s the backend knows of it leaves all or nothing", async (moment, text, count) => {
+  await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const seen = await preview(first);
+  await crashAt(moment, CHAT.REWIND, () => rewind(seen, first));
+  expect(await state("a.txt")).toEqual([text, count]);
+});
+
+it.each([
+  ["before", "0", 0],
+  ["after", "1\n", 4],
+] as const)("a crash %s the backend knows of the undoing, too", async (moment, text, count) => {
+  await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const { rewind: done } = ok(await rewind(await preview(first), first));
+  const path = (sessionId: string) => CHAT.UNDO_REWIND(sessionId, done.id);
+  await crashAt(moment, path, () => page().ask.undoRewind({ ...at(), rewindId: done.id }));
+  expect(await state("a.txt")).toEqual([text, count]);
+});
+
+it("a refusal of the backend puts the files forward again", async () => {
+  const { read } = await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const seen = await preview(first);
+  const call = test.requests.call.bind(test.requests);
+  vi.spyOn(test.requests, "call").mockImplementation(async (userId, endpoint, options) => {
+    const isRewind = String(endpoint) === CHAT.REWIND(test.sessionId) && options.method === "POST";
+    const { body } = options as unknown as { body: RewindRequest };
+    const changed = isRewind ? { ...options, body: { ...body, revision: 0 } } : options;
+    if (isRewind) expect(read("a.txt")).toBe("0");
+    return call(userId, endpoint, changed as never);
+  });
+  expect(await rewind(seen, first)).toMatchObject({ success: false, code: "PREVIEW_STALE" });
+  expect(read("a.txt")).toBe("1\n");
+  vi.restoreAllMocks();
+});
+
+it("a fork has the words and what the agent had noted, and its files stay the first one's", async () => {
+  await open({ "a.txt": "0" });
+  const first = await say("echo 1 > a.txt");
+  const source = { sourceSessionId: test.sessionId, organizationId: test.organizationId };
+  const { session } = ok(await page().ask.forkLocalSession(source));
+  const place = { sessionId: session.id, organizationId: test.organizationId };
+  const seen = ok(await page().ask.previewRewind({ ...place, messageId: first, keep: "before" }));
+  expect(seen).toMatchObject({ messages: 4, files: [] });
+});
