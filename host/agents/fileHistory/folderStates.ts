@@ -10,7 +10,7 @@ interface Boundary {
   /** Nobody waits any longer for company. */
   hurry(): void;
   done: Promise<void>;
-  then: (() => void)[];
+  changes: (() => void)[];
 }
 
 /** Whoever ends waits so long for somebody who begins: one state does for both. */
@@ -61,16 +61,16 @@ export function createFolderStates<State, Worker>(
     return !next && atWork.size === 0 && last.state !== null && Date.now() - takenAt < FRESH_MS;
   }
 
-  function cut(then: () => void, { isUrgent }: { isUrgent: boolean }): Promise<void> {
+  function cut(change: () => void, { isUrgent }: { isUrgent: boolean }): Promise<void> {
     next ??= begin();
-    next.then.push(then);
+    next.changes.push(change);
     if (isUrgent) next.hurry();
     return next.done;
   }
 
   function begin(): Boundary {
     const company = Promise.withResolvers<void>();
-    const boundary: Boundary = { hurry: company.resolve, then: [], done: Promise.resolve() };
+    const boundary: Boundary = { hurry: company.resolve, changes: [], done: Promise.resolve() };
     const earlier = taking;
     boundary.done = taking = (async () => {
       await Promise.all([earlier, Promise.race([company.promise, sleep(COMPANY_MS)])]);
@@ -83,7 +83,7 @@ export function createFolderStates<State, Worker>(
       if (workers.length > 0) await onStretch(last, reached, workers);
       last = reached;
       takenAt = Date.now();
-      for (const each of boundary.then) each();
+      for (const each of boundary.changes) each();
       isTaking = false;
     })();
     return boundary;
