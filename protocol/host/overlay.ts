@@ -7,17 +7,7 @@ export type OverlayMessage =
       OverlayToast,
       "id" | "action"
     >)
-  | ({ type: "confirm"; requestId: string } & ConfirmOptions)
-  | {
-      type: "global-search";
-      open: boolean;
-      organizationId?: string | null;
-      activeSpaceId?: string | null;
-      tabScopeKey?: string | null;
-    }
-  | { type: "update-prompt"; open: boolean; state?: unknown }
-  | { type: "notification"; open: boolean; organizationId?: string | null; anchor?: unknown; locale?: string }
-  | { type: "notification-refresh"; organizationId?: string | null };
+  | ({ type: "confirm"; requestId: string } & ConfirmOptions);
 
 export interface OverlayToast {
   id?: string;

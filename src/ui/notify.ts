@@ -13,10 +13,6 @@ const log = createLogger("notify");
 export const notify = {
   toast: (options: OverlayToast) => push({ type: "toast", ...options }),
 
-  /** The palette opens with the shell's own flag; this is the counterpart of `closeGlobalSearch`. */
-  openGlobalSearch() {},
-  closeGlobalSearch: () => push({ type: "global-search", open: false }),
-
   /** Resolves when the person has answered, however long that takes. */
   async confirm(options: ConfirmOptions): Promise<boolean> {
     const { push: send, onConfirmResult } = norvane()?.overlay ?? {};

@@ -36,6 +36,10 @@ test("one key finds a message by two Chinese characters, a file, a page of the s
   await expect(composer(page)).toBeFocused();
 
   await search("price");
+  await page.getByRole("tab", { name: "Messages" }).click();
+  await expect(result("price.js")).toBeHidden();
+  await page.keyboard.press("Backspace");
+  await page.getByRole("tab", { name: "All" }).click();
   await result("price.js").click();
   await expect(page.getByRole("tab", { name: "price.js" })).toHaveAttribute("aria-selected", "true");
 

@@ -1,10 +1,7 @@
 import { create } from "zustand";
 import type { ConfirmOptions, OverlayMessage, OverlayToast } from "#protocol/host/overlay.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { createLogger } from "#src/services/log.ts";
 import { getMessageController, type MessageOptions } from "#src/ui/toast.tsx";
-
-const log = createLogger("Overlay");
 
 export interface Question extends ConfirmOptions {
   requestId: string;
@@ -22,8 +19,6 @@ export function receive(message: OverlayMessage): void {
       return controlToasts(message);
     case "confirm":
       return useQuestions.setState(({ questions }) => ({ questions: [...questions, message] }));
-    default:
-      log.warn(`nothing here shows "${message.type}"`);
   }
 }
 

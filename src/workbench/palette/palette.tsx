@@ -1,5 +1,5 @@
 import { Search } from "lucide-react";
-import { type KeyboardEvent, useId, useState } from "react";
+import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { SearchResultType } from "#protocol/api/search.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
@@ -28,7 +28,7 @@ import { type Found, useFound } from "./useFound.ts";
 /** The search of the whole window: what is open, what people and agents said and made, and what can be done. */
 export default function Palette() {
   const { t } = useTranslation("globalSearch");
-  const { isOpen, setOpen } = usePaletteStore();
+  const { isOpen, openings, setOpen } = usePaletteStore();
   return (
     <Dialog open={isOpen} onOpenChange={setOpen}>
       <DialogContent
@@ -37,7 +37,7 @@ export default function Palette() {
         className="top-1.5 max-h-[min(640px,calc(100%-1rem))] max-w-160 gap-0 overflow-hidden p-0"
       >
         <DialogTitle className="sr-only">{t("title", "搜索")}</DialogTitle>
-        <SearchPanel close={() => setOpen(false)} />
+        <SearchPanel key={openings} isOpen={isOpen} close={() => setOpen(false)} />
       </DialogContent>
     </Dialog>
   );
@@ -46,12 +46,24 @@ export default function Palette() {
 const MOST_OF_EACH = 6;
 const MOST_OF_ONE = 100;
 
-function SearchPanel({ close }: { close: () => void }) {
+function SearchPanel({ isOpen, close }: { isOpen: boolean; close: () => void }) {
   const { t } = useTranslation("globalSearch");
   const organizationId = useOrganizationStore((state) => state.getEffectiveOrganizationId()) ?? "";
   const [query, setQuery] = useState("");
   const [type, setType] = useState<SearchResultType | null>(null);
   const [narrowing, setNarrowing] = useState<Narrowing>({});
+  const fieldRef = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    // what fades away takes no keys: the next ones are the window's
+    if (isOpen) fieldRef.current?.focus();
+    else fieldRef.current?.blur();
+  }, [isOpen]);
+  // whatever is pressed around the field, people go on typing
+  const typeOn = () => fieldRef.current?.focus();
+  const chooseType = (chosen: SearchResultType | null) => {
+    setType(chosen);
+    typeOn();
+  };
   const { picker, prefixStart } = detectSearchPicker(query);
   // what is typed to choose a place or a person isn't looked for
   const q = (picker ? query.slice(0, prefixStart) : query).trim();
@@ -77,7 +89,7 @@ function SearchPanel({ close }: { close: () => void }) {
     },
     isEverywhere,
   );
-  const foundGroups = useFoundGroups(found, { query: q, type, chooseType: setType, known });
+  const foundGroups = useFoundGroups(found, { query: q, type, chooseType, known });
   const searched = [...(isEverywhere ? local : []), ...foundGroups];
   const groups = choices ? [choices] : q ? searched : [...recent, ...local];
   const entries = groups.flatMap((group) => group.entries);
@@ -118,10 +130,14 @@ function SearchPanel({ close }: { close: () => void }) {
         <Search size={16} aria-hidden className="shrink-0 text-muted" />
         {(["space", "agent"] as const).map((name) => {
           const chosen = narrowing[name];
-          const drop = () => setNarrowing({ ...narrowing, [name]: undefined });
+          const drop = () => {
+            setNarrowing({ ...narrowing, [name]: undefined });
+            typeOn();
+          };
           return chosen && <Chip key={name} label={chosen.name} onRemove={drop} />;
         })}
         <input
+          ref={fieldRef}
           role="combobox"
           aria-expanded={entries.length > 0}
           aria-controls={listId}
@@ -141,7 +157,7 @@ function SearchPanel({ close }: { close: () => void }) {
       <ChipTabBar
         ariaLabel={t("types.label", "类型")}
         value={type ?? "all"}
-        onValueChange={(value) => setType(value === "all" ? null : value)}
+        onValueChange={(value) => chooseType(value === "all" ? null : value)}
         items={[
           { value: "all", label: t("types.all", "全部") },
           ...types.map((name) => ({ value: name, label: t(HIT_TYPES[name].label) })),
@@ -157,7 +173,14 @@ function SearchPanel({ close }: { close: () => void }) {
             {t("empty.noResults", "未找到关于「{{query}}」的结果", { query: q })}
           </p>
         )}
-        {(isEmpty || !query) && <PastQueries onChoose={setQuery} />}
+        {(isEmpty || !query) && (
+          <PastQueries
+            onChoose={(past) => {
+              setQuery(past);
+              typeOn();
+            }}
+          />
+        )}
       </div>
       {(isEmpty || !query) && <Tips />}
     </>

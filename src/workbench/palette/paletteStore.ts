@@ -4,10 +4,18 @@ import { registerStoreReset } from "#src/services/resets.ts";
 /** Not listed in the palette itself. */
 export const PALETTE_COMMAND = "palette.open";
 
+interface PaletteState {
+  isOpen: boolean;
+  /** Each one begins anew, also while the last one is still fading away. */
+  openings: number;
+  setOpen(isOpen: boolean): void;
+}
+
 /** Whether the search of the whole window is open. */
-export const usePaletteStore = create<{ isOpen: boolean; setOpen(isOpen: boolean): void }>()((set) => ({
+export const usePaletteStore = create<PaletteState>()((set) => ({
   isOpen: false,
-  setOpen: (isOpen) => set({ isOpen }),
+  openings: 0,
+  setOpen: (isOpen) => set(({ openings }) => ({ isOpen, openings: openings + (isOpen ? 1 : 0) })),
 }));
 
 registerStoreReset("palette", usePaletteStore);
