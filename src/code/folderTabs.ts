@@ -1,29 +1,22 @@
 import { Folder, FolderOpen } from "lucide-react";
 import { createElement, lazy } from "react";
 import { text } from "#src/bridge/values.ts";
-import { mayCloseFile, registerFileHolder } from "#src/files/closing.ts";
 import i18n from "#src/services/i18n.ts";
-import { fileNameOf, isSamePath, normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
+import { fileNameOf, isSamePath, normalizeSlashPath } from "#src/services/paths.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { openTab } from "#src/shell/openTab.ts";
-import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { chooseWorkFolder } from "#src/spaces/chooseFolder.ts";
 import { resolveSpaceWorkingDir, useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { mayCloseRoot } from "./openInRoots.ts";
 import { folderEntry, useContextFolderStore } from "./useContextFolderStore.ts";
+import { useKivCodeStore } from "./useKivCodeStore.ts";
 
 const load = () => import("./folder/folderPane.tsx");
 const KivFolderPane = lazy(load);
 
 /** Folders of this computer stand in tabs. */
 export function registerFolderTabs(): void {
-  // what isn't saved stays in the tree when another file shows
-  registerFileHolder((path) => {
-    const tabs = Object.values(useSpaceContextTabsStore.getState().scopes).flatMap(({ items }) =>
-      Object.values(items),
-    );
-    return tabs.filter((tab) => tab.type === "kivfolder" && pathBelow(pathOf(tab) ?? "", path)).length;
-  });
   contextRegistry.register({
     type: "kivfolder",
     appId: "kivfolder",
@@ -63,7 +56,8 @@ export function registerFolderTabs(): void {
         const path = pathOf(tab);
         if (!path) return {};
         const folder = tab.meta?.["kind"] === "sandbox" ? "sandbox_path" : "current_folder_path";
-        return { [folder]: path, current_file_path: shownFileOf(tab) ?? null };
+        const ofCode = useKivCodeStore.getState().gitContextByPath[path]?.selectedFile;
+        return { [folder]: path, current_file_path: ofCode ?? shownFileOf(tab) ?? null };
       },
     },
     attachToChat: {
@@ -93,12 +87,7 @@ export function registerFolderTabs(): void {
       if (path) openFolderTab(path, context, text(tab.meta?.["reveal_path"]));
     },
     onRefresh: ({ id }) => useContextFolderStore.getState().refreshFolder(id),
-    async beforeClose(tab) {
-      const folder = pathOf(tab) ?? "";
-      for (const { type, id } of listUnsavedResources())
-        if (type === "file" && pathBelow(folder, id) && !(await mayCloseFile(id))) return false;
-      return true;
-    },
+    beforeClose: (tab, { tabScopeKey }) => mayCloseRoot(tabScopeKey, pathOf(tab) ?? ""),
   });
 }
 

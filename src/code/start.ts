@@ -6,6 +6,9 @@ import { listLeftFileDrafts } from "./drafts.ts";
 import { registerChangesTab } from "./changesTab.ts";
 import { registerFolderTabs } from "./folderTabs.ts";
 import { registerGitViews } from "./pane/gitViews.ts";
+import { holdFilesOfRoots } from "./openInRoots.ts";
+import { registerCodeTabs } from "./pane/registerCodeTabs.ts";
+import { takeOpenedFiles } from "./pane/shownPanes.ts";
 
 const log = createLogger("Code");
 
@@ -14,6 +17,9 @@ export function start(): void {
   registerFolderTabs();
   registerChangesTab();
   registerGitViews(() => import("./git/views.ts"));
+  registerCodeTabs();
+  holdFilesOfRoots();
+  takeOpenedFiles();
   registerTextEditor(() => import("./editor/fileEditor.tsx"));
   registerSearchSource({
     id: "files",

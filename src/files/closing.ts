@@ -12,11 +12,11 @@ export function registerFileHolder(count: (path: string) => number): void {
 export const countPlaces = (path: string): number => holders.reduce((sum, count) => sum + count(path), 0);
 
 /**
- * Before one of the places closes that show a file. The person is asked about unsaved words in the last one; false says
- * that it stays.
+ * Before one of the places closes that show a file, or several at once. The person is asked about unsaved words in the
+ * last one; false says that it stays.
  */
-export async function mayCloseFile(path: string): Promise<boolean> {
+export async function mayCloseFile(path: string, closing = 1): Promise<boolean> {
   const unsaved = listUnsavedResources().find(({ type, id }) => type === "file" && id === path);
-  if (!unsaved || countPlaces(path) > 1) return true;
+  if (!unsaved || countPlaces(path) > closing) return true;
   return (await settleUnsavedWork({ resources: [unsaved], reason: "tab-close" })) !== "cancel";
 }

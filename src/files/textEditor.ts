@@ -7,6 +7,8 @@ export interface TextEditorProps {
   name: string;
   /** Comes into sight; from 1. */
   line?: number | undefined;
+  /** Comes while the text is open. */
+  request?: TextRequest | undefined;
   /** Under which the editor remembers where somebody was. */
   place: string;
   spaceId: string | null;
@@ -19,6 +21,40 @@ export interface TextEditorProps {
   renderReading?: ((text: string) => ReactNode) | undefined;
   /** Shows what can't be edited: it is too large, closed, gone, or no text after all. */
   children: ReactNode;
+}
+
+/** How somebody wants to see a text. The same key again, and its person stays where they are. */
+export interface TextRequest {
+  key: string;
+  /** From 1. */
+  line?: number | undefined;
+  endLine?: number | undefined;
+  find?: FindRequest | undefined;
+  /** What is new since the last commit. */
+  withChanges?: boolean | undefined;
+  takesFocus?: boolean | undefined;
+}
+
+/** What a search has found in the files, to be shown in the editor. */
+export interface FindRequest {
+  query: string;
+  /** The same key again, and nothing is searched anew. */
+  key: string;
+  /** Wins over `caseMode`. */
+  caseSensitive?: boolean;
+  /** "smart": only a query with a capital letter tells them apart. */
+  caseMode?: "sensitive" | "insensitive" | "smart";
+  wholeWord?: boolean;
+  isRegex?: boolean;
+  preferOccurrence?: Occurrence;
+}
+
+export interface Occurrence {
+  /** From 1, and so is the column. */
+  line?: number;
+  column?: number;
+  /** The words that an expression has found there. */
+  text?: string;
 }
 
 type Loaded = { default: ComponentType<TextEditorProps> };

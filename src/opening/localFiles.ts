@@ -31,6 +31,15 @@ export interface OpenFileOptions {
 
 export type OpenFileResult = { ok: true; in: "tab" | "program" } | { ok: false; message: string };
 
+type FileOpener = (path: string, at: { tabScopeKey: string; line: number | undefined }) => boolean;
+
+const openers: FileOpener[] = [];
+
+/** What stands beside a conversation may show the files of its folder itself: true says that it does. */
+export function registerFileOpener(open: FileOpener): void {
+  openers.push(open);
+}
+
 /**
  * Opens a file or folder that a person or an agent named, also by its way from the space's folder. What no tab can show
  * opens in its own program.
@@ -54,6 +63,9 @@ export async function openLocalFileInSpace(
     await openFolderInSpace(target, { spaceId, tabScopeKey: scopeKey });
     return { ok: true, in: "tab" };
   }
+
+  if (!silent && openers.some((open) => open(target, { tabScopeKey: scopeKey, line })))
+    return { ok: true, in: "tab" };
 
   const meta: LocalFileMeta = {
     artifact_kind: "local_file",

@@ -30,6 +30,7 @@ export const PERSIST_KEYS = {
   terminalSplit: "norvane-terminal-split",
   contextFolders: "context-folder-v2",
   search: "norvane-search",
+  codeWorkspaces: "norvane-code-workspaces",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -44,6 +45,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.terminalSplit,
   PERSIST_KEYS.contextFolders,
   PERSIST_KEYS.search,
+  PERSIST_KEYS.codeWorkspaces,
 ];
 
 export function dropAccountRecords(): void {
@@ -74,6 +76,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.terminalSessions,
   PERSIST_KEYS.terminalSplit,
   PERSIST_KEYS.contextFolders,
+  PERSIST_KEYS.codeWorkspaces,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

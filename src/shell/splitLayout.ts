@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { isSplitGroup, type SplitNode } from "./splits.ts";
+import { isSplitGroup, type SplitNode, type SplitSide } from "./splits.ts";
 
 /** A part of the room, each measure as a share of its width or height. */
 export interface Box {
@@ -57,6 +57,27 @@ export function layOutPanes(node: SplitNode, box: Box = WHOLE, path: readonly nu
     dividers.push({ ...line, path, index, direction, sizes, room });
   });
   return { panes, dividers };
+}
+
+/** The side of a box that is next to a place in it, and how far that is as a share of the box. */
+export function nearestSide(box: Box, x: number, y: number): { side: SplitSide; distance: number } {
+  const [across, down] = [(x - box.left) / box.width, (y - box.top) / box.height];
+  const distances: Record<SplitSide, number> = {
+    left: across,
+    right: 1 - across,
+    top: down,
+    bottom: 1 - down,
+  };
+  const sides = Object.keys(distances) as SplitSide[];
+  const side = sides.reduce((least, other) => (distances[other] < distances[least] ? other : least));
+  return { side, distance: distances[side] };
+}
+
+/** The room that something takes which comes to stand on a side of the box. */
+export function halfOf({ left, top, width, height }: Box, side: SplitSide): Box {
+  if (side === "left" || side === "right")
+    return { left: side === "left" ? left : left + width / 2, top, width: width / 2, height };
+  return { left, top: side === "top" ? top : top + height / 2, width, height: height / 2 };
 }
 
 /** No pane gets so small that nobody could read in it. */

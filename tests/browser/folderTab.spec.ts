@@ -5,7 +5,9 @@ import type { Demo } from "../startDemo.ts";
 import { expect, open, test } from "./demo.ts";
 import { press } from "./norvane.ts";
 
-const row = (page: Page, name: string) => page.getByRole("treeitem", { name, exact: true });
+const row = (page: Page, name: string) =>
+  page.getByRole("treeitem").and(page.getByTitle(name, { exact: true }));
+const unsaved = (page: Page, name: string) => row(page, name).getByRole("img", { name: "有未保存改动" });
 
 async function openFolder(page: Page, demo: Demo) {
   mkdirSync(join(demo.folder, "docs"));
@@ -89,15 +91,15 @@ test("what isn't saved goes along with a file that gets another name, and is ask
   await text.click();
   await page.keyboard.press("ControlOrMeta+End");
   await page.keyboard.type("// more");
-  await expect(row(page, "price.js 有未保存改动")).toBeVisible();
+  await expect(unsaved(page, "price.js")).toBeVisible();
   await page.getByRole("tree").press("F2");
   await page.getByRole("textbox", { name: "文件名" }).fill("cost.js");
   await page.keyboard.press("Enter");
-  await expect(row(page, "cost.js 有未保存改动")).toBeVisible();
+  await expect(unsaved(page, "cost.js")).toBeVisible();
   await expect(text).toContainText("// more");
 
   await row(page, "README.md").click();
-  await page.keyboard.press("ControlOrMeta+w");
+  await page.getByRole("tab", { name: "shop" }).press("Delete");
   await expect(page.getByRole("dialog")).toContainText("cost.js");
   await press(page, "保存并继续");
   await expect.poll(() => readFileSync(join(demo.folder, "cost.js"), "utf8")).toContain("// more");

@@ -20,12 +20,17 @@ import { TroubleRow } from "./troubleRow.tsx";
 
 /** A text file of this computer, to read and to write in. */
 export default function FileEditor(props: TextEditorProps) {
-  const { path, spaceId, isActive, renderHeader, children } = props;
+  const { path, spaceId, isActive, request, renderHeader, children } = props;
   const { t } = useTranslation("kivcode");
   useEffect(() => holdDocument(path, spaceId), [path, spaceId]);
   const version = useOpenFiles(({ byPath }) => byPath[path]?.document?.file.version);
   const baseline = useBaseline(path, version);
-  const [showsChanges, setShowsChanges] = useState(false);
+  const [showsChanges, setShowsChanges] = useState(request?.withChanges === true);
+  const [followed, setFollowed] = useState(request?.key);
+  if (request && request.key !== followed) {
+    setFollowed(request.key);
+    setShowsChanges(request.withChanges === true);
+  }
   // no letter that is typed draws all this anew
   const { isOpen, hasFailed, isSilent } = useOpenFiles(
     useShallow(({ byPath: { [path]: file } }) => ({
@@ -69,7 +74,7 @@ interface OpenTextProps extends TextEditorProps {
 }
 
 function OpenText(props: OpenTextProps) {
-  const { path, name, line, place, tabScopeKey, renderReading, baseline, showsChanges } = props;
+  const { path, name, line, request, place, tabScopeKey, renderReading, baseline, showsChanges } = props;
   const { trouble, file } = useOpenFiles(
     useShallow(({ byPath }) => {
       const { trouble, file } = byPath[path]!.document!;
@@ -98,6 +103,7 @@ function OpenText(props: OpenTextProps) {
           name={name}
           place={place}
           line={line}
+          request={request}
           baseline={baseline}
           compared={compared}
           hasChoices={theirs !== undefined}

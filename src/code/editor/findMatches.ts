@@ -1,28 +1,7 @@
 import { SearchCursor } from "@codemirror/search";
 import { type EditorState, type Range, StateEffect, StateField, type Text } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
-
-/** What a search has found in the files, to be shown in the editor. */
-export interface FindRequest {
-  query: string;
-  /** The same key again, and nothing is searched anew. */
-  key: string;
-  /** Wins over `caseMode`. */
-  caseSensitive?: boolean;
-  /** "smart": only a query with a capital letter tells them apart. */
-  caseMode?: "sensitive" | "insensitive" | "smart";
-  wholeWord?: boolean;
-  isRegex?: boolean;
-  preferOccurrence?: Occurrence;
-}
-
-export interface Occurrence {
-  /** From 1, and so is the column. */
-  line?: number;
-  column?: number;
-  /** The words that an expression has found there. */
-  text?: string;
-}
+import type { FindRequest, Occurrence } from "#src/files/textEditor.ts";
 
 export interface FoundRange {
   from: number;
@@ -35,7 +14,13 @@ export interface FoundRange {
 const MOST_MATCHES = 5_000;
 const SEPARATORS = new Set(" \t@~!#$%^&*()-=+[{]}\\|;:'\",.<>/?\n");
 
-const setFound = StateEffect.define<{ matches: readonly FoundRange[]; current: number; line?: number }>();
+interface ToShow {
+  matches: readonly FoundRange[];
+  current: number;
+  lines?: { first: number; last: number };
+}
+
+const setFound = StateEffect.define<ToShow>();
 const currentMatch = Decoration.mark({ class: "norvane-editor-find-match-current" });
 const soughtLine = Decoration.line({ class: "cm-soughtLine" });
 
@@ -51,7 +36,9 @@ export const findMatches = StateField.define<Found>({
     const told = effects.findLast((effect) => effect.is(setFound))?.value;
     if (!told) return docChanged ? { matches: [], shown: before.shown.map(changes) } : before;
     const ranges: Range<Decoration>[] = [];
-    if (told.line) ranges.push(soughtLine.range(lineOf(newDoc, told.line).from));
+    const { first, last } = told.lines ?? { first: 1, last: 0 };
+    for (let line = first; line <= Math.min(last, newDoc.lines); line++)
+      ranges.push(soughtLine.range(newDoc.line(line).from));
     const match = told.matches[told.current];
     if (match && match.to > match.from) ranges.push(currentMatch.range(match.from, match.to));
     return { matches: told.matches, shown: Decoration.set(ranges, true) };
@@ -96,10 +83,10 @@ export class FindMatchHighlighter {
     return true;
   }
 
-  /** Brings a line into the middle, marked, with the caret at its beginning. */
-  revealLine(line: number): void {
-    const { from } = lineOf(this.view.state.doc, line);
-    this.show({ matches: [], current: -1, line }, from);
+  /** Brings a line into the middle, marked as those after it up to the last one, with the caret at its beginning. */
+  revealLine(line: number, last = line): void {
+    const { number: first, from } = lineOf(this.view.state.doc, line);
+    this.show({ matches: [], current: -1, lines: { first, last: Math.max(first, last) } }, from);
   }
 
   clear(): void {
@@ -112,10 +99,7 @@ export class FindMatchHighlighter {
     this.show({ matches: this.matches, current }, this.matches[current]!.from);
   }
 
-  private show(
-    found: { matches: readonly FoundRange[]; current: number; line?: number },
-    place?: number,
-  ): void {
+  private show(found: ToShow, place?: number): void {
     this.view.dispatch({
       effects: [
         setFound.of(found),

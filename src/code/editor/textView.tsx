@@ -22,11 +22,12 @@ import {
 } from "@codemirror/view";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
+import type { TextRequest } from "#src/files/textEditor.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { fileDocument } from "../documents.ts";
 import { compareWith } from "./comparison.ts";
 import { FindBar } from "./findBar.tsx";
-import { FindMatchHighlighter, findMatches, type FindRequest } from "./findMatches.ts";
+import { FindMatchHighlighter, findMatches } from "./findMatches.ts";
 import { isProse, loadLanguage } from "./languages.ts";
 import { lineChanges, setBaseline } from "./lineChanges.ts";
 import { overview } from "./overview.ts";
@@ -43,8 +44,8 @@ export interface TextViewProps {
   place: string;
   /** Comes into sight, marked; from 1. */
   line?: number | undefined;
-  /** What a search has found here. */
-  findRequest?: FindRequest | undefined;
+  /** What a search has found here, or other lines that somebody wants to see. */
+  request?: TextRequest | undefined;
   /** The text at the last commit: what is new since has a line beside it. */
   baseline?: Text | undefined;
   /** Shows what is different in another version of the text. */
@@ -62,7 +63,7 @@ export function TextView(props: TextViewProps) {
     name,
     place,
     line,
-    findRequest,
+    request,
     baseline,
     compared,
     hasChoices = false,
@@ -139,9 +140,15 @@ export function TextView(props: TextViewProps) {
     hasShownLine.current = true;
     new FindMatchHighlighter(view).revealLine(line);
   }, [view, line]);
+  const followed = useRef<string>(undefined);
   useEffect(() => {
-    if (view && findRequest) new FindMatchHighlighter(view).apply(findRequest);
-  }, [view, findRequest]);
+    if (!view || !request || followed.current === request.key) return;
+    followed.current = request.key;
+    const highlighter = new FindMatchHighlighter(view);
+    if (request.find) highlighter.apply(request.find);
+    else if (request.line) highlighter.revealLine(request.line, request.endLine);
+    if (request.takesFocus) view.focus();
+  }, [view, request]);
   useEffect(() => view?.dispatch({ effects: setBaseline.of(baseline ?? null) }), [view, baseline]);
   useEffect(
     () =>

@@ -10,6 +10,8 @@ export interface CodeViewProps {
   spaceId: string | null;
   /** The folder's id in `useContextFolderStore`. */
   resourceId: string;
+  /** Something in the folder to show first. */
+  revealPath: string | undefined;
   /** Off, the folder shows without git. */
   gitFlowSwitch: GitFlowSwitch | undefined;
   /** Known before git has answered. */
@@ -17,6 +19,8 @@ export interface CodeViewProps {
   isPaneActive: boolean;
   tabScopeKey: string;
   contextTabKey: string;
+  /** The folder can't be read any more. */
+  onLost: () => void;
 }
 
 type DrawCodeView = (props: CodeViewProps & { key: string }) => ReactNode;

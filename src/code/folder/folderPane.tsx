@@ -83,11 +83,13 @@ export default function KivFolderPane({ rootPath: writtenPath, preferredView, ..
       rootPath,
       spaceId,
       resourceId,
+      revealPath: rest.revealPath,
       gitFlowSwitch,
       assumeGitRepo: true,
       isPaneActive,
       tabScopeKey: contextScopeKey,
       contextTabKey,
+      onLost: access.retry,
     });
   return (
     <FolderView

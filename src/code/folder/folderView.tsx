@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
-import { contextRegistry } from "#src/shell/contextRegistry.ts";
-import { isUnsaved, useSaveStatus } from "#src/shell/unsavedResources.ts";
+import { isUnsaved } from "#src/shell/unsavedResources.ts";
 import { moveFileTabs } from "#src/spaces/moveFileTabs.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { FolderTree } from "../tree/folderTree.tsx";
 import { type Creation, folderForNew, isBelow, movedPath } from "../tree/treeRows.ts";
-import { useFolderTree } from "../tree/useFolderTree.ts";
+import { fileTabKey, UnsavedDot } from "../tree/unsavedDot.tsx";
+import { inWindow, useFolderTree } from "../tree/useFolderTree.ts";
 import { folderEntry, useContextFolderStore } from "../useContextFolderStore.ts";
 import type { GitFlowSwitch } from "./codeView.ts";
 import { FileSearch } from "./fileSearch.tsx";
@@ -43,7 +43,7 @@ export function FolderView({
 }: FolderViewProps) {
   const { t } = useTranslation("context");
   const place = `${contextScopeKey}/${contextTabKey}`;
-  const tree = useFolderTree(rootPath, `${place}/open`);
+  const tree = useFolderTree(rootPath, inWindow(`${place}/open`));
   const [selectedPath, setSelectedPath] = useState<string | null>(shownFile ?? null);
   const [creation, setCreation] = useState<Creation | null>(null);
   const [newFile, setNewFile] = useState<string>();
@@ -176,16 +176,3 @@ export function FolderView({
     </WorkdirPaneShell>
   );
 }
-
-/** Also of a file that doesn't show any more. */
-function UnsavedDot({ path }: { path: string }) {
-  const { t } = useTranslation("context");
-  const status = useSaveStatus(fileTabKey(path));
-  if (!status) return null;
-  const label = t("tab.dirtyIndicator.dirty", "有未保存改动");
-  return (
-    <span role="img" aria-label={label} title={label} className="size-2 shrink-0 rounded-full bg-muted" />
-  );
-}
-
-const fileTabKey = (path: string) => contextRegistry.buildTabKey("file", path);

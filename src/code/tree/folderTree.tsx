@@ -61,6 +61,8 @@ export interface FolderTreeProps {
   onDeleted?: (path: string) => void;
   /** At the end of a row: a letter, a dot. */
   renderTrailing?: (entry: DirectoryEntry) => ReactNode;
+  /** The colour of a name, as a class. */
+  toneOf?: (entry: DirectoryEntry) => string | undefined;
   className?: string;
 }
 
@@ -78,6 +80,7 @@ export function FolderTree({
   onMoved,
   onDeleted,
   renderTrailing,
+  toneOf,
   className,
   ...rest
 }: FolderTreeProps) {
@@ -289,6 +292,7 @@ export function FolderTree({
           (moving) => moving === path || (moving && isBelow(moving, path)),
         )}
         trailing={renderTrailing?.(entry)}
+        tone={toneOf?.(entry)}
         onClick={() => {
           onSelect(path);
           if (isDirectory) toggle(entry);

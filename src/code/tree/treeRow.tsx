@@ -23,6 +23,8 @@ export interface FolderTreeRowProps extends Omit<ComponentProps<"div">, "childre
   isMoving: boolean;
   /** At the end: a letter, a dot. */
   trailing?: ReactNode;
+  /** Of the name: a class for its colour. */
+  tone?: string | undefined;
 }
 
 /** A file or folder in a tree. */
@@ -35,6 +37,7 @@ export function FolderTreeRow({
   isDropTarget,
   isMoving,
   trailing,
+  tone,
   ...rest
 }: FolderTreeRowProps) {
   const { name, isDirectory } = entry;
@@ -61,7 +64,7 @@ export function FolderTreeRow({
         {isDirectory && (isLoading ? <Spinner size={12} /> : <Chevron isExpanded={isExpanded} />)}
       </span>
       <EntryIcon name={name} isDirectory={isDirectory} isExpanded={isExpanded} />
-      <span className="ml-0.5 w-0 min-w-24 flex-1 truncate">{name}</span>
+      <span className={cx("ml-0.5 w-0 min-w-24 flex-1 truncate", tone)}>{name}</span>
       {trailing}
     </div>
   );

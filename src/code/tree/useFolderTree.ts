@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { messageOf, strings } from "#src/bridge/values.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -22,15 +22,22 @@ export interface FolderTreeModel extends Tree {
   follow(from: string, to: string): void;
 }
 
-/**
- * A folder with the open ones below it, as they are on the disk now. `place` is the same for the same tree: under it
- * the window remembers what was open.
- */
-export function useFolderTree(rootPath: string, place: string): FolderTreeModel {
+/** Where a tree remembers which folders are open. */
+export interface OpenFolders {
+  read(): readonly string[];
+  keep(paths: readonly string[]): void;
+}
+
+/** Under a name that is the same for the same tree. */
+export const inWindow = (place: string): OpenFolders => ({
+  read: () => strings(readFromWindow(place)),
+  keep: (paths) => keepInWindow(place, paths),
+});
+
+/** A folder with the open ones below it, as they are on the disk now. */
+export function useFolderTree(rootPath: string, memory: OpenFolders): FolderTreeModel {
   const [listings, setListings] = useState<Listings>(new Map());
-  const [expanded, setExpandedPaths] = useState<ReadonlySet<string>>(
-    () => new Set(strings(readFromWindow(place))),
-  );
+  const [expanded, setExpandedPaths] = useState<ReadonlySet<string>>(() => new Set(memory.read()));
   const [isRefreshing, setRefreshing] = useState(false);
   const reads = useRef(new Map<string, number>());
 
@@ -75,7 +82,8 @@ export function useFolderTree(rootPath: string, place: string): FolderTreeModel 
     for (const directory of stale) if (open.includes(directory)) void read(directory);
   });
 
-  useEffect(() => keepInWindow(place, [...expanded]), [place, expanded]);
+  const keep = useEffectEvent(memory.keep);
+  useEffect(() => keep([...expanded]), [expanded]);
   return {
     rootPath,
     listings,

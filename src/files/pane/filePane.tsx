@@ -15,7 +15,7 @@ import { hasReadingForm, ReadingForm } from "../formats/textPreview.tsx";
 import { useLocalFile } from "../formats/useLocalFile.ts";
 import { localFilePreviewRegistry } from "../previewFormats.ts";
 import { SilentDrive } from "../silentDrive.tsx";
-import { hasTextEditor, TextEditor } from "../textEditor.ts";
+import { hasTextEditor, TextEditor, type TextRequest } from "../textEditor.ts";
 import { Unreadable } from "../unreadable.tsx";
 import { addCloudFileToChat, addLocalFileToChat } from "./addToChat.ts";
 import { failureKindOf, findCloudFile, isTextPreviewFormat } from "./cloudFile.ts";
@@ -43,6 +43,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
   const { meta } = tab;
   const name = tab.title || fileNameOf(path);
   const line = typeof meta?.["line"] === "number" ? meta["line"] : undefined;
+  const request = meta?.["request"] as TextRequest | undefined;
   const folder = text(meta?.["working_dir"]);
   const { place, readingSwitch, drawText } = useTextForm({
     tab,
@@ -50,6 +51,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
     name: fileNameOf(path),
     path,
     line,
+    request,
   });
   const renderHeader = (saveState?: ReactNode) => (
     <PathRow
@@ -74,7 +76,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
     <ErrorBoundary fallback={plain}>
       <Suspense fallback={renderHeader()}>
         <TextEditor
-          {...{ path, name, line, place, spaceId, tabScopeKey, renderHeader }}
+          {...{ path, name, line, request, place, spaceId, tabScopeKey, renderHeader }}
           {...(isRead && { renderReading: (shown: string) => drawText({ text: shown, isCut: false }) })}
           isActive={isPaneActive && isVisible}
         >
@@ -97,15 +99,20 @@ interface TextForm {
   name: string;
   path?: string;
   line?: number | undefined;
+  request?: TextRequest | undefined;
 }
 
 /** Pages, tables and formatted texts show as they read, or as they are written; the window remembers which. */
-function useTextForm({ tab, context: { tabScopeKey }, name, path, line }: TextForm) {
+function useTextForm({ tab, context: { tabScopeKey }, name, path, line, request }: TextForm) {
   const place = `${tabScopeKey}/${tab.tabKey}`;
-  const [isSource, setSource] = useState(
-    // whoever looks for a line wants to see the text as it is written
-    () => line !== undefined || readFromWindow(`${place}/isSource`) === true,
-  );
+  // whoever looks for a line wants to see the text as it is written
+  const isForText = Boolean(line ?? request?.line ?? request?.find);
+  const [isSource, setSource] = useState(() => isForText || readFromWindow(`${place}/isSource`) === true);
+  const [followed, setFollowed] = useState(request?.key);
+  if (request && request.key !== followed) {
+    setFollowed(request.key);
+    if (isForText) setSource(true);
+  }
   const canSwitch = hasReadingForm(name);
   const drawText = ({ text: shown, isCut }: ReadText) =>
     canSwitch && !isSource ? (

@@ -1,5 +1,6 @@
 import { ChevronRight, ExternalLink, FolderOpen, MessageSquarePlus } from "lucide-react";
-import { Fragment, type ReactNode } from "react";
+import { Fragment, type ReactNode, use } from "react";
+import { createPortal } from "react-dom";
 import { useTranslation } from "react-i18next";
 import { openOutside } from "#src/opening/openOutside.ts";
 import { saveStoredFile } from "#src/opening/storedFiles.ts";
@@ -9,6 +10,7 @@ import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { DownloadButton } from "../downloadButton.tsx";
+import { FileHeaderPlace } from "../fileHeaderPlace.ts";
 import type { FileSource } from "../fileSource.ts";
 import { openInProgram } from "../unreadable.tsx";
 
@@ -42,6 +44,24 @@ export function PathRow({
   const path = "path" in source ? source.path : undefined;
   const steps = path ? ((folder && pathBelow(folder, path)) ?? path).split("/").filter(Boolean) : [name];
   const [folders, own] = [steps.slice(0, -1), steps.at(-1)];
+  const place = use(FileHeaderPlace);
+  const choices = (
+    <>
+      {saveState}
+      {onSourceChange && (
+        <SegmentedControl
+          aria-label={name}
+          value={isSource ? "source" : "preview"}
+          onValueChange={(next) => onSourceChange(next === "source")}
+          options={[
+            { value: "preview", label: t("file.preview", "预览") },
+            { value: "source", label: t("file.source", "源码") },
+          ]}
+        />
+      )}
+    </>
+  );
+  if (place !== undefined) return place && createPortal(choices, place);
   return (
     <div className="group/path @container flex h-8 shrink-0 items-center gap-1 pr-2 pl-4 text-sm">
       <span className="flex min-w-0 flex-1 items-center overflow-hidden [direction:rtl]" title={path}>
@@ -66,18 +86,7 @@ export function PathRow({
           <span className="font-semibold group-has-data-gone/path:line-through">{own}</span>
         </span>
       </span>
-      {saveState}
-      {onSourceChange && (
-        <SegmentedControl
-          aria-label={name}
-          value={isSource ? "source" : "preview"}
-          onValueChange={(next) => onSourceChange(next === "source")}
-          options={[
-            { value: "preview", label: t("file.preview", "预览") },
-            { value: "source", label: t("file.source", "源码") },
-          ]}
-        />
-      )}
+      {choices}
       {/* beside another file there may be room for its name or for all buttons */}
       <span className={cx("flex gap-1", onSourceChange ? "@max-[340px]:hidden" : "@max-[220px]:hidden")}>
         {onAddToChat && (

@@ -1,4 +1,4 @@
-import type { Box, Pane } from "#src/shell/splitLayout.ts";
+import { type Box, halfOf, nearestSide, type Pane } from "#src/shell/splitLayout.ts";
 import type { SplitSide } from "#src/shell/splits.ts";
 import { MAX_SPLIT_TABS } from "#src/shell/useSpaceContextTabsStore.ts";
 
@@ -29,22 +29,8 @@ export function decideTabDrop({ x, y, panes, draggedTabKey }: DropInput): TabDro
   const isNew = !panes.some(({ key }) => key === draggedTabKey);
   if (isNew && panes.length >= MAX_SPLIT_TABS) return { blocked: "full" };
 
-  const [across, down] = [(x - pane.left) / pane.width, (y - pane.top) / pane.height];
-  const distances: [SplitSide, number][] = [
-    ["left", across],
-    ["right", 1 - across],
-    ["top", down],
-    ["bottom", 1 - down],
-  ];
-  const [side, distance] = distances.reduce((least, other) => (other[1] < least[1] ? other : least));
+  const { side, distance } = nearestSide(pane, x, y);
   // with a single pane every place has a nearest side; among several the middle would be a guess
   if (distance > EDGE && panes.length > 1) return { blocked: "move_to_edge" };
   return { besideTabKey: pane.key, side, box: halfOf(pane, side) };
-}
-
-/** The room that the tab takes. */
-function halfOf({ left, top, width, height }: Box, side: SplitSide): Box {
-  if (side === "left" || side === "right")
-    return { left: side === "left" ? left : left + width / 2, top, width: width / 2, height };
-  return { left, top: side === "top" ? top : top + height / 2, width, height: height / 2 };
 }

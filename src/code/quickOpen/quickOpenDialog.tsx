@@ -1,0 +1,78 @@
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { pathBelow } from "#src/services/paths.ts";
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandList } from "#src/ui/command.tsx";
+import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { FileItem } from "./fileItem.tsx";
+import { useQuickOpenIndex } from "./useQuickOpenIndex.ts";
+
+const MOST_RESULTS = 50;
+const MOST_RECENT = 15;
+
+export interface QuickOpenDialogProps {
+  open: boolean;
+  rootPath: string;
+  /** The last one first. */
+  recentFiles: readonly string[];
+  onSelect: (path: string) => void;
+  onClose: () => void;
+}
+
+/** Goes to a file of the folder by a part of its name. */
+export function QuickOpenDialog({ open, onClose, ...rest }: QuickOpenDialogProps) {
+  const { t } = useTranslation("kivcode");
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || onClose()}>
+      <DialogContent
+        aria-describedby={undefined}
+        closeClassName="hidden"
+        className="max-w-140 gap-0 overflow-hidden p-0"
+      >
+        <DialogTitle className="sr-only">{t("quickOpen.placeholder", "按名称查找文件")}</DialogTitle>
+        <Search {...rest} onClose={onClose} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function Search({ rootPath, recentFiles, onSelect, onClose }: Omit<QuickOpenDialogProps, "open">) {
+  const { t } = useTranslation("kivcode");
+  const [query, setQuery] = useState("");
+  const { results, hasQuery, isFetching } = useQuickOpenIndex({
+    rootPath,
+    searchTerm: query,
+    maxResults: MOST_RESULTS,
+  });
+  const recent = recentFiles.flatMap((path) => pathBelow(rootPath, path) ?? []).slice(0, MOST_RECENT);
+  const files = (hasQuery ? results : recent).map((file) => (
+    <FileItem
+      key={file}
+      {...{ rootPath, file, query }}
+      onSelect={(path) => {
+        onSelect(path);
+        onClose();
+      }}
+    />
+  ));
+  const label = t("quickOpen.placeholder", "按名称查找文件");
+  return (
+    <Command shouldFilter={false} label={label}>
+      <CommandInput value={query} onValueChange={setQuery} placeholder={label} />
+      <CommandList className="max-h-100">
+        {isFetching && results.length === 0 ? (
+          <Spinner late size={16} className="mx-auto my-4 text-muted" />
+        ) : (
+          <CommandEmpty>
+            {hasQuery ? t("quickOpen.noResults", "没有匹配的文件") : t("quickOpen.hint", "输入文件名")}
+          </CommandEmpty>
+        )}
+        {hasQuery || files.length === 0 ? (
+          files
+        ) : (
+          <CommandGroup heading={t("quickOpen.recentFiles", "最近的文件")}>{files}</CommandGroup>
+        )}
+      </CommandList>
+    </Command>
+  );
+}

@@ -1,0 +1,6 @@
+/** So many matches of a file show at first, and so many in all. */
+export const MATCHES_PER_FILE = 50;
+export const MATCHES_IN_ALL = 500;
+
+/** A query with a capital letter tells them from small ones. */
+export const hasUppercase = (query: string): boolean => /\p{Lu}/u.test(query);
