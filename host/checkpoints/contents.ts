@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
-import { lstat, readFile, readlink, realpath, rm } from "node:fs/promises";
+import { lstatSync, readFileSync } from "node:fs";
+import { readFile, readlink, realpath, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { CheckpointFileSummary } from "#protocol/host/checkpoint.ts";
 import { errorCode } from "../core/failure.ts";
@@ -111,15 +112,19 @@ export async function summarizeChanges(
   return summarizeDifferences(createGit(at), before, after);
 }
 
+/** So much is read at once: for thousands of small files, waiting for each costs more than reading. */
+const SMALL_BYTES = 256 * 1024;
+
 /** A file as it is now, without keeping it. No link leads to it. */
 export async function readNow(folder: string, path: string, isFolderReal: FolderCheck): Promise<Kept | null> {
   const file = join(folder, path);
   try {
-    const found = await lstat(file);
+    const found = lstatSync(file);
     if (!(await isFolderReal(dirname(file)))) return OTHER;
     if (found.isSymbolicLink()) return { blob: hashOf(Buffer.from(await readlink(file))), mode: "120000" };
     if (!found.isFile() || !isStorable(path, found.size)) return OTHER;
-    return { blob: hashOf(await readFile(file)), mode: found.mode & 0o100 ? "100755" : "100644" };
+    const content = found.size > SMALL_BYTES ? await readFile(file) : readFileSync(file);
+    return { blob: hashOf(content), mode: found.mode & 0o100 ? "100755" : "100644" };
   } catch (error) {
     const code = errorCode(error);
     return code === "ENOENT" || code === "ENOTDIR" ? null : OTHER;

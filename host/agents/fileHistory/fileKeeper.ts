@@ -1,5 +1,6 @@
 import { isUtf8 } from "node:buffer";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { checkFolders, isSameFile, type Kept, readNow } from "../../checkpoints/contents.ts";
 import { atOnce } from "../../core/atOnce.ts";
 import type { Grants } from "../../files/grants.ts";
@@ -101,8 +102,10 @@ async function readAll(steps: readonly FileStep[]): Promise<Map<string, Kept | n
   );
   const isFolderReal = checkFolders();
   const now = new Map<string, Kept | null>();
-  await atOnce(READ_AT_ONCE, [...places], async ([file, { folder, path }]) =>
-    now.set(file, await readNow(folder, path, isFolderReal)),
-  );
+  await atOnce(READ_AT_ONCE, [...places], async ([file, { folder, path }]) => {
+    // others get their turn in between
+    if (now.size % READ_AT_ONCE === 0) await setImmediate();
+    now.set(file, await readNow(folder, path, isFolderReal));
+  });
   return now;
 }

@@ -1,4 +1,4 @@
-import { ArrowUpDown, Plus, SquarePen } from "lucide-react";
+import { ArrowUpDown, Camera, Plus, SquarePen } from "lucide-react";
 import {
   type MouseEvent,
   type ReactNode,
@@ -21,7 +21,7 @@ import {
 } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useSpaceActions } from "#src/spaces/spaceActions.tsx";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
-import { useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import { resolveSpaceWorkingDir, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -48,6 +48,7 @@ import { SessionRow } from "./list/sessionRow.tsx";
 import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
+import { saveSnapshot } from "./saveSnapshot.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
 
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
@@ -301,12 +302,18 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
   const space = useSpaceStore((state) => state.spaces.find(({ id }) => id === open?.spaceId));
   const sessionEntries = useSessionMenu(session, () => session && onRename(session), { isRow: true });
   const spaceActions = useSpaceActions();
+  const folder = space && resolveSpaceWorkingDir(space.id);
   const entries = space
     ? [
         {
           label: t("sessionList.newSessionInSpace", "在此工作空间新建任务"),
           icon: <SquarePen />,
           onSelect: () => void openDraftConversation(space.id),
+        },
+        folder !== undefined && {
+          label: t("checkpoint.manualSave", "保存文件快照"),
+          icon: <Camera />,
+          onSelect: () => void saveSnapshot(space.id, folder),
         },
         "separator" as const,
         ...spaceActions.entriesOf(space),
