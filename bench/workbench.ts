@@ -36,6 +36,7 @@ const measureWorkbench: Measure = async ({ browser }) => {
       [`workbench: opens with ${TABS} tabs and 200 conversations in`]: `${Math.round(times[RUNS >> 1]!)} ms`,
       "workbench: scripts until then, compressed": `${Math.round(runs[0]!.weight / 1_000)} kB`,
       "workbench: another conversation shows after": `${await measureSwitching(page)} ms`,
+      "workbench: from the search's key to its first entries": `${await measureSearchKey(page)} ms`,
       "workbench: frames while 5,000 conversations scroll": await measureScrolling(page),
     };
     await context.close();
@@ -45,6 +46,25 @@ const measureWorkbench: Measure = async ({ browser }) => {
   }
 };
 export default measureWorkbench;
+
+/** With 5,000 conversations to choose from. */
+async function measureSearchKey(page: Page): Promise<number> {
+  const times: number[] = [];
+  for (let run = 0; run < RUNS; run++) {
+    times.push(
+      await page.evaluate(async () => {
+        const start = performance.now();
+        window.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true }));
+        while (!document.querySelector("[role=option]"))
+          await new Promise((drawn) => requestAnimationFrame(drawn));
+        return performance.now() - start;
+      }),
+    );
+    await page.keyboard.press("Escape");
+    await page.locator("[role=option]").first().waitFor({ state: "detached" });
+  }
+  return Math.round(times.toSorted((one, other) => one - other)[RUNS >> 1]!);
+}
 
 const pane = (page: Page) => page.locator("[role=tabpanel]:not([inert])").getByText("discount");
 
@@ -81,11 +101,8 @@ async function leaveTabs(browser: Browser, { norvane, person, folder }: Demo) {
     `norvane:tabs:${person.id}:conversation:${id}`,
     JSON.stringify(tabs),
   ] as const);
-  // the window writes down a moment later which conversation is open
-  await page.waitForFunction(
-    (open) => localStorage["norvane-chat"]?.split("currentSessionId")[1]?.includes(open),
-    id,
-  );
+  // the window writes down which conversation is open
+  await page.waitForFunction((open) => localStorage["norvane-chat-places"]?.includes(open), id);
   const kept = await context.storageState();
   await context.close();
   return kept;

@@ -2,8 +2,10 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 
 /** The order of every list of sessions: whichever was spoken in last comes first. */
 export function inSessionOrder(sessions: readonly ChatSession[]): ChatSession[] {
+  // reading a time takes longer than comparing two
+  const times = new Map(sessions.map((session) => [session, lastActivity(session)]));
   return sessions.toSorted(
-    (one, other) => lastActivity(other) - lastActivity(one) || (one.id < other.id ? -1 : 1),
+    (one, other) => times.get(other)! - times.get(one)! || (one.id < other.id ? -1 : 1),
   );
 }
 
