@@ -7,6 +7,7 @@ import { chunks } from "./scripts/vite/chunks.ts";
 import { directImports } from "./scripts/vite/directImports.ts";
 import { pageHead } from "./scripts/vite/pageHead.ts";
 import { texts } from "./scripts/vite/texts.ts";
+import { viewerFiles } from "./scripts/vite/viewerFiles.ts";
 import { weights } from "./scripts/vite/weights.ts";
 
 export default defineConfig({
@@ -18,6 +19,7 @@ export default defineConfig({
     texts(),
     directImports(),
     chunks(),
+    viewerFiles(),
     weights(),
     buildMark(),
   ],

@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { build, type Plugin, type Rollup } from "vite";
+import type { Plugin } from "vite";
+import { bundleScript } from "./bundleScript.ts";
 
 const ENTRY = join(import.meta.dirname, "../../src/bridge/page.ts");
 
@@ -12,25 +13,9 @@ export function bridgeScript(): Plugin {
     name: "norvane-bridge-script",
     apply: "build",
     async generateBundle() {
-      const { code, modules } = await bundle();
+      const { code, modules } = await bundleScript(ENTRY);
       this.emitFile({ type: "asset", fileName: "bridge.js", source: code });
       for (const file of modules) this.addWatchFile(file);
     },
   };
-}
-
-async function bundle() {
-  const result = await build({
-    configFile: false,
-    logLevel: "warn",
-    build: {
-      write: false,
-      target: "chrome120",
-      rollupOptions: { input: ENTRY, output: { format: "iife", codeSplitting: false } },
-    },
-  });
-  const [output] = (Array.isArray(result) ? result : [result]) as Rollup.RollupOutput[];
-  const chunk = output?.output[0];
-  if (!chunk) throw new Error("The bridge's script was not built.");
-  return { code: chunk.code, modules: chunk.moduleIds.filter((id) => id.startsWith("/") || /^\w:/.test(id)) };
 }

@@ -50,7 +50,7 @@ function Frame({ given, title, kind, onMessage, className, onStartAgain }: Frame
   const [isStopped, setStopped] = useState(false);
   const openLink = use(LinkContext);
   const hear = useEffectEvent((data: unknown, frame: HTMLIFrameElement) => {
-    const wish = kind === "web" && isRecord(data) ? data : {};
+    const wish = kind !== "closed" && isRecord(data) ? data : {};
     const [origin, link] = [wish["norvane:refused"], wish["norvane:open"]];
     if (typeof origin === "string") {
       if (refused.length < MOST_ASKED && !refused.includes(origin)) setRefused([...refused, origin]);
@@ -87,8 +87,11 @@ function Frame({ given, title, kind, onMessage, className, onStartAgain }: Frame
         title={title}
         sandbox="allow-scripts"
         referrerPolicy="no-referrer"
-        // pages that set no colours count on these
-        className="min-h-0 w-full flex-1 border-0 bg-white scheme-light"
+        className={cx(
+          "min-h-0 w-full flex-1 border-0",
+          // pages that set no colours count on these
+          kind !== "docx" && "bg-white scheme-light",
+        )}
       />
     </div>
   );

@@ -13,6 +13,8 @@ export interface TextTableProps {
   place: string;
   /** Pixels of a column with little in it. */
   narrowest?: number;
+  /** Cells that were one have the same text side by side: only the first of them needs room for it. */
+  hasMerged?: boolean;
 }
 
 const NUMBER_PX = 64;
@@ -22,12 +24,27 @@ const LETTER_PX = 8;
 const MOST_WHOLE_COLUMNS = 60;
 
 /** Texts in rows and columns, to be read. */
-export function TextTable({ label, headers, rows, place, narrowest = 128 }: TextTableProps) {
+export function TextTable({
+  label,
+  headers,
+  rows,
+  place,
+  narrowest = 128,
+  hasMerged = false,
+}: TextTableProps) {
   const scroller = useKeptScroll(place);
   const widths = useMemo(
     () =>
-      headers.map((name, column) => Math.max(narrowest, widthOf([name, ...rows.map((row) => row[column]!)]))),
-    [headers, rows, narrowest],
+      headers.map((name, column) =>
+        Math.max(
+          narrowest,
+          widthOf([
+            name,
+            ...rows.map((row) => (hasMerged && row[column] === row[column - 1] ? "" : row[column]!)),
+          ]),
+        ),
+      ),
+    [headers, rows, narrowest, hasMerged],
   );
   const isWide = widths.length > MOST_WHOLE_COLUMNS;
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is

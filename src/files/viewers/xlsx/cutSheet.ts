@@ -1,7 +1,7 @@
 import { columnName } from "../delimitedText.ts";
 import { placeOf } from "./formula.ts";
 import { unescapeXml } from "./sheetPaths.ts";
-import { type Budget, TooLargeError } from "./zip.ts";
+import { type Budget, UNPACKS_TO_TOO_MUCH } from "../archive.ts";
 
 /** The rows of a sheet that are worth reading, and what the whole has. */
 export interface CutSheet {
@@ -54,7 +54,7 @@ export async function cutSheet(text: AsyncIterable<string>, room: Budget): Promi
       sheet.keep(rest);
       rest = "";
     }
-    if (rest.length > MAX_ROW_LETTERS) throw new TooLargeError("A row holds too much.");
+    if (rest.length > MAX_ROW_LETTERS) throw new Error(UNPACKS_TO_TOO_MUCH);
   }
   sheet.keep(rest);
   return sheet.sum();

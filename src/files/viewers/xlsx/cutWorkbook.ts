@@ -1,7 +1,15 @@
 import { zipSync } from "fflate";
 import { type CutSheet, cutSheet } from "./cutSheet.ts";
 import { mapSheetPathsByName } from "./sheetPaths.ts";
-import { type Budget, listArchive, type PackedFile, TooLargeError, unpack, unpackText } from "./zip.ts";
+import {
+  type Budget,
+  joinBytes,
+  listArchive,
+  type PackedFile,
+  UNPACKS_TO_TOO_MUCH,
+  unpackText,
+  unpackWhole,
+} from "../archive.ts";
 
 export interface CutWorkbook {
   /** An archive of the same form, without what nobody reads here. */
@@ -22,9 +30,7 @@ export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWo
   const room: Budget = { bytes: MAX_KEPT_BYTES };
   const kept: Record<string, Uint8Array> = {};
   const readWhole = async (file: PackedFile | undefined) => {
-    const pieces = file ? await collect(unpack(file, room)) : [];
-    if (file) kept[file.name] = join(pieces);
-    return new TextDecoder().decode(file && kept[file.name]);
+    return new TextDecoder().decode(file && (kept[file.name] = await unpackWhole(file, room)));
   };
 
   const paths = mapSheetPathsByName(
@@ -39,7 +45,7 @@ export async function cutWorkbook(bytes: Uint8Array<ArrayBuffer>): Promise<CutWo
     const own: Budget = { bytes: room.bytes / 4 };
     const sheet = await cutSheet(unpackText(file, budget), own);
     sheets.set(name, sheet);
-    kept[path] = join(sheet.pieces);
+    kept[path] = joinBytes(sheet.pieces);
     room.bytes -= kept[path].length;
   }
   const texts = files.get(SHARED_TEXTS);
@@ -71,23 +77,7 @@ async function cutTexts(text: AsyncIterable<string>, last: number): Promise<stri
       count++;
       from = begin.lastIndex;
     }
-    if (read.length > MAX_KEPT_BYTES) throw new TooLargeError("The workbook's texts are too long.");
+    if (read.length > MAX_KEPT_BYTES) throw new Error(UNPACKS_TO_TOO_MUCH);
   }
   return read;
-}
-
-async function collect(pieces: AsyncIterable<Uint8Array>): Promise<Uint8Array[]> {
-  const all: Uint8Array[] = [];
-  for await (const piece of pieces) all.push(piece);
-  return all;
-}
-
-function join(pieces: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const piece of pieces) {
-    whole.set(piece, at);
-    at += piece.length;
-  }
-  return whole;
 }

@@ -88,7 +88,7 @@ function Sheet({ sheet: { name, cells, maxCols }, place }: { sheet: XlsxPreviewS
   const { t } = useTranslation("context");
   const [headers] = useState(() => Array.from({ length: maxCols }, (_, column) => columnName(column)));
   if (cells.length === 0) return <p className="m-auto text-muted">{t("xlsx.empty", "此工作表为空")}</p>;
-  return <TextTable label={name} headers={headers} rows={cells} place={place} narrowest={72} />;
+  return <TextTable label={name} headers={headers} rows={cells} place={place} narrowest={72} hasMerged />;
 }
 
 function Failure({ error }: { error: unknown }) {

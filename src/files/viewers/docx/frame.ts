@@ -1,0 +1,155 @@
+// Runs by itself in a frame that has no origin and reaches nothing: see `FRAME_SCRIPT`.
+import { renderAsync } from "docx-preview";
+import { zipSync } from "fflate";
+import { FRAME_READY, type FrameContent, type FrameWish } from "#protocol/host/content.ts";
+import { type Budget, listArchive, unpackWhole } from "../archive.ts";
+import type { DocxOutcome } from "./outcome.ts";
+import { prepareXml, readTabs } from "./prepareXml.ts";
+
+/** What a document of 50 MB may unpack to, whatever it says of itself. */
+const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
+/** Texts, styles and lists become thousands of elements each. */
+const MAX_XML_BYTES = 60 * 1024 * 1024;
+/** Around a page. */
+const GAP_PX = 24;
+
+const tell = (message: DocxOutcome | FrameWish) => parent.postMessage(message, "*");
+
+addEventListener("message", function take({ source, data }: MessageEvent<FrameContent>) {
+  // frames reach each other: only the page around this one says what it shows
+  if (source !== parent || typeof data !== "object" || !("bytes" in data)) return;
+  removeEventListener("message", take);
+  void show(data.bytes as Uint8Array<ArrayBuffer>);
+});
+addEventListener("click", openLink);
+addEventListener("resize", fit);
+parent.postMessage(FRAME_READY, "*");
+
+async function show(bytes: Uint8Array<ArrayBuffer>) {
+  try {
+    const measureTabs = holdLateWork();
+    await renderAsync(await prepare(bytes), document.body, undefined, {
+      ignoreLastRenderedPageBreak: false,
+      // the places of tabs
+      experimental: true,
+      renderChanges: true,
+      renderComments: true,
+      // whole web pages within the document
+      renderAltChunks: false,
+    });
+    // behind the renderer's own
+    document.body.append(Object.assign(document.createElement("style"), { textContent: LOOK }));
+    matchNumbers();
+    mendFormulas();
+    measureTabs();
+    fit();
+    tell({ "norvane:docx": "shown" });
+  } catch (error) {
+    document.body.replaceChildren();
+    tell({ "norvane:docx": "failed", message: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+/** The renderer measures its tabs half a second later, when its pages may have another size: that is done in time. */
+function holdLateWork(): () => void {
+  const late: (() => void)[] = [];
+  const { setTimeout } = globalThis;
+  globalThis.setTimeout = ((work: () => void, time?: number) =>
+    time === 500 ? late.push(work) : setTimeout(work, time)) as typeof setTimeout;
+  return () => {
+    globalThis.setTimeout = setTimeout;
+    // it means the words behind a tab, and the browser would measure the whole paragraph
+    Range.prototype.setEndAfter = function (paragraph) {
+      this.setEnd(paragraph, paragraph.childNodes.length);
+    };
+    for (const work of late) work();
+  };
+}
+
+/** The same document, ready to be drawn. However little it weighs, it can't fill the memory. */
+async function prepare(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  const all: Budget = { bytes: MAX_UNPACKED_BYTES };
+  const xml: Budget = { bytes: MAX_XML_BYTES };
+  const files: Record<string, Uint8Array> = {};
+  for (const file of listArchive(bytes))
+    files[file.name] = await unpackWhole(file, /\.(xml|rels)$/i.test(file.name) ? xml : all);
+  const read = (name: string) => new TextDecoder().decode(files[name]);
+  const tabs = readTabs(read("word/styles.xml"));
+  for (const name of Object.keys(files))
+    if (TEXTS.test(name)) files[name] = new TextEncoder().encode(prepareXml(read(name), tabs));
+  return zipSync(files, { level: 0 });
+}
+
+const TEXTS = /^word\/(document|numbering|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
+
+/** The number of a heading has the heading's look, which the renderer gives to its words alone. */
+function matchNumbers() {
+  const probe = document.createElement("span");
+  const looks = new Map<string, string>();
+  for (const paragraph of document.querySelectorAll<HTMLElement>("p[class*='-num-']")) {
+    if (looks.has(paragraph.className)) continue;
+    paragraph.append(probe);
+    const { fontFamily, fontSize, fontWeight, color } = getComputedStyle(probe);
+    const selector = `p.${paragraph.className.trim().split(/\s+/).join(".")}`;
+    const look = `font-family: ${fontFamily}; font-size: ${fontSize}; font-weight: ${fontWeight}; color: ${color};`;
+    looks.set(paragraph.className, `${selector}::before { ${look} }`);
+  }
+  probe.remove();
+  const textContent = [...looks.values()].join("\n");
+  document.body.append(Object.assign(document.createElement("style"), { textContent }));
+}
+
+/** The renderer writes each part of a formula as a quotation, and puts what belongs together below each other. */
+function mendFormulas() {
+  const make = (name: string, ...content: (Node | string)[]) => {
+    const element = document.createElementNS("http://www.w3.org/1998/Math/MathML", name);
+    element.append(...content);
+    return element;
+  };
+  for (const text of document.querySelectorAll("math ms"))
+    text.replaceWith(
+      ...(text.textContent.match(/\d+(?:[.,]\d+)*|\p{L}+|\s+|./gu) ?? []).map((part) =>
+        make(/^\d/.test(part) ? "mn" : /^\p{L}/u.test(part) ? "mi" : /^\s/.test(part) ? "mtext" : "mo", part),
+      ),
+    );
+  for (const group of document.querySelectorAll("math :is(mn, mo)"))
+    if (group.childElementCount > 0) group.replaceWith(make("mrow", ...group.childNodes));
+}
+
+/** A page gets as narrow as the pane, and no larger than it is. */
+function fit() {
+  const pages = [...document.querySelectorAll<HTMLElement>(".docx-wrapper > section")];
+  const widest = pages.reduce((most, page) => Math.max(most, page.offsetWidth), 1);
+  const zoom = Math.min(1, (innerWidth - 2 * GAP_PX) / widest);
+  document.querySelector<HTMLElement>(".docx-wrapper")?.style.setProperty("zoom", String(zoom));
+}
+
+/** A frame that follows a link itself would lose its document. */
+function openLink(event: MouseEvent) {
+  const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+  const address = link?.getAttribute("href");
+  if (!link || !address || address.startsWith("#")) return;
+  event.preventDefault();
+  tell({ "norvane:open": link.href });
+}
+
+const LOOK = `
+  :root { color-scheme: light dark; }
+  body { margin: 0; }
+  .docx-wrapper { background: none; padding: 12px ${GAP_PX}px 0; }
+  .docx-wrapper > section.docx {
+    color-scheme: light;
+    margin-bottom: 12px;
+    box-shadow: 0 0 0 1px rgb(128 128 128 / 0.3);
+  }
+  .docx-comment-ref { font-size: 0; }
+  .docx-comment-ref::before {
+    content: "";
+    display: inline-block;
+    width: 9px;
+    height: 8px;
+    margin: 0 2px 5px;
+    border-radius: 3px 3px 3px 0;
+    background: #e8b931;
+  }
+`;

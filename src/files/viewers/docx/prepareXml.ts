@@ -1,0 +1,202 @@
+const WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+
+/** By the id of a style, what its paragraphs do at a tab. */
+export type TabsOfStyles = ReadonlyMap<string, Element>;
+
+export function readTabs(styles: string): TabsOfStyles {
+  const xml = new DOMParser().parseFromString(styles, "application/xml");
+  const byId = new Map(all(xml, "style").map((style) => [valueOf(style, "styleId"), style]));
+  const tabsOf = (id: string, depth = 0): Element | undefined => {
+    const style = depth < 10 ? byId.get(id) : undefined;
+    return style && (all(style, "tabs")[0] ?? tabsOf(valueOf(own(style, "basedOn")), depth + 1));
+  };
+  return new Map([...byId.keys()].flatMap((id) => (tabsOf(id) ? [[id, tabsOf(id)!]] : [])));
+}
+
+/** Rewrites what the renderer doesn't know, or takes for something else, so that it draws what was meant. */
+export function prepareXml(text: string, tabs: TabsOfStyles): string {
+  const xml = new DOMParser().parseFromString(text, "application/xml");
+  if (xml.querySelector("parsererror")) return text;
+  placeTabs(xml, tabs);
+  for (const step of [
+    chooseNewForm,
+    keepWordsBelowReadings,
+    nameSymbols,
+    sizePages,
+    breakPages,
+    wrapText,
+    markTables,
+  ])
+    step(xml);
+  return new XMLSerializer().serializeToString(xml);
+}
+
+const all = (xml: Document | Element, name: string): Element[] => [...xml.getElementsByTagNameNS("*", name)];
+const own = (element: Element, name: string): Element | undefined =>
+  [...element.children].find(({ localName }) => localName === name);
+const valueOf = (element: Element | undefined, name = "val") => element?.getAttributeNS(WORD, name) ?? "";
+
+function make(xml: Document, name: string, attributes: Record<string, string> = {}, ...children: Element[]) {
+  const element = xml.createElementNS(WORD, `w:${name}`);
+  for (const [key, value] of Object.entries(attributes)) element.setAttributeNS(WORD, `w:${key}`, value);
+  element.append(...children);
+  return element;
+}
+
+/** The renderer asks only the paragraph itself. */
+function placeTabs(xml: Document, tabs: TabsOfStyles) {
+  for (const properties of all(xml, "pPr")) {
+    const inherited = tabs.get(valueOf(own(properties, "pStyle")));
+    if (inherited && !own(properties, "tabs")) properties.append(xml.importNode(inherited, true));
+  }
+}
+
+/** Pictures often come in two forms; in the older one they lie on the text. */
+function chooseNewForm(xml: Document) {
+  for (const alternatives of all(xml, "AlternateContent")) {
+    const choice = own(alternatives, "Choice");
+    const hasPicture = choice && all(choice, "pic").length > 0;
+    if (hasPicture) alternatives.replaceWith(...choice.children);
+  }
+}
+
+/** Chinese and Japanese words with a reading aid above them would be missing. */
+function keepWordsBelowReadings(xml: Document) {
+  for (const ruby of all(xml, "ruby")) {
+    const run = ruby.parentElement;
+    const words = own(ruby, "rubyBase");
+    if (run?.localName === "r" && words) run.replaceWith(...words.children);
+  }
+}
+
+/** Their fonts have letters of their own, and few computers have the fonts. */
+function nameSymbols(xml: Document) {
+  for (const symbol of all(xml, "sym")) {
+    const letter = SYMBOLS[valueOf(symbol, "font")]?.[Number.parseInt(valueOf(symbol, "char"), 16) & 0xff];
+    if (!letter) continue;
+    const text = make(xml, "t");
+    text.textContent = letter;
+    symbol.replaceWith(text);
+  }
+  for (const level of all(xml, "lvl")) {
+    const text = own(level, "lvlText");
+    const fonts = all(level, "rFonts")[0];
+    const table = SYMBOLS[valueOf(fonts, "ascii")] ?? SYMBOLS["Symbol"]!;
+    const written = valueOf(text).replace(
+      /[\uf000-\uf0ff]/g,
+      (sign) => table[sign.charCodeAt(0) & 0xff] ?? "•",
+    );
+    if (!text || written === valueOf(text)) continue;
+    text.setAttributeNS(WORD, "w:val", written);
+    fonts?.remove();
+  }
+}
+
+const SYMBOLS: Partial<Record<string, Partial<Record<number, string>>>> = {
+  Symbol: {
+    0x2d: "–",
+    0xa8: "♦",
+    0xae: "→",
+    0xb0: "°",
+    0xb1: "±",
+    0xb3: "≥",
+    0xb4: "×",
+    0xb7: "•",
+    0xde: "⇒",
+  },
+  Wingdings: {
+    0x6c: "●",
+    0x6e: "■",
+    0x6f: "□",
+    0x71: "❑",
+    0x76: "❖",
+    0x9f: "•",
+    0xa7: "▪",
+    0xa8: "◻",
+    0xd8: "➢",
+    0xe0: "→",
+    0xe8: "➔",
+    0xfb: "✗",
+    0xfc: "✓",
+    0xfd: "☒",
+    0xfe: "☑",
+  },
+};
+
+/** Some programs leave the size of the paper to the reader. In twentieths of a point. */
+function sizePages(xml: Document) {
+  for (const section of all(xml, "sectPr")) {
+    if (!own(section, "pgSz")) section.append(make(xml, "pgSz", { w: "12240", h: "15840" }));
+    if (own(section, "pgMar")) continue;
+    const margins = {
+      top: "1440",
+      right: "1440",
+      bottom: "1440",
+      left: "1440",
+      header: "720",
+      footer: "720",
+    };
+    section.append(make(xml, "pgMar", { ...margins, gutter: "0" }));
+  }
+}
+
+/** A section begins on a page of its own, unless it says something else. */
+function breakPages(xml: Document) {
+  const sections = all(xml, "sectPr");
+  for (const [at, section] of sections.entries()) {
+    const paragraph = section.closest("p");
+    const next = sections[at + 1];
+    if (!paragraph || !next || valueOf(own(next, "type")) === "continuous") continue;
+    paragraph.append(make(xml, "r", {}, make(xml, "br", { type: "page" })));
+  }
+}
+
+/** The text flows around a picture only where that stands at one side. */
+function wrapText(xml: Document) {
+  for (const anchor of all(xml, "anchor")) {
+    const place = own(anchor, "positionH");
+    const offset = place && own(place, "posOffset");
+    const wraps = ["wrapSquare", "wrapTight", "wrapThrough"].some((name) => own(anchor, name));
+    if (!offset || !wraps) continue;
+    const centre = Number(offset.textContent) + Number(own(anchor, "extent")?.getAttribute("cx")) / 2;
+    const align = xml.createElementNS(place.namespaceURI, "wp:align");
+    align.textContent = centre > TEXT_MIDDLE_EMU ? "right" : "left";
+    offset.replaceWith(align);
+  }
+}
+
+/** Half of what a page has between its margins. */
+const TEXT_MIDDLE_EMU = 2_900_000;
+
+/** Which rows and columns of a table have a look of their own: some programs leave that to the reader. */
+function markTables(xml: Document) {
+  for (const table of all(xml, "tbl")) {
+    const look = all(table, "tblLook")[0];
+    if (!look || all(table, "cnfStyle").length > 0) continue;
+    const bits = Number.parseInt(valueOf(look), 16) || 0;
+    const has = (name: string, bit: number) =>
+      (valueOf(look, name) || Number((bits & bit) > 0)).toString() === "1";
+    const [hasHead, hasFirst, isPlain] = [
+      has("firstRow", 0x20),
+      has("firstColumn", 0x80),
+      has("noHBand", 0x200),
+    ];
+    const rows = [...table.children].filter(({ localName }) => localName === "tr");
+    for (const [at, row] of rows.entries()) {
+      const isHead = hasHead && at === 0;
+      const isOdd = (at - Number(hasHead)) % 2 === 0;
+      const band = isHead || isPlain ? "00" : isOdd ? "10" : "01";
+      const cells = [...row.children].filter(({ localName }) => localName === "tc");
+      for (const [column, cell] of cells.entries()) {
+        const first = hasFirst && column === 0;
+        const properties = own(cell, "tcPr") ?? make(xml, "tcPr");
+        const val = `${Number(isHead)}0${Number(first)}000${band}0000`;
+        properties.prepend(make(xml, "cnfStyle", { val }));
+        cell.prepend(properties);
+      }
+      const properties = own(row, "trPr") ?? make(xml, "trPr");
+      properties.prepend(make(xml, "cnfStyle", { val: `${Number(isHead)}00000${band}0000` }));
+      row.prepend(properties);
+    }
+  }
+}

@@ -1,0 +1,49 @@
+import { getDocument, GlobalWorkerOptions, PasswordResponses, type PDFDocumentProxy } from "pdfjs-dist";
+import { useEffect, useState } from "react";
+
+/** Where it lies, or its bytes. */
+export type PdfFile = string | Uint8Array;
+
+export interface LoadedPdf {
+  /** The last one that was read; it may have been closed since. */
+  pdf?: PDFDocumentProxy;
+  error?: unknown;
+  /** The file wants a password; `isWrong` after one that didn't fit. */
+  lock?: { isWrong: boolean; open: (password: string) => void };
+}
+
+/** The build puts them beside the page. */
+const beside = (name: string) => new URL(name, document.baseURI).href;
+
+/** Reads a PDF for as long as it is in sight. What has been drawn stays. */
+export function usePdf(file: PdfFile): LoadedPdf {
+  const [loaded, setLoaded] = useState<LoadedPdf & { file: PdfFile }>({ file });
+  useEffect(() => {
+    GlobalWorkerOptions.workerSrc = beside("./pdf.worker.min.mjs");
+    const task = getDocument({
+      // the worker takes the bytes away
+      ...(typeof file === "string" ? { url: file } : { data: new Uint8Array(file) }),
+      cMapUrl: beside("./cmaps/"),
+      cMapPacked: true,
+      standardFontDataUrl: beside("./standard_fonts/"),
+      wasmUrl: beside("./wasm/"),
+      iccUrl: beside("./iccs/"),
+      useSystemFonts: true,
+    });
+    let isOver = false;
+    const note = (next: LoadedPdf) => {
+      if (!isOver) setLoaded({ file, ...next });
+    };
+    task.onPassword = (open: (password: string) => void, reason: number) =>
+      note({ lock: { isWrong: reason === PasswordResponses.INCORRECT_PASSWORD, open } });
+    task.promise.then(
+      (pdf) => note({ pdf }),
+      (error: unknown) => note({ error }),
+    );
+    return () => {
+      isOver = true;
+      void task.destroy();
+    };
+  }, [file]);
+  return loaded.file === file ? loaded : {};
+}
