@@ -233,15 +233,10 @@ export function createRewinds(around: Surroundings) {
   function perform(note: Note): Promise<{ rewind: Rewind; left: LeftFile[] }> {
     return inTurn(note.session.sessionId, async () => {
       await writeNote(accounts, note);
-      const left = await files.move(note.moves).catch(async (error) => {
+      const left = await moveFiles(note).catch(async (error) => {
         await forward(note);
         throw error;
       });
-      note.moves = without(note.moves, left);
-      if (note.request) {
-        note.request.left.push(...left);
-        note.request.restored = note.moves.length;
-      }
       const rewind = await tell(note).catch(async (error) => {
         const isRefused = error instanceof BackendRefusal && error.status < 500;
         // only the answer may have got lost
@@ -254,6 +249,19 @@ export function createRewinds(around: Surroundings) {
       await finish(note).catch((error) => warn("a rewind waits to be ended", error, note.session));
       return { rewind, left };
     });
+  }
+
+  /** Answers those that stay after all; the note names the others. */
+  async function moveFiles(note: Note): Promise<LeftFile[]> {
+    const left = await files.move(note.moves);
+    if (left.length === 0) return left;
+    note.moves = without(note.moves, left);
+    if (note.request) {
+      note.request.left.push(...left);
+      note.request.restored = note.moves.length;
+    }
+    await writeNote(accounts, note);
+    return left;
   }
 
   async function tell({ session, request, undoes }: Note): Promise<Rewind> {

@@ -48,7 +48,7 @@ import { SessionRow } from "./list/sessionRow.tsx";
 import { LoadMoreRow, SpaceRow } from "./list/spaceRow.tsx";
 import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
-import { saveSnapshot } from "./saveSnapshot.ts";
+import { createManualCheckpoint } from "./createManualCheckpoint.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
 
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
@@ -313,7 +313,7 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
         folder !== undefined && {
           label: t("checkpoint.manualSave", "保存文件快照"),
           icon: <Camera />,
-          onSelect: () => void saveSnapshot(space.id, folder),
+          onSelect: () => void createManualCheckpoint(space.id, folder),
         },
         "separator" as const,
         ...spaceActions.entriesOf(space),

@@ -1,8 +1,9 @@
-import { Archive, ArchiveRestore, Pencil, Pin, PinOff } from "lucide-react";
+import { Archive, ArchiveRestore, GitFork, Pencil, Pin, PinOff, Unlink } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
+import { forkSession, unforkSession } from "./forkSession.ts";
 import { togglePinned } from "./pinWithNotice.ts";
 
 /** The keys of a row in lists. */
@@ -23,6 +24,16 @@ export function useSessionMenu(
     session.is_pinned
       ? { label: t("sessionMenu.unpin", "取消置顶"), icon: <PinOff />, onSelect: pin }
       : { label: t("sessionMenu.pin", "置顶"), icon: <Pin />, onSelect: pin },
+    (session.message_count ?? 0) > 0 && {
+      label: t("session.forkSession", "分叉对话"),
+      icon: <GitFork />,
+      onSelect: () => void forkSession(session.space_id, session.id),
+    },
+    Boolean(session.forked_from_id) && {
+      label: t("session.unforkSession", "弹出为独立对话"),
+      icon: <Unlink />,
+      onSelect: () => void unforkSession(session.space_id, session.id),
+    },
     "separator",
     session.status === "archived"
       ? {

@@ -9,7 +9,7 @@ import { toast } from "#src/ui/toast.tsx";
 const log = createLogger("Chat");
 
 /** Keeps a workspace's folder as it is, for its list of moments to go back to. It belongs to the conversation at hand. */
-export async function saveSnapshot(spaceId: string, folder: string): Promise<void> {
+export async function createManualCheckpoint(spaceId: string, folder: string): Promise<void> {
   const { currentSessionIdBySpaceId, sessionsBySpaceId } = useChatStore.getState();
   const sessionId = currentSessionIdBySpaceId[spaceId] ?? sessionsBySpaceId[spaceId]?.[0]?.id;
   if (!sessionId) {

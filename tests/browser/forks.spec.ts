@@ -1,0 +1,28 @@
+import { composer, expect, open, test } from "./demo.ts";
+
+test("a conversation goes on in a copy, and its workspace's files are kept on a press", async ({
+  page,
+  demo,
+}) => {
+  demo.models.play(() => [{ text: "Here is an answer." }]);
+  await open(page, demo);
+  await composer(page).fill("Think of something");
+  await composer(page).press("Enter");
+  const answer = page.getByText("Here is an answer.");
+  await expect(answer).toBeVisible();
+
+  const rows = page.getByRole("button", { name: "A scripted task" });
+  await rows.first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "分叉对话" }).click();
+  await expect(rows).toHaveCount(2);
+  await expect(answer).toBeVisible();
+  await composer(page).fill("Go on");
+  await composer(page).press("Enter");
+  await expect(answer).toHaveCount(2);
+  await rows.nth(1).click();
+  await expect(answer).toHaveCount(1);
+
+  await page.getByText(demo.workspace.name).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "保存文件快照" }).click();
+  await expect(page.getByText("快照已保存")).toBeVisible();
+});
