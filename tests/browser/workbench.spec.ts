@@ -166,7 +166,8 @@ test("whoever goes from task to task finds everything where they left it, also a
     await page.keyboard.press("Control+N");
     await composer(page).fill(`Task ${task}`);
     await composer(page).press("Enter");
-    await expect(page.getByText(`Answer ${task} line 400`, { exact: true })).toBeVisible();
+    // the window goes along with an answer, however fast it comes
+    await expect(page.getByText(`Answer ${task} line 400`, { exact: true })).toBeInViewport();
     await openFile(page, `task${task}.js`);
     await scroll(code.filter({ visible: true }).first(), 1_800 + 18 * task);
     await expect.poll(() => topOf(code.filter({ visible: true }).first())).toBe(1_800 + 18 * task);

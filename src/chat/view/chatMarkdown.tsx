@@ -86,8 +86,9 @@ const isSameGroup = (one: PartGroupProps, other: PartGroupProps) =>
 
 const PartGroup = memo(function PartGroup({ parts, notes, isGrowing, isFar }: PartGroupProps) {
   return (
+    // the browser remembers its height before it passes over it
     <div
-      className={cx("space-y-2", isFar && "[contain-intrinsic-size:auto_800px] [content-visibility:auto]")}
+      className={cx("space-y-2 [contain-intrinsic-size:auto_800px]", isFar && "[content-visibility:auto]")}
     >
       {parts.map(({ text, code, note }, place) => {
         const isOpen = isGrowing && place === parts.length - 1;

@@ -2,7 +2,13 @@ import { startTransition } from "react";
 import { flushSync } from "react-dom";
 import { DRAWN_BEYOND_PX, END_PX, HIGHLIGHT_MS, PRESS_MS, SHOWN_BELOW_PX } from "../constants.ts";
 import { type RowSpans, spansOf } from "./rowSpans.ts";
-import { measureAnchorShift, pickViewportAnchor, type ViewportAnchor } from "./viewportAnchor.ts";
+import {
+  findPart,
+  measureAnchorShift,
+  pickViewportAnchor,
+  placeOfPart,
+  type ViewportAnchor,
+} from "./viewportAnchor.ts";
 
 /** The rows to draw, and the room that the others take. */
 export interface DrawnRows {
@@ -16,6 +22,8 @@ export interface DrawnRows {
 export interface ReadingPlace {
   key: string;
   offset: number;
+  /** What stands there of a long row, whose height nobody knows before all of it was drawn. */
+  part?: { index: number; offset: number };
 }
 
 /**
@@ -51,10 +59,7 @@ export function createViewport<Row extends { key: string }>(
   let anchor: ViewportAnchor | null = null;
   let hasOtherRows = false;
   /** The message that shall come into sight, once its row is drawn. */
-  let sought: { key: string; messageId?: string; isMarked?: boolean; offset: number } | undefined = start && {
-    key: start.key,
-    offset: -start.offset,
-  };
+  let sought: Sought | undefined = start && { ...start, offset: -start.offset };
   /** What the person has just pressed: whatever it opens opens downwards. */
   let pressed: ReturnType<typeof setTimeout> | undefined;
   /** The first picture shows what is in sight; the rows around it follow. */
@@ -65,10 +70,16 @@ export function createViewport<Row extends { key: string }>(
   const distanceToEnd = () =>
     scroller ? scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop : 0;
 
+  /** Whatever it evens out while nobody reads back would look as if somebody had scrolled up. */
+  function letBrowserHold(): void {
+    if (scroller) scroller.style.overflowAnchor = isFollowing || isBarHeld ? "none" : "";
+  }
+
   function follow(on: boolean): void {
     if (on === isFollowing) return;
     isFollowing = on;
     if (!on) notePlace();
+    letBrowserHold();
     onChange();
   }
 
@@ -85,8 +96,8 @@ export function createViewport<Row extends { key: string }>(
   }
 
   function scrollTo(top: number): void {
-    if (!scroller || Math.abs(scroller.scrollTop - top) < 1) return;
-    scroller.scrollTop = top;
+    if (!scroller) return;
+    if (Math.abs(scroller.scrollTop - top) >= 1) scroller.scrollTop = top;
     lastTop = scroller.scrollTop;
   }
 
@@ -121,8 +132,13 @@ export function createViewport<Row extends { key: string }>(
   function settle(): void {
     // nobody sees a pane without a height, and nothing in it has a place
     if (!scroller?.clientHeight) return;
+    letBrowserHold();
     measure();
-    if (isFollowing && pressed && distanceToEnd() > END_PX) follow(false);
+    if (isFollowing && distanceToEnd() > END_PX) {
+      if (pressed) follow(false);
+      // somebody scrolls up, of which the browser tells only before the next picture
+      else if (scroller.scrollTop < lastTop - 1) onScroll();
+    }
     if (isFollowing) scrollTo(scroller.scrollHeight - scroller.clientHeight);
     else if (isBarHeld) notePlace();
     // rows have changed before anything was in sight by which the place could be held
@@ -160,15 +176,21 @@ export function createViewport<Row extends { key: string }>(
   function onScrollEnd(): void {
     isMoving = false;
     const row = !isFollowing && place && elementOf(place.key);
-    onMoved?.(row ? { key: place!.key, offset: topOf(scroller!) - topOf(row) } : undefined);
+    if (!row) return onMoved?.(undefined);
+    const part = placeOfPart(pickViewportAnchor(scroller!, content!), row);
+    onMoved?.({ key: place!.key, offset: topOf(scroller!) - topOf(row), ...(part && { part }) });
   }
 
   const elementOf = (key: string) => content?.querySelector(`[data-message-enter-key="${CSS.escape(key)}"]`);
 
-  /** What the message said, or else its whole turn. */
-  function findSought({ key, messageId }: NonNullable<typeof sought>): Element | null | undefined {
+  /** What the message said, or where somebody was in it, or else its whole turn. */
+  function findSought({ key, messageId, part, offset }: Sought): ViewportAnchor | undefined {
     const row = elementOf(key);
-    return (messageId && row?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`)) || row;
+    if (!row) return undefined;
+    const found = part && findPart(row, part.index);
+    if (found) return { element: found, offset: part.offset, row: null, rowOffset: 0 };
+    const message = messageId && row.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`);
+    return { element: message || row, offset, row: null, rowOffset: 0 };
   }
 
   /** The browser would glide to where the end was, while the words that come in run away from it. */
@@ -209,15 +231,15 @@ export function createViewport<Row extends { key: string }>(
       // the browser loses the pointer's way whenever the height changes
       const height = `${content.offsetHeight}px`;
       Object.assign(content.style, on ? { height, overflow: "clip" } : { height: "", overflow: "" });
-      scroller.style.overflowAnchor = on ? "none" : "";
+      letBrowserHold();
     },
     /** After each drawing. Rows that only came into sight by scrolling are the browser's to even out. */
     onDrawn(now: DrawnRows): void {
       drawn = now;
-      const message = sought && findSought(sought);
-      if (message) {
-        anchor = { element: message, offset: sought!.offset, row: null, rowOffset: 0 };
-        if (sought!.isMarked) message.animate(MARK, HIGHLIGHT_MS);
+      const found = sought && findSought(sought);
+      if (found) {
+        anchor = found;
+        if (sought!.isMarked) found.element.animate(MARK, HIGHLIGHT_MS);
         sought = undefined;
         settle();
       } else if (hasOtherRows) settle();
@@ -247,6 +269,7 @@ export function createViewport<Row extends { key: string }>(
       const scrolled = () => flushSync(onScroll);
       observer.observe(scroller);
       observer.observe(content);
+      lastTop = scroller.scrollTop;
       const listening = new AbortController();
       const options = { passive: true, signal: listening.signal };
       scroller.addEventListener("scroll", scrolled, options);
@@ -270,6 +293,11 @@ export function createViewport<Row extends { key: string }>(
 }
 
 export type Viewport = ReturnType<typeof createViewport>;
+
+interface Sought extends ReadingPlace {
+  messageId?: string;
+  isMarked?: boolean;
+}
 
 const MARK = { background: ["hsl(var(--selected))", "transparent"], borderRadius: ["8px", "8px"] };
 

@@ -50,6 +50,15 @@ export function measureAnchorShift(scroller: Element, anchor: ViewportAnchor): n
   return null;
 }
 
+/** By which the same words are found in the row when it is drawn anew. */
+export function placeOfPart(anchor: ViewportAnchor | null, row: Element) {
+  const index = anchor ? [...row.querySelectorAll(CANDIDATES)].indexOf(anchor.element) : -1;
+  return index < 0 ? undefined : { index, offset: anchor!.offset };
+}
+
+export const findPart = (row: Element, index: number): Element | undefined =>
+  row.querySelectorAll(CANDIDATES)[index];
+
 /** Less than a pixel is the browser's rounding. */
 const ROUNDING_PX = 0.5;
 
