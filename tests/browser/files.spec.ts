@@ -31,8 +31,8 @@ test("a file beside a conversation is written in and saved, while an agent works
   await page.keyboard.type("export const tax = 0.19;");
   await expect(unsaved(page)).toBeVisible();
   await page.keyboard.press("Control+S");
+  await expect.poll(onDisk).toMatch(/export const tax = 0.19;$/);
   await expect(unsaved(page)).toBeHidden();
-  expect(onDisk()).toMatch(/export const tax = 0.19;$/);
 
   // the caret stays in its place
   writeFileSync(path, `// checked\n${onDisk()}`);
@@ -43,8 +43,8 @@ test("a file beside a conversation is written in and saved, while an agent works
   await page.keyboard.press("Control+S");
   expect(onDisk()).toMatch(/^\/\/ twice\n\/\/ checked\n[^]*0.19;$/);
   await press(page, "Keep mine");
+  await expect.poll(onDisk).toMatch(/^\/\/ checked\n[^]*0.19; \/\/ percent$/);
   await expect(unsaved(page)).toBeHidden();
-  expect(onDisk()).toMatch(/^\/\/ checked\n[^]*0.19; \/\/ percent$/);
 });
 
 test("words that nobody has saved outlive their window, and closing their tab asks for them", async ({

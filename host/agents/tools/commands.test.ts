@@ -261,11 +261,13 @@ describe("a command", () => {
 
   it("goes on in the background when it takes long, and tells its end", async () => {
     test.state.mode = "full_access";
-    const begun = await run("echo one; sleep 0.5; echo two; exit 3", { timeout_ms: 100 });
+    const going = "echo one; until test -e go; do sleep 0.02; done; echo two; exit 3";
+    const begun = await run(going, { timeout_ms: 100 });
     expect(begun).toMatchObject({ status: "running", backgrounded: true, exit_code: null });
     const { session_id } = begun;
     const read = (wait_ms: number) => test.call("read_terminal", { session_id, wait_ms });
-    await read(5_000);
+    expect(dataOf(await read(60_000))).toMatchObject({ stdout: "one", status: "running" });
+    test.write("go", "");
     await expect.poll(() => test.state.ended).toHaveLength(1);
     const [ended] = test.state.ended;
     expect(ended!.result).toMatchObject({ _terminal_update: true, data: { exit_code: 3, status: "failed" } });
