@@ -8,6 +8,7 @@ import type {
   ChoiceRequest,
   ConfirmationRequest,
   FormRequest,
+  ModeSwitchRequest,
 } from "#protocol/agent/interactions.ts";
 import type { BlockDelta } from "#protocol/agent/events.ts";
 import type {
@@ -248,7 +249,8 @@ export type Interaction =
   | { kind: "approval"; actions: ApprovalAction[]; messageId: string }
   | { kind: "choice"; request: ChoiceRequest }
   | { kind: "form"; request: FormRequest }
-  | { kind: "confirmation"; request: ConfirmationRequest };
+  | { kind: "confirmation"; request: ConfirmationRequest }
+  | { kind: "mode_switch"; request: ModeSwitchRequest };
 
 export type Answer =
   | { kind: "decisions"; decisions: ApprovalDecision[] }

@@ -112,8 +112,9 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async notifyModeSwitched({ sessionId, toMode }) {
       return { success: engine.find(sessionId)?.switchMode(toMode) !== false };
     },
-    // agents don't propose another mode yet
-    executeModeSwitch: async () => ({ success: false }),
+    async executeModeSwitch({ sessionId, proposalId, outcome }) {
+      return outcomeOf(engine.find(sessionId)?.settleProposal(proposalId, outcome === "approved"));
+    },
 
     async setSessionModelParamOverrides(sessionId, overrides) {
       context.change(sessionId, { overrides });

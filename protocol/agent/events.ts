@@ -4,6 +4,7 @@ import type {
   ChoiceRequest,
   ConfirmationRequest,
   FormRequest,
+  ModeSwitchRequest,
 } from "./interactions.ts";
 import type {
   ContentBlock,
@@ -139,6 +140,7 @@ export interface EngineEvents extends SubagentEvents {
   "agent.stream.ask_form_required": FormRequest;
   "agent.stream.request_approval_required": ConfirmationRequest;
   "agent.stream.access_barrier_required": AccessBarrierRequest;
+  "agent.stream.mode_switch_proposal": ModeSwitchRequest;
   "agent.stream.single_hitl_resolved": { request_id: string };
   "agent.stream.compaction": CompactionNotice;
   "agent.stream.capability": CapabilityNotice;

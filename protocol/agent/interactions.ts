@@ -1,4 +1,5 @@
 import type { ApprovalScope, DecisionReason } from "./decisionReason.ts";
+import type { AgentMode } from "./operations.ts";
 
 /** What stops a run until a person has answered: actions to approve, or questions of the agent. */
 
@@ -93,6 +94,16 @@ export interface ConfirmationRequest extends QuestionBase {
   details?: Record<string, unknown> | string;
   submit_label?: string;
   decline_label?: string;
+}
+
+/** The agent proposes to go on in another mode; `executeModeSwitch` takes the answer. */
+export interface ModeSwitchRequest extends QuestionBase {
+  /** The same as `request_id`. */
+  proposal_id: string;
+  session_id: string;
+  target_mode_id: AgentMode;
+  from_mode_id: AgentMode;
+  reason: string;
 }
 
 /** A web page that the agent can't get past by itself. */

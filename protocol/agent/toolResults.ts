@@ -1,6 +1,9 @@
+import type { ToolPresentation } from "./messages.ts";
+
 /** What a tool answers, as JSON text in the message's `tool_result` block and as it is in the notice of its end. */
 export type ToolResult<Data = Record<string, unknown>> =
-  | { success: true; data: Data }
+  /** The presentation stands in the block by itself. */
+  | { success: true; data: Data; presentation?: ToolPresentation }
   | { success: false; error: { message: string; code: ToolErrorKind }; error_kind: ToolErrorKind };
 
 /** Why a call failed. The windows have a short name for each, and the model acts on it. */

@@ -1,4 +1,4 @@
-import type { AgentRunOperations } from "../agent/operations.ts";
+import type { AgentRunOperations, InteractionAnswer } from "../agent/operations.ts";
 import type { TimelineOperations } from "../agent/timeline.ts";
 
 export interface HostTurnState {
@@ -10,11 +10,12 @@ export interface HostTurnState {
 export interface AgentEngineOperations extends AgentRunOperations, TimelineOperations {
   initCapabilityIdentity(request: { reason: string; organizationId?: string }): Promise<{ success: boolean }>;
   upsertHostTurnState(state: HostTurnState): Promise<{ success: boolean }>;
+  /** Answers the agent's proposal to go on in another mode, and switches when the person agrees. */
   executeModeSwitch(request: {
     sessionId: string;
     proposalId: string;
     outcome: "approved" | "cancelled";
-  }): Promise<{ success: boolean }>;
+  }): Promise<InteractionAnswer>;
   invalidateAgentConfigCache(scope?: {
     agentId?: string;
     workspaceId?: string;

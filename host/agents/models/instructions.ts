@@ -45,7 +45,7 @@ function describePlace({ folder, isBoxed }: Whereabouts): string {
 
 const MODES: Partial<Record<RunRef["agentMode"], string>> = {
   ask: "The person only asks: you may read, but change nothing.",
-  plan: "The person wants a plan: read what you need, change nothing, and set out the steps.",
+  plan: "The person wants a plan: read what you need, change nothing, and set out the steps with propose_plan. They decide whether it is carried out.",
 };
 
 const TALKING_ONLY =

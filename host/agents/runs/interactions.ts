@@ -8,6 +8,7 @@ import {
   MAX_REASON_LENGTH,
 } from "#protocol/agent/interactions.ts";
 import type { StoredInteraction, StoredMessage } from "#protocol/agent/messages.ts";
+import type { AgentMode } from "#protocol/agent/operations.ts";
 import { createQueues } from "../../core/queue.ts";
 import type { Answer, Interaction, RunRef } from "../contracts.ts";
 
@@ -17,6 +18,8 @@ interface OpenInteraction {
   /** Sending a new message instead passes over it. */
   isSoft: boolean;
   actions?: ApprovalAction[];
+  /** In which the agent wants to go on. */
+  mode?: AgentMode;
   event: EngineEvent;
   stored: StoredMessage;
   settle(answer: Answer): void;
@@ -56,6 +59,9 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
       if (open?.key !== key || open.actions) return missing(key);
       return settle(payload.skipped ? SKIPPED : { kind: "answer", payload });
     },
+
+    /** What a yes to this proposal switches to. */
+    proposedMode: (key: string) => (open?.key === key && !handled.has(key) ? open.mode : undefined),
 
     dismiss(key: string, reason: string): InteractionOutcome {
       if (open?.key !== key) return missing(key);
@@ -177,6 +183,13 @@ function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, 
         ...asked,
         event: { type: "agent.stream.request_approval_required", payload: interaction.request },
         stored: stored("request_approval"),
+      };
+    case "mode_switch":
+      return {
+        ...asked,
+        mode: interaction.request.target_mode_id,
+        event: { type: "agent.stream.mode_switch_proposal", payload: interaction.request },
+        stored: stored("mode_switch"),
       };
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EngineEvent, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type { InteractionOutcome } from "#protocol/agent/interactions.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
 import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
@@ -137,6 +138,14 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       if (active) active.turn.run.agentMode = next;
       line.dismissOpen("The person has changed what you may do.");
       return true;
+    },
+
+    /** The person's word on the mode that the agent has proposed. */
+    settleProposal(proposalId: string, isApproved: boolean): InteractionOutcome {
+      const mode = line.proposedMode(proposalId);
+      const outcome = line.answer(proposalId, { approved: isApproved });
+      if (isApproved && mode) this.switchMode(mode);
+      return outcome;
     },
 
     /** The start, progress or end of a call. */

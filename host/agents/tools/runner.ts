@@ -332,8 +332,21 @@ const STOPPED = toolFailure("aborted_by_user", "Stopped by the user.");
 const CHANGING = ["write_file", "edit_file", "delete_file"];
 /** What the gate would refuse anyway. Commands are left: some only read. */
 const REFUSED: Partial<Record<AgentMode, string[]>> = {
-  ask: [...CHANGING, "todo", "ask_user", "ask_form", "request_approval", "read_terminal", "stop_terminal"],
+  ask: [
+    ...CHANGING,
+    "todo",
+    "ask_user",
+    "ask_form",
+    "request_approval",
+    "read_terminal",
+    "stop_terminal",
+    "propose_plan",
+    "switch_mode",
+  ],
   plan: CHANGING,
+  // who may work does so, or asks to plan first
+  agent: ["propose_plan"],
+  group: ["propose_plan"],
 };
 
 const sayNo = (reason?: string) =>

@@ -17,6 +17,7 @@ import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
+import { proposePlanTool, switchModeTool } from "./planning.ts";
 import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
 import { createRunner } from "./runner.ts";
@@ -71,6 +72,7 @@ export function createTools(options: ToolOptions) {
       runCommand,
       grepSearchTool,
       globSearchTool,
+      proposePlanTool,
       writeFile,
       listDirectoryTool,
       readTerminal,
@@ -78,6 +80,7 @@ export function createTools(options: ToolOptions) {
       deleteFile,
       todo.tool,
       ...questionTools(surroundings),
+      switchModeTool(surroundings),
     ] as Tool[];
     return createRunner({
       gate,
