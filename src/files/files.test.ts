@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { isBinary, kindOfName } from "./pane/fileKind.ts";
 import { breakLongLines } from "./formats/longLines.ts";
 import { linkFrom } from "./pane/linkFrom.ts";
+import { resolveFileIcon } from "./fileIcon.tsx";
 
 test.each([
   ["a\tb\n中文", false],
@@ -40,4 +41,15 @@ test.each([
   ["norvane://resource/file/a", "norvane://resource/file/a"],
 ])("a link to %s leads to %s", (address, target) => {
   expect(linkFrom("/work/docs/plan.md", address)).toBe(target);
+});
+
+test.each([
+  ["src/Dockerfile", "Dockerfile"],
+  ["package-lock.json", "yarn.lock"],
+  ["backup.2027.tar.gz", "a.zip"],
+  ["vite.config.ts", ".env.local"],
+  [".prettierrc.json", "data.json"],
+  ["Makefile.am", "main.ts"],
+])("%s has the sign of %s", (name, like) => {
+  expect(resolveFileIcon(name)).toBe(resolveFileIcon(like));
 });

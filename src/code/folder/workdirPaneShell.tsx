@@ -40,27 +40,26 @@ export function WorkdirPaneShell({
     <div ref={ref} className="flex min-h-0 flex-1 flex-col">
       {header}
       <div className="flex min-h-0 flex-1">
-        {isSidebarShown && (
-          <div
-            style={contentVisible ? { width: dragged ?? width } : undefined}
-            className={cx(
-              "relative flex min-w-0 flex-col",
-              contentVisible ? "max-w-1/2 shrink-0 border-r border-line" : "flex-1",
-            )}
-          >
-            {sidebar}
-            {contentVisible && (
-              <ResizeHandle
-                {...SIDEBAR}
-                aria-label={t("folder.labels.sidebarWidth", "侧栏宽度")}
-                edge="right"
-                width={dragged ?? width}
-                onDrag={setDragged}
-                onCommit={commit}
-              />
-            )}
-          </div>
-        )}
+        <div
+          style={contentVisible ? { width: dragged ?? width } : undefined}
+          className={cx(
+            "relative min-w-0 flex-col",
+            isSidebarShown ? "flex" : "hidden",
+            contentVisible ? "max-w-1/2 shrink-0 border-r border-line" : "flex-1",
+          )}
+        >
+          {sidebar}
+          {contentVisible && (
+            <ResizeHandle
+              {...SIDEBAR}
+              aria-label={t("folder.labels.sidebarWidth", "侧栏宽度")}
+              edge="right"
+              width={dragged ?? width}
+              onDrag={setDragged}
+              onCommit={commit}
+            />
+          )}
+        </div>
         <div className={cx("min-w-0 flex-1 flex-col", contentVisible ? "flex" : "hidden")}>{children}</div>
       </div>
     </div>

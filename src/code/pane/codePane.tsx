@@ -1,6 +1,8 @@
-import { useCallback, useEffect, useEffectEvent, useState } from "react";
+import { Suspense, useCallback, useEffect, useEffectEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TextRequest } from "#src/files/textEditor.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { useShortcut } from "#src/ui/shortcuts.ts";
 import { useOpenFiles } from "../documents.ts";
 import type { CodeViewProps } from "../folder/codeView.ts";
 import { WorkdirPaneShell } from "../folder/workdirPaneShell.tsx";
@@ -12,7 +14,6 @@ import {
   readWorkspaceSession,
   useKivCodeStore,
 } from "../useKivCodeStore.ts";
-import { useShortcut } from "#src/ui/shortcuts.ts";
 import { KeywordSearchPanel } from "../search/keywordSearchPanel.tsx";
 import { CodeSidebarTabs, type SidebarTab } from "./codeSidebarTabs.tsx";
 import { EditorArea, type FileRequest } from "./editorArea.tsx";
@@ -131,7 +132,15 @@ export default function CodePane({
               onLost={onLost}
             />
           }
-          git={views && git.isGitRepo && <views.GitPanel {...viewProps} />}
+          git={
+            views &&
+            git.isGitRepo && (
+              // its code comes later than the rest, which stays in sight meanwhile
+              <Suspense fallback={<Spinner late size={16} className="m-auto text-muted" />}>
+                <views.GitPanel {...viewProps} />
+              </Suspense>
+            )
+          }
           search={<KeywordSearchPanel rootPath={rootPath} focusToken={searchToken} onOpen={show} />}
         />
       }
