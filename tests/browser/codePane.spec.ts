@@ -99,3 +99,26 @@ test("words are replaced in all files, unsaved ones too, and what was changed si
   expect(read("src/billing/money.ts")).toContain("Math.round");
   await expect(invoice).toContainText("Not saved: roundToCents");
 });
+
+test("a file that is opened elsewhere shows among the code, and isn't closed with unsaved words in it", async ({
+  page,
+  demo,
+}) => {
+  await openCode(page, demo);
+  await page.keyboard.press("ControlOrMeta+k");
+  await page.keyboard.type("price.js");
+  await page.getByRole("option", { name: /price\.js/ }).click();
+  const text = editor(page, "price.js").locator(".cm-content");
+  await text.click();
+  await page.keyboard.type("// more");
+  await row(page, "README.md").click();
+  await page.keyboard.press("ControlOrMeta+w");
+  await expect(text).toContainText("// more");
+  await page.keyboard.press("ControlOrMeta+w");
+  await page.getByRole("dialog").getByRole("button", { name: "取消" }).click();
+  await expect(text).toContainText("// more");
+  await page.getByRole("tab", { name: "price.js" }).press("Delete");
+  await press(page, "放弃改动");
+  await expect(page.getByText("最近关闭")).toBeVisible();
+  await expect(page.getByRole("tab", { name: "shop" })).toBeVisible();
+});
