@@ -136,6 +136,18 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
     ["isWholeWord", t("find.wholeWord", "全字匹配"), WholeWord],
     ["isRegex", t("find.regexp", "正则表达式"), Regex],
   ] as const;
+  const summary =
+    error !== undefined
+      ? t("keywordSearch.invalid", "无法这样搜索")
+      : !options.query || isLoading
+        ? ""
+        : groups.length === 0
+          ? t("keywordSearch.nothing", "没有找到")
+          : t("keywordSearch.found", {
+              matches: `${matchCount}${isCut ? "+" : ""}`,
+              files: groups.length,
+              defaultValue: "{{files}} 个文件，{{matches}} 处匹配",
+            });
   const rows = useMemo(() => rowsOf(groups, closed), [groups, closed]);
   const obstacleOfAll = isReplacing ? obstacleOf(groups) : undefined;
 
@@ -257,18 +269,8 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
         </div>
       </div>
       <div className="flex h-8 shrink-0 items-center gap-1 pr-2 pl-3 text-sm text-muted">
-        <p role="status" className="min-w-0 flex-1 truncate" title={error}>
-          {error !== undefined
-            ? t("keywordSearch.invalid", "无法这样搜索")
-            : !options.query || isLoading
-              ? ""
-              : groups.length === 0
-                ? t("keywordSearch.nothing", "没有找到")
-                : t("keywordSearch.found", {
-                    matches: `${matchCount}${isCut ? "+" : ""}`,
-                    files: groups.length,
-                    defaultValue: "{{files}} 个文件，{{matches}} 处匹配",
-                  })}
+        <p role="status" className="min-w-0 flex-1 truncate" title={error ?? summary}>
+          {summary}
         </p>
         {isLoading && <Spinner late size={14} />}
         <IconButton
