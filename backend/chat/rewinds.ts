@@ -205,16 +205,16 @@ const messagesFrom = (db: Backend["db"], sessionId: string, position: number) =>
   db.all<GoingRow>`SELECT id, position, created_at, run_id FROM chat_messages
     WHERE session_id = ${sessionId} AND position >= ${position} AND rewind_id IS NULL ORDER BY position`;
 
-/** With those of the subagents that they started, which the calls' results name. */
+/** With those of the subagents that they started, and which these started, as the calls' results name them. */
 function runsOf(db: Backend["db"], sessionId: string, messages: readonly GoingRow[]): string[] {
   const runs = new Set(messages.flatMap(({ run_id }) => run_id ?? []));
   const ids = JSON.stringify(messages.map(({ id }) => id));
-  const children = db.all<{ id: string | null }>`SELECT child.value ->> 'subagentRunId' AS id
+  const children = db.all<{ id: string | null }>`SELECT child.value AS id
     FROM json_each(${ids}) AS going
       JOIN chat_messages ON session_id = ${sessionId} AND chat_messages.id = going.value
       JOIN json_each(message, '$.content_blocks_json') AS block
-      JOIN json_each(block.value, '$.presentation.data.runs') AS child
-    WHERE message LIKE '%"subagent_result"%' AND block.type = 'object' AND child.type = 'object'
+      JOIN json_tree(block.value, '$.presentation.data.runs') AS child
+    WHERE message LIKE '%"subagent_result"%' AND block.type = 'object' AND child.key = 'subagentRunId'
       AND block.value ->> '$.presentation.kind' = 'subagent_result'`;
   return [...runs, ...children.flatMap(({ id }) => id ?? [])];
 }

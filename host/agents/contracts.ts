@@ -22,6 +22,7 @@ import type { RunState } from "#protocol/api/chat.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import type { AgentMode, ApprovalMode, RunOptions } from "#protocol/agent/operations.ts";
 import type { LeftFile, TurnSummary } from "#protocol/agent/timeline.ts";
+import type { SubagentRun } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { DevicePermissions } from "#protocol/host/desktop.ts";
 import type { Place } from "../files/grants.ts";
@@ -48,6 +49,18 @@ export interface RunRef {
   options: RunOptions;
   agentMode: AgentMode;
   signal: AbortSignal;
+  /** Of a subagent. `session` is that of its parent, so that it may do what that one may. */
+  child?: ChildRef;
+}
+
+export interface ChildRef {
+  /** Also its run's id. */
+  id: string;
+  /** For people. */
+  label: string;
+  /** Its parent's call that started it, or told it to go on. */
+  callId: string;
+  parent: RunRef;
 }
 
 // — models
@@ -106,7 +119,7 @@ export interface Tool<Input = unknown> {
   /** What the gate judges before anything runs. */
   access(input: Input): Access[];
   /** Fails where `run` would, and changes nothing: nobody is asked about what can't be done. */
-  check?(input: Input, place: Place, session: SessionRef): Promise<void>;
+  check?(input: Input, place: Place, run: RunRef): Promise<void>;
   run(input: Input, job: ToolJob): Promise<ToolResult>;
 }
 
@@ -171,8 +184,9 @@ export interface ToolSurroundings {
   modes: Modes;
   /** What the model is told of a file that the person gives it: what it says, or where it lies. */
   describeFile(session: SessionRef, file: MessageAttachment): Promise<string>;
-  /** The session's messages so far: its list of tasks follows from them. */
-  messages(session: SessionRef): Promise<readonly StoredMessage[]>;
+  /** What the run's agent has said and done so far: its list of tasks follows from that. */
+  messages(run: RunRef): Promise<readonly StoredMessage[]>;
+  subagents: Subagents;
   /** Start, progress and end of every call, for the windows that watch. */
   notify(run: RunRef, notice: ToolNotice | ToolProgressNotice): void;
   /**
@@ -269,8 +283,37 @@ export interface Modes {
   approvalMode(session: SessionRef): ApprovalMode;
   /** What the person set for this device; nothing set restricts nothing. */
   devicePermissions(): DevicePermissions | null;
-  /** What the settings of the run's own agent forbid. */
-  agentLimits(run: RunRef): Promise<AgentLimits>;
+  /** What the settings of the run's own agent forbid, and of all that have handed it their work. */
+  agentLimits(run: RunRef): Promise<readonly AgentLimits[]>;
+}
+
+// — subagents
+
+/** Other agents that work for one, each with a conversation of its own. All fail in words for the model. */
+export interface Subagents {
+  /** Answers its id, as soon as it has a task. */
+  start(task: SubagentTask, job: Pick<ToolJob, "run" | "callId">): Promise<string>;
+  /** Gives one that has ended another task. */
+  goOn(id: string, prompt: string, job: Pick<ToolJob, "run" | "callId">): Promise<void>;
+  /** Answers when all have ended, or the signal says to wait no longer. */
+  wait(ids: readonly string[], job: Pick<ToolJob, "run" | "signal">): Promise<SubagentReport[]>;
+  /** As they stand now. */
+  look(ids: readonly string[], run: RunRef): Promise<SubagentReport[]>;
+}
+
+export interface SubagentTask {
+  prompt: string;
+  label: string;
+  /** By their names or ids. */
+  model?: string | undefined;
+  role?: string | undefined;
+  isBackground: boolean;
+}
+
+export interface SubagentReport {
+  run: SubagentRun;
+  /** Its last words, with what it has made. */
+  answer: string;
 }
 
 // — what is told and kept

@@ -1,3 +1,5 @@
+import { ORGANIZATION_AGENT } from "#protocol/api/agent.ts";
+import { LLM_ORGANIZATION } from "#protocol/api/llm.ts";
 import type { ConnectedPages, Page } from "../bridge/connectedPages.ts";
 import { messageOf } from "../core/failure.ts";
 import type { Log } from "../core/log.ts";
@@ -8,14 +10,25 @@ import { createAgentRecords } from "./agentRecords.ts";
 import { createCeilings } from "./ceilings.ts";
 import { readFitting } from "./compaction/compaction.ts";
 import { readCompactionSettings } from "./compaction/settings.ts";
-import type { RunRef, SessionRef, ToolRunner, ToolSurroundings, Transcripts } from "./contracts.ts";
+import type {
+  RunRef,
+  SessionRef,
+  SubagentTask,
+  ToolRunner,
+  ToolSurroundings,
+  Transcripts,
+} from "./contracts.ts";
 import { createContext } from "./context.ts";
+import { lineageOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModels } from "./models/models.ts";
+import type { Worker } from "./runs/children.ts";
+import { chooseModel, chooseRole } from "./runs/chooseWorker.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { createRewinds } from "./rewind/rewinds.ts";
 import { openSession, type Session } from "./runs/session.ts";
+import { createStream, type Retelling, type WatchedStream } from "./runs/stream.ts";
 import { wordsForModel } from "./tools/result.ts";
 import { limitsIn } from "./permissions/limits.ts";
 
@@ -49,6 +62,7 @@ export function createEngine({
   const agentOf = createAgentRecords(requests, context.turn);
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
+  const subagentStreams = new Map<string, WatchedStream>();
   const opening = createQueues();
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
@@ -59,16 +73,26 @@ export function createEngine({
     log,
   });
   const tools = createTools({
-    modes: { ...context.modes, agentLimits: async (run) => limitsIn(await agentOf(run)) },
+    modes: {
+      ...context.modes,
+      agentLimits: (run) => Promise.all(lineageOf(run).map(async (each) => limitsIn(await agentOf(each)))),
+    },
     interactions: {
       ask: async (run, interaction, signal) =>
-        sessions.get(run.session.sessionId)?.line.ask(run, interaction, signal) ?? {
+        sessions.get(run.session.sessionId)?.ask(run, interaction, signal) ?? {
           kind: "dismissed",
           reason: "The conversation has ended.",
         },
     },
     describeFile: attachments.describeOne,
-    messages: async (session) => (await transcripts.readLocal(session)) ?? [],
+    messages: async (run) =>
+      run.child ? childrenOf(run).messages(run) : ((await transcripts.readLocal(run.session)) ?? []),
+    subagents: {
+      start: (task, job) => childrenOf(job.run).start(task, job),
+      goOn: (id, prompt, job) => childrenOf(job.run).goOn(id, prompt, job),
+      wait: (ids, job) => childrenOf(job.run).wait(ids, job),
+      look: (ids, run) => childrenOf(run).look(ids, run),
+    },
     notify: (run, notice) => sessions.get(run.session.sessionId)?.notify(run, notice),
     async commandEnded(run, ended) {
       try {
@@ -105,13 +129,13 @@ export function createEngine({
       models.prepare();
       const pages = watching.get(sessionId) ?? new Set();
       watching.set(sessionId, pages.add(page));
-      sessions.get(sessionId)?.watch(page);
+      (sessions.get(sessionId) ?? subagentStreams.get(sessionId))?.watch(page);
     },
 
     unwatch(page: Page, sessionId: string) {
       watching.get(sessionId)?.delete(page);
       if (watching.get(sessionId)?.size === 0) watching.delete(sessionId);
-      sessions.get(sessionId)?.unwatch(page);
+      (sessions.get(sessionId) ?? subagentStreams.get(sessionId))?.unwatch(page);
     },
 
     /** Ends what runs in other organisations than this one; without one, everything. */
@@ -141,6 +165,40 @@ export function createEngine({
     return sessions.get(sessionId);
   }
 
+  /** Whoever runs here has a conversation that is open. */
+  function childrenOf({ session }: RunRef) {
+    return sessions.get(session.sessionId)!.children;
+  }
+
+  function openStream(name: string, retell: Retelling): WatchedStream {
+    const stream = createStream(name, pages, retell);
+    subagentStreams.set(name, stream);
+    for (const page of watching.get(name) ?? []) stream.watch(page);
+    return {
+      ...stream,
+      close() {
+        if (subagentStreams.get(name) === stream) subagentStreams.delete(name);
+        stream.close();
+      },
+    };
+  }
+
+  async function chooseWorker(
+    { session: { userId, organizationId }, options: { modelId } }: RunRef,
+    { model, role }: Pick<SubagentTask, "model" | "role">,
+  ): Promise<Worker> {
+    const [settings, roles] = await Promise.all([
+      requests.call(userId, LLM_ORGANIZATION.MODELS(organizationId), { method: "GET" }),
+      role ? requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), { method: "GET" }) : null,
+    ]);
+    const chosen = chooseModel(model, settings, modelId);
+    return {
+      modelName: chosen.name,
+      ...(chosen.id && { modelId: chosen.id }),
+      ...(role && roles && { agentId: chooseRole(role, roles.agents).id }),
+    };
+  }
+
   function open(ref: SessionRef): Promise<Session> {
     return opening(ref.sessionId, async () => {
       const standing = sessions.get(ref.sessionId);
@@ -153,11 +211,13 @@ export function createEngine({
         log,
         transcripts,
         tools,
+        openStream,
+        chooseWorker,
         openModel: ({ options: { modelId } }: RunRef) =>
           models.open({ session: ref, modelId, overrides: context.overrides(ref.sessionId) }),
         async contextOf(run) {
           void agentOf(run);
-          const surroundings = contextFor(run, context.place(ref.sessionId));
+          const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
           const files = await attachments.describe(ref, run.options.attachments ?? []);
           return [surroundings, files].filter(Boolean).join("\n\n");
         },

@@ -64,12 +64,23 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
         return session ? { sessionId, ...session.state() } : { sessionId: "", busy: false, queuedRunIds: [] };
       }
       const busySessions = engine.all().flatMap((session) => {
-        const { busy, queuedRunIds } = session.state();
-        return busy ? [{ sessionId: session.ref.sessionId, queuedRunIds }] : [];
+        const { busy, hasSubagents, queuedRunIds } = session.state();
+        return busy || hasSubagents ? [{ sessionId: session.ref.sessionId, queuedRunIds }] : [];
       });
       return { busy: busySessions.length > 0, busySessions };
     },
 
+    async readSubagentSession({ parentSessionId: sessionId, subagentRunId, organizationId }) {
+      const userId = await accountId();
+      if (!userId) return { ok: false, error: "SIGNED_OUT" };
+      const { children } = await engine.open({ userId, organizationId, sessionId });
+      const found = await children.read(subagentRunId);
+      if (!found) return { ok: false, error: "file_missing" };
+      const { run, task } = found.record;
+      return { ok: true, messages: found.messages, run: { ...run, task } };
+    },
+    cancelSubagent: async ({ sessionId, childId }) =>
+      (await engine.find(sessionId)?.children.cancel(childId)) === true,
     async abortRun(sessionId, options) {
       return { localHit: (await engine.find(sessionId)?.abort(options)) === true, ...NOTHING_REMOTE };
     },

@@ -1,12 +1,47 @@
+import type { StoredMessage } from "./messages.ts";
+
 /** A subagent is a run like any other, which another run has started. Its messages never leave this computer. */
+export interface SubagentRun {
+  subagentRunId: string;
+  /** Its name for people. */
+  label: string;
+  status: SubagentStatus;
+  /** Its name for people, too. */
+  model: string;
+  /** Milliseconds, like `ended_at`. */
+  started_at: number;
+  ended_at?: number;
+  /** Read anew, plus written. */
+  tokens: number;
+  steps: number;
+  /** The beginning of its last words, or why it failed. */
+  summary?: string;
+  /** Those that it has started itself. */
+  runs?: { subagentRunId: string }[];
+}
+
+export type SubagentStatus =
+  /** Waits until another one has ended. */
+  "queued" | "running" | SubagentEnd;
+
+export type SubagentEnd =
+  | "completed"
+  | "failed"
+  | "cancelled"
+  /** It had to come to an end, and said what it had found. */
+  | "limited";
+
+export const hasSubagentEnded = (status: SubagentStatus): status is SubagentEnd =>
+  status !== "queued" && status !== "running";
 
 interface OfSubagent {
   subagent_run_id: string;
   parent_tool_call_id: string;
 }
 
+/** Told to the windows of whoever has started it. */
 export interface SubagentEvents {
-  "agent.stream.subagent_queued": OfSubagent & { position: number };
+  "agent.stream.subagent_queued": OfSubagent & { label: string; task: string; position: number };
   "agent.stream.subagent_started": OfSubagent & {
     parent_run_id: string;
     label: string;
@@ -24,29 +59,57 @@ export interface SubagentEvents {
     latest_subject: string;
     tokens: number;
   };
-  "agent.stream.subagent_completed": OfSubagent & SubagentEnd & { summary: string };
-  "agent.stream.subagent_failed": OfSubagent & SubagentEnd & { error: string };
+  "agent.stream.subagent_completed": OfSubagent & Ended & { summary: string };
+  "agent.stream.subagent_failed": OfSubagent & Ended & { error: string };
 }
 
-interface SubagentEnd {
-  status: "completed" | "failed" | "cancelled" | "limited";
+interface Ended {
+  status: SubagentEnd;
   ended_at: number;
   duration_ms: number;
 }
 
-/** The id under which a window holds a subagent's messages; it has no composer, and no server knows it. */
-export const subagentSessionId = (subagentRunId: string) => `subagent:${subagentRunId}`;
+const SUBAGENT = "subagent:";
 
-/** What stays of subagents in the result of the call that started them. */
+/** The id under which a window holds a subagent's messages; it has no composer, and no server knows it. */
+export const subagentSessionId = (subagentRunId: string) => `${SUBAGENT}${subagentRunId}`;
+
+/** Nothing for a conversation with the person. */
+export const subagentOf = (sessionId: string): string | undefined =>
+  sessionId.startsWith(SUBAGENT) ? sessionId.slice(SUBAGENT.length) : undefined;
+
+/** In the presentation of the call that started them, of the kind "subagent_result". */
 export interface SubagentResult {
-  runs: {
+  runs: SubagentRun[];
+}
+
+/** What a call of the tool "agent" wants. */
+export type SubagentIntent =
+  | { kind: "wait"; ids: string[] }
+  | { kind: "check"; id: string }
+  | { kind: "resume"; id: string; prompt: string }
+  | { kind: "spawn"; prompt: string };
+
+export function subagentIntentOf(input: Readonly<Record<string, unknown>>): SubagentIntent | undefined {
+  const { wait_agent_ids: ids, check_agent_id: checked, resume_agent_id: resumed, prompt } = input;
+  if (Array.isArray(ids) && ids.length > 0 && ids.every(isText)) return { kind: "wait", ids };
+  if (isText(checked)) return { kind: "check", id: checked };
+  if (isText(resumed)) return { kind: "resume", id: resumed, prompt: isText(prompt) ? prompt : "" };
+  return isText(prompt) ? { kind: "spawn", prompt } : undefined;
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+
+export interface SubagentOperations {
+  /** What a subagent was asked, did and said; "file_missing" where it has not worked on this computer. */
+  readSubagentSession(request: {
+    parentSessionId: string;
     subagentRunId: string;
-    label: string;
-    status: SubagentEnd["status"];
-    model: string;
-    started_at: number;
-    ended_at: number;
-    tokens: number;
-    steps: number;
-  }[];
+    organizationId: string;
+  }): Promise<
+    | { ok: true; messages: StoredMessage[]; run: SubagentRun & { task: string } }
+    | { ok: false; error: string }
+  >;
+  /** Answers when it has ended; false when it wasn't at work. */
+  cancelSubagent(request: { sessionId: string; childId: string }): Promise<boolean>;
 }

@@ -55,6 +55,8 @@ export const OPERATIONS = {
     undoRewind: "call",
     forkLocalSession: "call",
     readTurnChanges: "secret",
+    readSubagentSession: "call",
+    cancelSubagent: "call",
     initCapabilityIdentity: "call",
     upsertHostTurnState: "call",
     invalidateAgentConfigCache: "call",

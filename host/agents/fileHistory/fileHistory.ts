@@ -8,6 +8,7 @@ import { messageOf } from "../../core/failure.ts";
 import { isInside } from "../../core/files.ts";
 import { onWritten } from "../../files/written.ts";
 import type { RunRef, TurnFiles } from "../contracts.ts";
+import { rootOf } from "../lineage.ts";
 import { canBringBack } from "./canBringBack.ts";
 import { createFolderStates, type StateAt } from "./folderStates.ts";
 import { addStep, type FileStep, readSteps, type StepChange } from "./steps.ts";
@@ -40,7 +41,8 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
   const folders = new Map<string, ReturnType<typeof openFolder>>();
   /** By run: what the gate goes by when something shall be deleted. */
   const kept = new Map<string, Keeping[]>();
-  const made = new Map<string, FileStep[]>();
+  /** Runs that changed something, also by their subagents. */
+  const changing = new Set<string>();
   /** What others wrote while commands were at work, and when. */
   const told = new Map<string, number>();
   onWritten((folder, paths) => noteOthers(folder, paths));
@@ -86,13 +88,16 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
       return async () => void (await Promise.all(ends.map((end) => end())));
     },
 
-    /** Once all that the run called has ended. */
+    /** Once all that the run called has ended, and again when a subagent of it has gone on longer. */
     async endRun(run: RunRef): Promise<TurnFiles | null> {
       kept.delete(run.runId);
       await settled();
-      const steps = made.get(run.runId) ?? [];
-      made.delete(run.runId);
-      return steps.length > 0 ? keepTurn(run, steps) : null;
+      if (!changing.delete(run.runId)) return null;
+      const steps = await readSteps(accounts, run.session, contents);
+      return keepTurn(
+        run,
+        steps.filter(({ runId }) => runId === run.runId),
+      );
     },
 
     settled,
@@ -212,8 +217,9 @@ export function createFileHistory(accounts: string, checkpoints: Checkpoints) {
 
   async function note([run]: readonly RunRef[], about: Omit<FileStep, "runId" | "messageId">) {
     if (!run || (about.changes.length === 0 && !about.isUnknown)) return;
-    const step = { runId: run.runId, messageId: run.messageId, ...about };
-    made.set(run.runId, [...(made.get(run.runId) ?? []), step]);
+    const { runId, messageId } = rootOf(run);
+    const step = { runId, messageId, ...(run.child && { subagentRunId: run.child.id }), ...about };
+    changing.add(runId);
     await addStep(accounts, run.session, step).catch((error) =>
       console.warn("[file history] a change can't be noted:", messageOf(error)),
     );

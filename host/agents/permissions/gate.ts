@@ -86,7 +86,7 @@ export function createGate(options: GateOptions) {
       const accesses = tool?.access(call.input) ?? [];
       const around = { place, hasBox: usesBox(rules), canBringBack, isDisclosure };
       const described = await Promise.all(accesses.map((access) => describeAccess(access, around)));
-      const restrictions = { agent: await modes.agentLimits(run), device: modes.devicePermissions() };
+      const restrictions = { agents: await modes.agentLimits(run), device: modes.devicePermissions() };
       const limit = tool && limitOf(tool.name, accesses, restrictions);
       const facts: CallFacts = {
         ...(!tool && { isUnknown: true }),

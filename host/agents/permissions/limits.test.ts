@@ -23,6 +23,7 @@ test.each([
   ],
   ["nothing where nothing is set", {}, null, undefined],
 ] as const)("a call is limited by %s", (_what, agent_config, device, action) => {
-  const agent = limitsIn({ agent_config });
-  expect(limitOf("run_terminal_command", shell, { agent, device })?.action).toBe(action);
+  // whoever hands their work to another one lends them nothing
+  for (const agents of [[limitsIn({ agent_config })], [{}, limitsIn({ agent_config })]])
+    expect(limitOf("run_terminal_command", shell, { agents, device })?.action).toBe(action);
 });

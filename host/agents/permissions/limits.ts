@@ -23,8 +23,8 @@ const WORDS: Record<string, "ask" | "deny"> = {
 };
 
 export interface Restrictions {
-  /** Of the agent that works, whichever the person has chosen for their next task. */
-  agent: AgentLimits;
+  /** Of the agent that works, whichever the person has chosen for their next task, and of who has handed it the work. */
+  agents: readonly AgentLimits[];
   /** As the pages have told. */
   device: DevicePermissions | null;
 }
@@ -51,12 +51,14 @@ export function limitsIn({ agent_config }: AgentProfile): AgentLimits {
 export function limitOf(
   tool: string,
   accesses: readonly Access[],
-  { agent, device }: Restrictions,
+  { agents, device }: Restrictions,
 ): CallFacts["limit"] {
   const names = [tool, ...accesses.flatMap(({ kind }) => CAPABILITIES[kind] ?? [])];
   const limits = names.flatMap((name) => [
-    { from: "agent" as const, name, action: WORDS[String(agent.operationSwitches?.[name])] },
-    { from: "device" as const, name, action: WORDS[String(agent.devicePermissions?.[name])] },
+    ...agents.flatMap(({ operationSwitches, devicePermissions }) => [
+      { from: "agent" as const, name, action: WORDS[String(operationSwitches?.[name])] },
+      { from: "device" as const, name, action: WORDS[String(devicePermissions?.[name])] },
+    ]),
     { from: "device" as const, name, action: WORDS[String(device?.[name])] },
   ]);
   const find = (wanted: "ask" | "deny") => limits.find(({ action }) => action === wanted);

@@ -15,3 +15,13 @@ export const KEEP_PARTIAL_MS = 200;
 /** Of so many characters it costs time to write it. */
 export const LARGE_PARTIAL = 64 * 1024;
 export const KEEP_LARGE_PARTIAL_MS = 1_000;
+/** Of one conversation. More would only take each other's time: most services answer few requests at once. */
+export const MAX_SUBAGENTS_AT_WORK = 3;
+/** For one message of the person, those that subagents start included. */
+export const MAX_SUBAGENTS = 20;
+/** Of each subagent. */
+export const SUBAGENT_LIMITS = { steps: 50, tokens: 300_000, ms: 30 * 60_000 };
+/** Windows hear so often how far a subagent is. */
+export const SUBAGENT_PROGRESS_MS = 500;
+/** Of what a subagent says in the end. */
+export const MAX_SUBAGENT_ANSWER = 8_000;

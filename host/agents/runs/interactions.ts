@@ -10,6 +10,7 @@ import {
 import type { StoredInteraction, StoredMessage } from "#protocol/agent/messages.ts";
 import type { AgentMode } from "#protocol/agent/operations.ts";
 import { createQueues } from "../../core/queue.ts";
+import { rootOf } from "../lineage.ts";
 import type { Answer, Interaction, RunRef } from "../contracts.ts";
 
 /** An approval or question as windows show it, and as its message keeps it. */
@@ -143,7 +144,8 @@ function decisionOn(action: ApprovalAction, decisions: readonly ApprovalDecision
 
 function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, "settle"> {
   if (interaction.kind === "approval") {
-    const { actions, messageId } = interaction;
+    const { messageId } = interaction;
+    const actions = interaction.actions.map((action) => ({ ...action, ...askerOf(run) }));
     const request: ApprovalRequest = {
       batch_id: randomUUID(),
       message_id: messageId,
@@ -194,6 +196,9 @@ function describe(run: RunRef, interaction: Interaction): Omit<OpenInteraction, 
   }
 }
 
+const askerOf = ({ child }: RunRef): Pick<ApprovalAction, "subagent_context"> =>
+  child ? { subagent_context: { label: child.label, parent_tool_call_id: child.callId } } : {};
+
 function messageOf(
   run: RunRef,
   id: string,
@@ -207,7 +212,7 @@ function messageOf(
     created_at: new Date().toISOString(),
     content: "",
     message_kind: "hitl_interaction",
-    agent_run_id: run.runId,
+    agent_run_id: rootOf(run).runId,
     metadata: { hitl: { kind, request_key, status: "pending", payload } },
   };
 }

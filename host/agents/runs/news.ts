@@ -22,13 +22,17 @@ export const newsMessage = ({ text }: News): StoredMessage => ({
   metadata: { triggered_by: NEWS, model_text: forModel(text) },
 });
 
+/** What holds beyond the message that they came with: the model, the place and the rights. */
+export const lastingOptions = (options: RunOptions): RunOptions =>
+  Object.fromEntries(
+    Object.entries(options).filter(([name]) => !OF_ONE_MESSAGE.has(name)),
+  ) as unknown as RunOptions;
+
 /** For a run of its own, with the model, the place and the rights of the earlier one. */
 export const newsRequest = ({ text, options }: News): { message: string; options: RunOptions } => ({
   message: forModel(text),
   options: {
-    ...(Object.fromEntries(
-      Object.entries(options).filter(([name]) => !OF_ONE_MESSAGE.has(name)),
-    ) as unknown as RunOptions),
+    ...lastingOptions(options),
     clientMessageId: randomUUID(),
     triggeredBy: NEWS,
     displayMessage: text,
@@ -39,7 +43,7 @@ export const newsRequest = ({ text, options }: News): { message: string; options
 const forModel = (text: string) => contextBlock("task-notification", `${INTRODUCTION}\n\n${text}`);
 
 const INTRODUCTION =
-  "Norvane tells you this, not the person: a command that you left running has ended. Go on if your task needs it; else say in one sentence how it ended, in the person's language.";
+  "Norvane tells you this, not the person: work that you left running has ended. Go on if your task needs it; else say in one sentence how it ended, in the person's language.";
 
 const OF_ONE_MESSAGE = new Set([
   "attachments",

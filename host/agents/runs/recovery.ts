@@ -35,23 +35,31 @@ export async function recoverRuns(
   const commands = commandsLeft((await transcripts.readLocal(session)) ?? []);
   if (interrupted.length === 0 && commands.length === 0) return;
   const transcript = await transcripts.open(session);
-  const partial = await takePartial(sessionFolder(accounts, session));
-  const isStored = (await transcript.read()).some(({ id }) => id === partial?.id);
-  if (partial && !isStored) await transcript.put(withAllResults(partial) ?? endedEarly(partial));
+  const folder = sessionFolder(accounts, session);
   for (const record of interrupted) {
     const run = runRefOf(session, record, journal.agentMode());
-    await interrupt(run, record, transcript, tools);
+    await mendRun(run, record, { transcript, folder, tools });
     await journal.change({ runId: record.runId, state: "interrupted" });
   }
   for (const block of commands) await replaceResult(transcript, block.tool_use_id, endedWithHost(block));
 }
 
-async function interrupt(
+interface Remains {
+  transcript: Transcript;
+  /** Where its last answer may lie, as far as it had come. */
+  folder: string;
+  tools: Surroundings["tools"];
+}
+
+/** Puts the messages of a run in order that ended with its host. */
+export async function mendRun(
   run: RunRef,
-  record: RunRecord,
-  transcript: Transcript,
-  tools: Surroundings["tools"],
+  record: Pick<RunRecord, "message">,
+  { transcript, folder, tools }: Remains,
 ): Promise<void> {
+  const partial = await takePartial(folder);
+  const isStored = (await transcript.read()).some(({ id }) => id === partial?.id);
+  if (partial && !isStored) await transcript.put(withAllResults(partial) ?? endedEarly(partial));
   const { runId } = run;
   const messages = (await transcript.read()).filter((message) => message.agent_run_id === runId);
   // the window has shown it as sent

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { AgentMode } from "#protocol/agent/operations.ts";
-import type { RunRef, SessionRef } from "../contracts.ts";
+import type { ChildRef, RunRef, SessionRef } from "../contracts.ts";
 import type { RunRecord } from "./journal.ts";
 
 /** A run as the rest of the engine knows it. Without a signal, nobody can stop it. */
@@ -9,6 +9,7 @@ export const runRefOf = (
   { runId, options }: Pick<RunRecord, "runId" | "options">,
   agentMode: AgentMode,
   signal = new AbortController().signal,
+  child?: ChildRef,
 ): RunRef => ({
   session,
   runId,
@@ -17,4 +18,5 @@ export const runRefOf = (
   options,
   agentMode,
   signal,
+  ...(child && { child }),
 });

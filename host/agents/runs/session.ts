@@ -8,10 +8,11 @@ import { type ToolResult, toolFailure } from "#protocol/agent/toolResults.ts";
 import type { ConnectedPages, Page } from "../../bridge/connectedPages.ts";
 import { HostFailure, messageOf } from "../../core/failure.ts";
 import { createQueues } from "../../core/queue.ts";
-import type { FinishedCall, RunRef, SessionRef, Transcript } from "../contracts.ts";
+import type { FinishedCall, Interaction, RunRef, SessionRef, Transcript } from "../contracts.ts";
 import { sessionFolder } from "../sessionFolder.ts";
 import { nextNumber } from "./clock.ts";
 import { ABORT_PATIENCE_MS } from "./constants.ts";
+import { type ChildrenSurroundings, openChildren } from "./children.ts";
 import { commandsLeft } from "./commandsLeft.ts";
 import { createInteractionLine } from "./interactions.ts";
 import { openJournal, type RunRecord } from "./journal.ts";
@@ -34,7 +35,8 @@ import { runRefOf } from "./runRef.ts";
 import { createStream, type SessionTeller } from "./stream.ts";
 import { createTurn, type RunServices, type Turn } from "./turn.ts";
 
-export interface SessionSurroundings extends RunServices {
+export interface SessionSurroundings
+  extends RunServices, Pick<ChildrenSurroundings, "openStream" | "chooseWorker"> {
   /** The folder below which each account has its own. */
   accounts: string;
   pages: Pick<ConnectedPages, "emitTo">;
@@ -67,16 +69,29 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let isResting = false;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
+  const children = await openChildren({
+    ...around,
+    session: ref,
+    services: around,
+    stream,
+    hasEnded: subagentEnded,
+    tell: hearNews,
+  });
+  await noting("subagents can't be put in order", children.recover(openTranscript));
 
   return {
     ref,
     line,
+    children,
+    ask: (run: RunRef, interaction: Interaction, signal: AbortSignal) =>
+      children.whileAsking(run, () => line.ask(run, interaction, signal)),
     watch: (page: Page) => stream.watch(page),
     unwatch: (page: Page) => stream.unwatch(page),
     state() {
       const last = journal.runs().findLast(({ state }) => state !== "queued");
       return {
         busy: active !== undefined,
+        hasSubagents: children.isAtWork(),
         queuedRunIds: queuedRunIds(),
         ...(last && { lastRunId: last.runId }),
       };
@@ -94,7 +109,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     /** False when nothing was under way. Answers when it has ended. */
     async abort({ withdraw = false, entirely = false } = {}): Promise<boolean> {
-      const wasActive = active !== undefined;
+      const wasActive = active !== undefined || children.isAtWork();
       if (entirely) {
         await this.pause();
         await tools.endSession(ref);
@@ -136,6 +151,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       if (!next) return false;
       void noting("the agent's mode can't be kept", journal.switchMode(next));
       if (active) active.turn.run.agentMode = next;
+      children.switchMode(next);
       line.dismissOpen("The person has changed what you may do.");
       return true;
     },
@@ -150,25 +166,18 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
 
     /** The start, progress or end of a call. */
     notify(run: RunRef, notice: ToolNotice | ToolProgressNotice) {
+      if (run.child) return children.notify(run, notice);
       if (active?.turn.run === run) active.turn.noteCall(notice);
       stream.emit({ type: "agent.stream.system_notice", payload: notice });
     },
 
-    /** A command that went on by itself has ended: its answer is told anew, and the agent goes on with it. */
-    async commandEnded(run: RunRef, { call, block, message }: FinishedCall & { message: string }) {
-      if (!active?.turn.draft()?.replaceResult(call.id, block)) {
-        const part = await replaceResult(await openTranscript(), call.id, block);
-        if (part) stream.part(run.traceId, part);
-      }
-      if (!message) return settleWhenIdle();
-      news.push({ text: message, options: run.options });
-      await tellNews();
-    },
+    commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
+      run.child ? children.commandEnded(run, ended) : hasEndedLater(run, ended),
 
     /** Somebody else works here now, or Norvane ends: what waits stays until it is sent. */
     async pause(reason?: Error) {
       queue = hold(queue);
-      if (active) await stopActive(reason);
+      await Promise.all([active && stopActive(reason), children.stopAll(reason)]);
     },
 
     /** Nothing begins here while `work` goes on, and what ran has ended with all that it left behind. */
@@ -308,6 +317,28 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     await around.filesKept(run, { question, answerId: answer.id }, files);
   }
 
+  /** What went on by itself has ended: its answer is told anew, and the agent goes on with it. */
+  async function hasEndedLater(run: RunRef, { call, block, message }: FinishedCall & { message: string }) {
+    if (!active?.turn.draft()?.replaceResult(call.id, block)) {
+      const part = await replaceResult(await openTranscript(), call.id, block);
+      if (part) stream.part(run.traceId, part);
+    }
+    if (!message) return settleWhenIdle();
+    await hearNews({ text: message, options: run.options });
+  }
+
+  async function subagentEnded(run: RunRef, ended: FinishedCall & { message: string }) {
+    await hasEndedLater(run, ended);
+    // the turn that started it may have ended without what it did to files
+    if (active?.turn.run !== run)
+      tidying = noting("what a subagent left behind can't be kept", keepFiles(run));
+  }
+
+  async function hearNews(one: News) {
+    news.push(one);
+    await tellNews();
+  }
+
   /** Begins a run of the agent's own, when nothing else is under way in which it would hear of them. */
   async function tellNews() {
     if (active || wasStopped) return;
@@ -327,6 +358,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     if (active || queue.length > 0) tell.event({ type: "agent.stream.run_sync", payload: runSync() });
     for (const [index, { record }] of queue.entries()) tell.event(queuedEvent(record, index + 1));
     active?.turn.retell(tell);
+    children.retell(tell);
     line.retell(tell.event);
   }
 
@@ -371,7 +403,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   /** A command in the background is unfinished, too: should a crash take it along, the next start says so. */
   async function settle() {
     const messages = await transcripts.readLocal(ref);
-    if (commandsLeft(messages ?? []).length === 0 && !active) await journal.settled();
+    if (commandsLeft(messages ?? []).length === 0 && !active && !children.isAtWork()) await journal.settled();
   }
 
   async function noting(what: string, task: Promise<unknown>) {

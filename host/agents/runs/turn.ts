@@ -12,6 +12,7 @@ import type { RunStatus } from "#protocol/api/chat.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type {
+  ChildRef,
   Prompt,
   RunRef,
   RunReport,
@@ -64,9 +65,11 @@ export interface PromptReading {
 interface TurnSurroundings {
   session: SessionRef;
   agentMode: AgentMode;
+  /** Of a subagent's turn. */
+  child?: ChildRef;
   services: RunServices;
   openTranscript(): Promise<Transcript>;
-  journal: Journal;
+  journal: Pick<Journal, "change">;
   stream: WatchedStream;
   partial: PartialKeeper;
   /** Messages that the agent has to read with its next step. */
@@ -85,7 +88,7 @@ export function createTurn(record: RunRecord, around: TurnSurroundings) {
   const { runId, options } = record;
   const startedAt = Date.now();
   const stop = new AbortController();
-  const run = runRefOf(around.session, record, around.agentMode, stop.signal);
+  const run = runRefOf(around.session, record, around.agentMode, stop.signal, around.child);
   /** What was told of the calls under way. */
   const calls = new Map<string, (ToolNotice | ToolProgressNotice)[]>();
   /** What the model can't do; known with its first prompt. */

@@ -30,5 +30,8 @@ export const MAX_COMMAND_MS = 30 * 60_000;
 export const PROGRESS_MS = 500;
 export const PROGRESS_TEXT = 8_000;
 
+/** Subagents may start others, which do the work themselves. */
+export const MAX_SUBAGENT_DEPTH = 2;
+
 /** With less room than this a model is offered only the most needed tools. */
 export const SMALL_CONTEXT_TOKENS = 16_000;

@@ -1,27 +1,30 @@
 import { createHash } from "node:crypto";
-import type { SessionRef } from "../contracts.ts";
+import type { RunRef } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 
+type Reader = Pick<RunRef, "session" | "child">;
+
 /**
- * What each conversation's agent has last seen of a file. It changes a file only as it knows it, so that nothing gets
+ * What each conversation's agent, and each subagent, has last seen of a file. It changes a file only as it knows it, so that nothing gets
  * lost that the person or another agent wrote meanwhile.
  */
 export function createKnownFiles() {
   const known = new Map<string, Map<string, string>>();
-  const of = ({ sessionId }: SessionRef) => {
-    const files = known.get(sessionId) ?? new Map<string, string>();
-    known.set(sessionId, files);
+  const nameOf = ({ session, child }: Reader) => child?.id ?? session.sessionId;
+  const of = (reader: Reader) => {
+    const files = known.get(nameOf(reader)) ?? new Map<string, string>();
+    known.set(nameOf(reader), files);
     return files;
   };
 
   return {
-    remember: (session: SessionRef, path: string, content: Uint8Array) =>
-      void of(session).set(path, hashOf(content)),
-    forget: (session: SessionRef, path: string) => void of(session).delete(path),
-    forgetSession: ({ sessionId }: SessionRef) => void known.delete(sessionId),
+    remember: (reader: Reader, path: string, content: Uint8Array) =>
+      void of(reader).set(path, hashOf(content)),
+    forget: (reader: Reader, path: string) => void of(reader).delete(path),
+    forgetAll: (reader: Reader) => void known.delete(nameOf(reader)),
 
-    check(session: SessionRef, path: string, content: Uint8Array) {
-      const seen = of(session).get(path);
+    check(reader: Reader, path: string, content: Uint8Array) {
+      const seen = of(reader).get(path);
       if (!seen) throw new ToolFailure("tool_stale_read", "Read the file before you change it.");
       if (seen !== hashOf(content))
         throw new ToolFailure(

@@ -34,7 +34,7 @@ export function readFileTool(knownFiles: KnownFiles, accounts: string): Tool<z.i
       if (await isFolder(path))
         throw new ToolFailure("invalid_param_format", "This is a folder. Use list_directory.");
       const bytes = await readInside(root, path).catch(explain);
-      knownFiles.remember(run.session, path, bytes);
+      knownFiles.remember(run, path, bytes);
 
       if (PICTURES.includes(extname(path).toLowerCase())) {
         const fitting = await fitPicture(bytes);

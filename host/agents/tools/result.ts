@@ -1,5 +1,6 @@
 import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
 import type { TodoItem } from "#protocol/agent/todo.ts";
+import type { SubagentStatus } from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import { type KeptPicture, readPicture } from "./pictures.ts";
 
@@ -114,6 +115,7 @@ const WORDS: Record<string, (data: Data) => string> = {
     switched
       ? `The person agrees: you are in the mode "${mode}" now. Go on.`
       : `The person wants you to stay in the mode "${mode}".`,
+  agent: ({ agents }) => (agents as AgentAnswer[]).map(describeAgent).join("\n\n"),
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,
   stop_terminal: describeCommand,
@@ -124,6 +126,28 @@ const NOTHING_FOUND =
 
 export const describeTodos = (items: readonly TodoItem[]): string =>
   items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");
+
+/** Of the tool "agent", for each that it is about. */
+export interface AgentAnswer {
+  id: string;
+  label: string;
+  status: SubagentStatus;
+  answer: string;
+}
+
+function describeAgent({ id, label, status, answer }: AgentAnswer): string {
+  const name = `"${label}" (${id})`;
+  return answer ? `${name} ${STATES[status]}:\n${answer}` : `${name} ${STATES[status]}.`;
+}
+
+const STATES: Record<SubagentStatus, string> = {
+  queued: "waits until another one has ended",
+  running: "is at work; you will be told when it has ended",
+  completed: "has finished",
+  failed: "has failed",
+  cancelled: "was stopped before it had finished",
+  limited: "had to end before it had finished, and says what it has found",
+};
 
 function describeCommand(data: Data): string {
   const { stdout, stderr, exit_code, status, killed_reason, session_id, output_file, note } = data;

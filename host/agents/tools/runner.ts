@@ -25,7 +25,8 @@ import { ATTACHMENTS, locate, locateEntry, OWN_FILES } from "../permissions/desc
 import { type Gate, isSameMatter, isSecret, type Judged } from "../permissions/gate.ts";
 import { isBelow } from "../../core/guarded.ts";
 import type { Workplace } from "../permissions/workplace.ts";
-import { SMALL_CONTEXT_TOKENS } from "./constants.ts";
+import { depthOf } from "../lineage.ts";
+import { MAX_SUBAGENT_DEPTH, SMALL_CONTEXT_TOKENS } from "./constants.ts";
 import { asToolFailure, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
 import { roomFor } from "./room.ts";
@@ -95,9 +96,11 @@ export function createRunner(options: RunnerOptions): ToolRunner {
     },
   };
 
-  function offeredTo({ agentMode, options: { modelContextWindow: room } }: RunRef): Tool[] {
+  function offeredTo(run: RunRef): Tool[] {
+    const { agentMode, options } = run;
+    const room = options.modelContextWindow;
     const refused = REFUSED[agentMode] ?? [];
-    const fitting = tools.filter(({ name }) => !refused.includes(name));
+    const fitting = tools.filter(({ name }) => !refused.includes(name) && !isKeptFrom(run, name));
     const isSmall = room !== undefined && room < SMALL_CONTEXT_TOKENS;
     return isSmall ? fitting.slice(0, MOST_NEEDED) : fitting;
   }
@@ -122,7 +125,7 @@ export function createRunner(options: RunnerOptions): ToolRunner {
   }
 
   async function prepare(call: ToolCall, run: RunRef, earlier: readonly ToolCall[]): Promise<Prepared> {
-    const tool = byName.get(call.name);
+    const tool = isKeptFrom(run, call.name) ? undefined : byName.get(call.name);
     if (call.inputError) return { call, result: toolFailure("invalid_param_format", call.inputError) };
     if (!tool) {
       const names = offeredTo(run).map(({ name }) => name);
@@ -349,6 +352,13 @@ const REFUSED: Partial<Record<AgentMode, string[]>> = {
   group: ["propose_plan"],
 };
 
+/** Only the agent that the person speaks with asks them something, or changes what it may do. */
+const OF_THE_ROOT = ["ask_user", "ask_form", "request_approval", "switch_mode", "propose_plan"];
+
+const isKeptFrom = (run: RunRef, tool: string): boolean =>
+  (run.child !== undefined && OF_THE_ROOT.includes(tool)) ||
+  (tool === "agent" && depthOf(run) >= MAX_SUBAGENT_DEPTH);
+
 const sayNo = (reason?: string) =>
   reason ? `The person did not allow this: ${reason}` : "The person did not allow this.";
 
@@ -436,7 +446,7 @@ async function checkBefore({ facts, place, run }: Judged, tool: Tool, { input }:
   const [file] = facts.accesses;
   if (file?.kind !== "write" || file.place !== "inside" || isSecret(file)) return;
   const root = place.folders.find((folder) => isBelow(folder, file.path));
-  if (root) await tool.check?.(input, { root, path: file.path }, run.session);
+  if (root) await tool.check?.(input, { root, path: file.path }, run);
 }
 
 /** Whether a call finds a file as it is now, whatever comes of the other one ahead of it. */

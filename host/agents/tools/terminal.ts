@@ -32,6 +32,7 @@ import {
   PROGRESS_TEXT,
 } from "./constants.ts";
 import { ToolFailure } from "./failure.ts";
+import { taskNotification } from "./notification.ts";
 import { textForModel } from "./result.ts";
 import { roomFor } from "./room.ts";
 
@@ -369,7 +370,6 @@ function tellProgress({ id, output, command, outputFile, call }: Terminal, job: 
   return () => clearInterval(timer);
 }
 
-/** As the conversation shows it, and as the agent reads it. */
 function notificationOf(terminal: Terminal): string {
   const { call, output, id, end } = terminal;
   const { explanation } = call.input;
@@ -381,9 +381,5 @@ function notificationOf(terminal: Terminal): string {
     "session-id": id,
     output: output.since(Math.max(terminal.readUpTo, output.length() - PROGRESS_TEXT)),
   };
-  const lines = Object.entries(fields).map(([name, value]) => `<${name}>${escape(value)}</${name}>`);
-  return `<task-notification kind="shell">\n${lines.join("\n")}\n</task-notification>`;
+  return taskNotification("shell", fields);
 }
-
-const escape = (text: string) =>
-  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");

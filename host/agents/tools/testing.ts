@@ -47,7 +47,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     modes: {
       approvalMode: () => state.mode,
       devicePermissions: () => null,
-      agentLimits: async () => state.limits,
+      agentLimits: async () => [state.limits],
     },
     describeFile: async (_session, { filename }) => filename,
     interactions: {
@@ -60,6 +60,12 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
       },
     },
     messages: async () => state.messages,
+    subagents: {
+      start: () => Promise.reject(new Error("There are no subagents.")),
+      goOn: async () => undefined,
+      wait: async () => [],
+      look: async () => [],
+    },
     notify: (_run, notice) => void state.notices.push(notice),
     commandEnded: async (_run, ended) => void state.ended.push(ended),
   };

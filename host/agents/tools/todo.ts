@@ -51,10 +51,7 @@ export function todoTool(messages: ToolSurroundings["messages"]) {
 
     async run(given, { run, callId }) {
       const known = answered.get(run.runId) ?? [];
-      const { activeTodos } = replayTodoCalls([
-        ...answeredCalls(await messages(run.session), known),
-        ...known,
-      ]);
+      const { activeTodos } = replayTodoCalls([...answeredCalls(await messages(run), known), ...known]);
       const result = applyTodoAction({ open: activeTodos.length > 0 ? activeTodos : null }, given);
       if (!result.ok)
         throw new ToolFailure(

@@ -14,6 +14,7 @@ import { createLeftovers } from "../../processes/leftovers.ts";
 import { findRegistries } from "../../processes/registries.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
+import { agentTool } from "./agent.ts";
 import { changeFileTools } from "./changeFiles.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
@@ -79,6 +80,7 @@ export function createTools(options: ToolOptions) {
       stopTerminal,
       deleteFile,
       todo.tool,
+      agentTool(surroundings.subagents),
       ...questionTools(surroundings),
       switchModeTool(surroundings),
     ] as Tool[];
@@ -95,10 +97,11 @@ export function createTools(options: ToolOptions) {
       files: createFileKeeper({ ...options, history }),
       endRun(run) {
         todo.endRun(run);
+        if (run.child) knownFiles.forgetAll(run);
         return history.endRun(run);
       },
       async endSession(session) {
-        knownFiles.forgetSession(session);
+        knownFiles.forgetAll({ session });
         await terminals.endSession(session);
         await history.settled();
       },

@@ -1,0 +1,259 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, describe, expect, it } from "vitest";
+import { isBlock, type StoredMessage, type ToolResultBlock } from "#protocol/agent/messages.ts";
+import { type SubagentResult, subagentSessionId } from "#protocol/agent/subagents.ts";
+import type { ModelRequest, Step, Turn } from "../../tests/models/scriptedServer.ts";
+import { startWork } from "../../tests/startWork.ts";
+
+type Work = Awaited<ReturnType<typeof startWork>>;
+let work: Work;
+afterEach(() => work.test.close());
+
+/** What each agent does, by the first word of its task; the conversation's own goes by "main". */
+type Parts = Record<string, (step: number, request: ModelRequest) => Turn>;
+
+async function open(parts: Parts, files: Record<string, string> = {}) {
+  work = await startWork((request) => {
+    const { messages } = request;
+    const isChild = wordsOf(messages[0]!).includes("You are a subagent");
+    const asked = messages.findLastIndex(
+      (message) => message.role === "user" && !/task-notification|Call no more tools/.test(wordsOf(message)),
+    );
+    const [, name = ""] = /^(\w+): /m.exec(wordsOf(messages[asked]!).split("</context>").at(-1)!) ?? [];
+    const step = messages.slice(asked).filter(({ role }) => role === "assistant").length;
+    return (parts[isChild ? name : "main"] ?? (() => [{ text: "?" }]))(step, request);
+  }, files);
+  return work;
+}
+
+/** Some services take a text, others its parts. */
+const wordsOf = ({ content }: ModelRequest["messages"][number]): string =>
+  Array.isArray(content)
+    ? content.map((part: { text?: string }) => part.text ?? "").join("\n")
+    : String(content);
+
+const hand = (...tasks: string[]): Step[] =>
+  tasks.map((prompt) => ({ call: "agent", input: { prompt, description: prompt } }));
+
+const stored = async () =>
+  (await work.test.storedMessages()).flatMap(({ content_blocks_json: all = [] }) => all);
+const results = async () =>
+  (await stored()).flatMap((block) => (isBlock(block, "tool_result") ? [block] : []));
+const runsIn = ({ presentation }: ToolResultBlock) => (presentation!.data as unknown as SubagentResult).runs;
+const started = () => work.page.payloadsOf("subagent_started");
+
+async function read(subagentRunId: string): Promise<StoredMessage[]> {
+  const { sessionId: parentSessionId, organizationId } = work.test;
+  const answer = await work.page.ask.readSubagentSession({ parentSessionId, organizationId, subagentRunId });
+  return answer.ok ? answer.messages : [];
+}
+
+const mainOnce =
+  (steps: Step[], last = "Done."): Parts[string] =>
+  (step) =>
+    step === 0 ? steps : [{ text: last }];
+
+describe("subagents", () => {
+  it("work side by side, three at once, and say what they have made", async () => {
+    const go = Promise.withResolvers<void>();
+    const write =
+      (path: string): Parts[string] =>
+      (step) =>
+        step > 0
+          ? [{ text: "# Result\nAll is **well**." }]
+          : [{ until: go.promise }, { call: "write_file", input: { path, contents: "a" } }];
+    const { test, page, approve, workingDir } = await open({
+      main: mainOnce(hand("one: x", "two: x", "three: x", "four: x")),
+      one: write("1.txt"),
+      two: write("2.txt"),
+      three: write("3.txt"),
+      four: write("4.txt"),
+    });
+    await page.ask.startRun(test.request("Go", { workingDir }));
+    await expect.poll(() => started().length).toBe(3);
+    await expect
+      .poll(() => page.payloadsOf("subagent_queued"))
+      .toMatchObject([{ label: "four: x", position: 1 }]);
+    await expect.poll(() => test.models.requests).toHaveLength(4);
+    go.resolve();
+    // one question at a time, whoever asks
+    for (const asked of [1, 2, 3, 4]) expect(await approve(asked)).toEqual(["write_file"]);
+    await page.ended();
+    expect(page.payloadsOf("subagent_completed")).toHaveLength(4);
+    const all = await results();
+    const first = all.find((each) => runsIn(each)[0]!.label === "one: x")!;
+    expect(runsIn(first)).toMatchObject([{ status: "completed", steps: 2, summary: "Result" }]);
+    expect(first.model_text).toContain("has finished:\n# Result\nAll is **well**.");
+    expect(first.model_text).toContain('"relative_path":"1.txt"');
+    await expect
+      .poll(async () => (await test.storedMessages()).at(-1))
+      .toMatchObject({ content: "Done.", diff_summary: { changed: 4 } });
+  });
+
+  it("hand work on themselves, without locking each other out, but only once", async () => {
+    const handOn =
+      (task: string): Parts[string] =>
+      (step, request) =>
+        step === 0
+          ? hand(`leaf: ${task}`)
+          : [{ text: `Heard ${wordsOf(request.messages.at(-1)!).split("\n")[1]}` }];
+    const tools: string[][] = [];
+    const { test, page } = await open({
+      main: mainOnce(hand("one: x", "two: x", "three: x")),
+      one: handOn("1"),
+      two: handOn("2"),
+      three: handOn("3"),
+      leaf(step, { tools: offered = [] }) {
+        tools.push(offered.map((tool) => tool.function.name));
+        return step === 0 ? hand("leaf: too deep") : [{ text: "found" }];
+      },
+    });
+    await page.ask.startRun(test.request("Go"));
+    await page.ended();
+    const all = await results();
+    expect(all.map((each) => runsIn(each)[0])).toMatchObject(
+      [1, 2, 3].map(() => ({ summary: "Heard found", runs: [{}] })),
+    );
+    expect(tools[0]).toContain("read_file");
+    for (const name of ["agent", "ask_user"]) expect(tools[0]).not.toContain(name);
+    // their steps show in their own transcripts, not in the conversation
+    expect(started()).toHaveLength(3);
+    expect(page.payloadsOf("message_start").length).toBe(2);
+  });
+
+  it("end with the run that started them, each by itself, or when they have worked long enough", async () => {
+    const { test, page } = await open({
+      main: (step) => (step === 0 ? hand("slow: x", "endless: x", "lasting: x") : [{ text: "Done." }]),
+      slow: () => [{ text: "Half" }, "hang"],
+      lasting: () => ["hang"],
+      endless: (step, { messages }) =>
+        wordsOf(messages.at(-1)!).includes("Call no more tools")
+          ? [{ text: "So far: little" }]
+          : [
+              { usage: { prompt_tokens: 299_000, completion_tokens: 1_000 } },
+              { call: "list_directory", input: { path: `${step}` } },
+            ],
+    });
+    await page.ask.startRun(test.request("Go"));
+    await expect
+      .poll(() => page.payloadsOf("subagent_completed"))
+      .toMatchObject([{ status: "limited", summary: "So far: little" }]);
+    const idOf = (label: string) => String(started().find((one) => one.label === label)!.subagent_run_id);
+    const { sessionId } = test;
+    await expect.poll(async () => (await read(idOf("slow: x"))).length).toBe(1);
+    expect(await page.ask.cancelSubagent({ sessionId, childId: idOf("slow: x") })).toBe(true);
+    expect(await page.ask.cancelSubagent({ sessionId, childId: idOf("slow: x") })).toBe(false);
+    expect(page.terminals()).toEqual([]);
+    await page.ask.abortRun(sessionId);
+    expect(page.terminals()).toEqual(["aborted"]);
+    const ends = (await results()).map((each) => [runsIn(each)[0]!.label, runsIn(each)[0]!.status]);
+    expect(Object.fromEntries(ends)).toEqual({
+      "slow: x": "cancelled",
+      "endless: x": "limited",
+      "lasting: x": "cancelled",
+    });
+  });
+
+  it("have the rights of their parent, ask in its conversation, and follow its mode", async () => {
+    const { test, page, approve, workingDir } = await open({
+      main: mainOnce(hand("writer: x")),
+      writer: (step) => {
+        if (step > 1) return [{ text: "Written" }];
+        return [{ call: "write_file", input: { path: `${step}.txt`, contents: "a" } }];
+      },
+    });
+    await page.ask.startRun(test.request("Go", { workingDir }));
+    expect(await approve(1)).toEqual(["write_file"]);
+    expect(page.payloadsOf("approval_requested")).toMatchObject([
+      {
+        action_requests: [
+          { subagent_context: { label: "writer: x", parent_tool_call_id: expect.any(String) } },
+        ],
+      },
+    ]);
+    await expect.poll(() => page.payloadsOf("approval_requested")).toHaveLength(2);
+    await page.ask.notifyModeSwitched({ sessionId: test.sessionId, toMode: "plan" });
+    await page.ended();
+    expect([0, 1].map((name) => existsSync(join(workingDir, `${name}.txt`)))).toEqual([true, false]);
+  });
+
+  it("go on in the background, and their end is told to the agent and to the person", async () => {
+    const go = Promise.withResolvers<void>();
+    const { test, page, approve, workingDir } = await open({
+      main: (step, { messages }) => {
+        if (wordsOf(messages.at(-1)!).includes("subagent-completed")) return [{ text: "Heard of it." }];
+        return step === 0
+          ? [{ call: "agent", input: { prompt: "later: x", description: "Later", background: true } }]
+          : [{ text: "Meanwhile" }];
+      },
+      later: (step) =>
+        step === 0
+          ? [{ until: go.promise }, { call: "write_file", input: { path: "late.txt", contents: "a" } }]
+          : [{ text: "At last" }],
+    });
+    await page.ask.startRun(test.request("Go", { workingDir }));
+    await page.ended();
+    expect((await page.ask.getState()).busySessions).toHaveLength(1);
+    expect((await page.ask.getState({ sessionId: test.sessionId })).busy).toBe(false);
+    expect(runsIn((await results())[0]!)).toMatchObject([{ status: "running" }]);
+
+    const late = test.openPage();
+    await late.ask.watchSession(test.sessionId);
+    expect(late.typesOf()).toEqual(["subagent_started", "subagent_progress"]);
+    const [{ subagent_run_id: id }] = late.payloadsOf("subagent_started") as [{ subagent_run_id: string }];
+    await late.ask.watchSession(subagentSessionId(id));
+    expect(late.typesOf()).toContain("message_start");
+
+    go.resolve();
+    await approve(1);
+    await page.ended(2);
+    const [result] = await results();
+    expect(runsIn(result!)).toMatchObject([{ status: "completed", summary: "At last" }]);
+    // the words that the model has read stay as they were
+    expect(result!.model_text).toContain("is at work");
+    await expect
+      .poll(async () => (await test.storedMessages()).filter(({ content }) => content === "Meanwhile"))
+      .toMatchObject([{ diff_summary: { changed: 1 } }]);
+    expect((await test.storedMessages()).at(-1)).toMatchObject({ content: "Heard of it." });
+  });
+
+  it("that Norvane's end has cut off can be read, and go on with what they know", async () => {
+    const { test, page } = await open({
+      main: (step, { messages }) => {
+        if (!JSON.stringify(messages).includes("Do it again")) return hand("cut: x");
+        const [, id] = /\(([\w-]{36})\)/.exec(JSON.stringify(messages))!;
+        return step === 0
+          ? [{ call: "agent", input: { resume_agent_id: id, prompt: "cut: y" } }]
+          : [{ text: "Done." }];
+      },
+      cut: (_step, { messages }) =>
+        JSON.stringify(messages).includes("cut: y")
+          ? [{ text: `Knows ${messages.filter(({ role }) => role === "user").length} tasks` }]
+          : [{ text: "Half an answer" }, "hang"],
+    });
+    await page.ask.startRun(test.request("Go"));
+    await expect.poll(() => started().length).toBe(1);
+    const id = String(started()[0]!.subagent_run_id);
+    await expect
+      .poll(() => existsSync(partialOf(id)) && readFileSync(partialOf(id), "utf8"))
+      .toContain("Half an answer");
+    test.restart();
+    work.page = test.openPage();
+    await expect.poll(async () => (await results()).flatMap(runsIn)).toMatchObject([{ status: "cancelled" }]);
+    expect(await read(id)).toMatchObject([{ content: "cut: x" }, { content: "Half an answer" }]);
+
+    await work.page.ask.watchSession(test.sessionId);
+    await work.page.ask.startRun(test.request("Do it again"));
+    await work.page.ended();
+    expect(runsIn((await results()).at(-1)!)).toMatchObject([
+      { subagentRunId: id, summary: "Knows 2 tasks" },
+    ]);
+  });
+});
+
+function partialOf(subagentRunId: string): string {
+  const { dataDir, person, organizationId, sessionId } = work.test;
+  const session = join(dataDir, "accounts", person.id, organizationId, "sessions", sessionId);
+  return join(session, "subagents", subagentRunId, "partial.json");
+}
