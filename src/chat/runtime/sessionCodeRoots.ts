@@ -13,6 +13,7 @@ import { isSamePath, pathBelow } from "#src/services/paths.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { changeComposer } from "./composerState.ts";
 import { useChatStore } from "./useChatStore.ts";
 
@@ -102,16 +103,21 @@ const isSameBinding = (known: SessionCodeRootBinding | undefined, { rootPath, br
   known?.rootPath === rootPath && known.branch === branch && known.title === title;
 
 /** Those on screen; another window may have bound them meanwhile. */
-export const hydrateShownCodeRoots = () =>
-  hydrateSessionCodeRoots(
-    Object.values(useChatStore.getState().currentSessionIdBySpaceId).filter((id) => id !== null),
-  );
+export async function hydrateShownCodeRoots(): Promise<void> {
+  // the host first hears in which organisation the person is
+  await Promise.resolve();
+  const shown = Object.values(useChatStore.getState().currentSessionIdBySpaceId);
+  await hydrateSessionCodeRoots(shown.filter((id) => id !== null));
+}
 
 /** Called once, when the window starts. */
 export function followCodeRoots(): void {
   void hydrateShownCodeRoots();
   useChatStore.subscribe((state, before) => {
     if (state.currentSessionIdBySpaceId !== before.currentSessionIdBySpaceId) void hydrateShownCodeRoots();
+  });
+  useSpaceStore.subscribe((state, before) => {
+    if (state.selectedSpace !== before.selectedSpace) void hydrateShownCodeRoots();
   });
 }
 

@@ -297,7 +297,11 @@ function TreeRow({
       </span>
       {actions.length > 0 && (
         <span
-          className={cx("hidden shrink-0 group-hover/row:flex", isCurrent && "group-focus-visible/tree:flex")}
+          className={cx(
+            "shrink-0",
+            isSection ? "flex" : "hidden group-hover/row:flex",
+            isCurrent && "group-focus-visible/tree:flex",
+          )}
         >
           {actions.map((action) => (
             <ChangeActionButton key={action.label} {...action} />

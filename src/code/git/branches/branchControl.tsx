@@ -32,12 +32,14 @@ export default function BranchControl(props: BranchControlProps) {
             aria-label={`${t("codeWorkspace.control", "分支、worktree 和更改")}: ${name}`}
             className="min-w-6 shrink px-2"
           >
-            <span className="max-w-40 truncate @max-[30rem]/strip:hidden">{name}</span>
+            <span className="max-w-40 truncate @max-[36rem]/strip:max-w-24 @max-[24rem]/strip:hidden">
+              {name}
+            </span>
             {diffStat && (
               <ChangedLineCount
                 added={diffStat.insertions}
                 deleted={diffStat.deletions}
-                className="@max-[24rem]/strip:hidden"
+                className="@max-[36rem]/strip:hidden"
               />
             )}
           </Button>

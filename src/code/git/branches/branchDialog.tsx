@@ -132,7 +132,12 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
               className="w-full"
             />
           </Field>
-          <Button type="submit" disabled={isBusy || !chosen} loading={actionKey === "checkout"}>
+          <Button
+            type="submit"
+            disabled={isBusy || !chosen}
+            loading={actionKey === "checkout"}
+            className="mb-1"
+          >
             {t("gitFlow.checkout", "切换")}
           </Button>
         </form>
@@ -157,7 +162,13 @@ function BranchSection({ rootPath, onDone }: { rootPath: string; onDone: () => v
             />
           </Field>
         )}
-        <Button type="submit" variant="primary" disabled={isBusy} loading={actionKey === "create-branch"}>
+        <Button
+          type="submit"
+          variant="primary"
+          disabled={isBusy}
+          loading={actionKey === "create-branch"}
+          className="mb-1"
+        >
           {t("gitFlow.createBranch", "创建分支")}
         </Button>
       </form>

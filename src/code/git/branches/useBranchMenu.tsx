@@ -72,6 +72,8 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
     }
   };
 
+  const create = () =>
+    sessionId ? setDialog("create") : fail(t("codeWorkspace.needSession", "请先进入对话会话。"));
   const entries: MenuEntry[] = [
     {
       label: t("kivcode:gitFlow.openBranches", "切换或新建分支…"),
@@ -100,8 +102,7 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
     {
       label: t("codeWorkspace.newWorktree", "新建 worktree…"),
       icon: <Plus size={16} />,
-      onSelect: () =>
-        sessionId ? setDialog("create") : fail(t("codeWorkspace.needSession", "请先进入对话会话。")),
+      onSelect: create,
     },
     worktrees.length > 1 && {
       label: t("codeWorkspace.manageWorktrees", "管理 worktree…"),
@@ -121,6 +122,7 @@ export function useBranchMenu({ rootPath, spaceId, tabScopeKey, branch }: Branch
         rootPath={rootPath}
         worktrees={worktrees}
         onOpenProjectPath={(path) => void openFolderInSpace(path, { spaceId, tabScopeKey })}
+        onCreate={create}
         onChanged={refresh}
         {...propsOf("worktrees")}
       />

@@ -270,7 +270,8 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
               <ArrowLeft size={16} />
             </IconButton>
           ) : (
-            isNarrow && (
+            isNarrow &&
+            (files.length > 0 || isHistory) && (
               <IconButton
                 label={isHistory ? t("codeWorkspace.commits", "提交") : t("codeWorkspace.files", "文件")}
                 onClick={() => setListInFront(true)}
@@ -384,59 +385,69 @@ function ChangesHeader({
   const { t } = useTranslation("context");
   const { hits, activeIndex, isIndexing, progress, hasQuery } = search;
   const sum = (name: "added" | "deleted") => files.reduce((total, file) => total + file[name], 0);
+  const isEmpty = files.length === 0;
+  if (isEmpty && !lead) return null;
   return (
     <header className="flex h-10 shrink-0 items-center gap-1 border-b border-line pr-2 pl-2">
       {lead}
-      <span className="flex min-w-0 flex-1 items-center gap-2 px-2">
-        <span className={cx("truncate", title ? "font-semibold" : "text-muted")}>
-          {title ?? t("codeWorkspace.fileCount", "文件：{{count}}", { count: files.length })}
-        </span>
-        {!title && <ChangedLineCount added={sum("added")} deleted={sum("deleted")} />}
-      </span>
-      <Input
-        value={search.query}
-        onChange={({ target }) => search.setQuery(target.value)}
-        onEnter={({ shiftKey }) => (shiftKey ? search.goPrev() : search.goNext())}
-        onEscape={search.clear}
-        aria-label={t("codeWorkspace.searchChanges", "在更改中查找")}
-        placeholder={t("codeWorkspace.searchChanges", "在更改中查找")}
-        icon={<Search />}
-        trailing={
-          hasQuery && (
-            <span aria-live="polite" className="tabular-nums">
-              {isIndexing ? `${progress.done}/${progress.total}` : `${activeIndex + 1}/${hits.length}`}
-            </span>
-          )
-        }
-        boxClassName="max-w-52 min-w-24 flex-1"
-      />
-      {hits.length > 0 && (
+      {!isEmpty && (
         <>
-          <IconButton size="small" label={t("codeWorkspace.previousHit", "上一处")} onClick={search.goPrev}>
-            <ChevronUp size={14} />
-          </IconButton>
-          <IconButton size="small" label={t("codeWorkspace.nextHit", "下一处")} onClick={search.goNext}>
-            <ChevronDown size={14} />
-          </IconButton>
+          <span className="flex min-w-0 flex-1 items-center gap-2 px-2">
+            <span className={cx("truncate", title ? "font-semibold" : "text-muted")}>
+              {title ?? t("codeWorkspace.fileCount", "文件：{{count}}", { count: files.length })}
+            </span>
+            {!title && <ChangedLineCount added={sum("added")} deleted={sum("deleted")} />}
+          </span>
+          <Input
+            value={search.query}
+            onChange={({ target }) => search.setQuery(target.value)}
+            onEnter={({ shiftKey }) => (shiftKey ? search.goPrev() : search.goNext())}
+            onEscape={search.clear}
+            aria-label={t("codeWorkspace.searchChanges", "在更改中查找")}
+            placeholder={t("codeWorkspace.searchChanges", "在更改中查找")}
+            icon={<Search />}
+            trailing={
+              hasQuery && (
+                <span aria-live="polite" className="tabular-nums">
+                  {isIndexing ? `${progress.done}/${progress.total}` : `${activeIndex + 1}/${hits.length}`}
+                </span>
+              )
+            }
+            boxClassName="max-w-52 min-w-24 flex-1"
+          />
+          {hits.length > 0 && (
+            <>
+              <IconButton
+                size="small"
+                label={t("codeWorkspace.previousHit", "上一处")}
+                onClick={search.goPrev}
+              >
+                <ChevronUp size={14} />
+              </IconButton>
+              <IconButton size="small" label={t("codeWorkspace.nextHit", "下一处")} onClick={search.goNext}>
+                <ChevronDown size={14} />
+              </IconButton>
+            </>
+          )}
+          <Menu>
+            <MenuTrigger>
+              <IconButton label={t("codeWorkspace.more", "更多")}>
+                <Ellipsis size={16} />
+              </IconButton>
+            </MenuTrigger>
+            <MenuContent align="end">
+              <MenuEntries
+                entries={[
+                  { label: t("codeWorkspace.foldAll", "全部收起"), onSelect: onFoldAll },
+                  { label: t("codeWorkspace.unfoldAll", "全部展开"), onSelect: onUnfoldAll },
+                  onShowText && "separator",
+                  onShowText && { label: t("codeWorkspace.asText", "以文本查看…"), onSelect: onShowText },
+                ]}
+              />
+            </MenuContent>
+          </Menu>
         </>
       )}
-      <Menu>
-        <MenuTrigger>
-          <IconButton label={t("codeWorkspace.more", "更多")}>
-            <Ellipsis size={16} />
-          </IconButton>
-        </MenuTrigger>
-        <MenuContent align="end">
-          <MenuEntries
-            entries={[
-              { label: t("codeWorkspace.foldAll", "全部收起"), onSelect: onFoldAll },
-              { label: t("codeWorkspace.unfoldAll", "全部展开"), onSelect: onUnfoldAll },
-              onShowText && "separator",
-              onShowText && { label: t("codeWorkspace.asText", "以文本查看…"), onSelect: onShowText },
-            ]}
-          />
-        </MenuContent>
-      </Menu>
     </header>
   );
 }

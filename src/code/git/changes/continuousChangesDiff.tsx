@@ -128,6 +128,7 @@ function DiffSection({
             <bdi dir="ltr">{path}</bdi>
           </span>
           <ChangedLineCount {...counts} />
+          {from && <span className="truncate text-sm text-muted">← {from}</span>}
         </button>
         <span className="hidden shrink-0 group-focus-within/file:flex group-hover/file:flex">
           {renderActions(file)}

@@ -1,16 +1,17 @@
-import { FolderOpen, Lock, Trash2 } from "lucide-react";
+import { FolderOpen, Lock, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { GitWorktree } from "#protocol/host/git.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf, shortenPath } from "#src/services/paths.ts";
 import { Badge } from "#src/ui/badge.tsx";
-import { IconButton } from "#src/ui/button.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import {
   Dialog,
   DialogContent,
   DialogDescription,
+  DialogFooter,
   DialogHeader,
   DialogScrollBody,
   DialogTitle,
@@ -23,6 +24,7 @@ export interface WorktreeDialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   onOpenProjectPath: (path: string) => void;
+  onCreate: () => void;
   /** One has gone. */
   onChanged: () => Promise<void>;
 }
@@ -34,9 +36,10 @@ export function WorktreeDialog({
   open,
   onOpenChange,
   onOpenProjectPath,
+  onCreate,
   onChanged,
 }: WorktreeDialogProps) {
-  const { t } = useTranslation("kivcode");
+  const { t } = useTranslation(["kivcode", "context"]);
   const { actionKey, runGitAction } = useGitRunner(rootPath);
   const [removing, setRemoving] = useState<GitWorktree | null>(null);
   const remove = async ({ path }: GitWorktree) => {
@@ -101,6 +104,11 @@ export function WorktreeDialog({
             })}
           </ul>
         </DialogScrollBody>
+        <DialogFooter>
+          <Button icon={<Plus size={14} />} onClick={onCreate}>
+            {t("context:codeWorkspace.newWorktree", "新建 worktree…")}
+          </Button>
+        </DialogFooter>
         <ConfirmDialog
           open={removing !== null}
           onOpenChange={(isOpen) => !isOpen && setRemoving(null)}

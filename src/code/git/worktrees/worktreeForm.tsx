@@ -44,15 +44,9 @@ export function WorktreeForm({
   const Chevron = location.locationOpen ? ChevronDown : ChevronRight;
   return (
     <div className="flex flex-col gap-3">
-      <label className="flex items-center justify-between gap-2">
-        {t("codeWorkspace.createBranch", "为关联 worktree 新建分支")}
-        <Switch checked={createBranch} onCheckedChange={onCreateBranchChange} disabled={disabled} />
-      </label>
       <Field label={t("codeWorkspace.branch", "分支")}>
         {createBranch ? (
           <Input
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog has just opened for it
-            autoFocus
             value={branch}
             onChange={({ target }) => onBranchChange(target.value)}
             placeholder={t("codeWorkspace.branchPlaceholder", "新分支的名称")}
@@ -70,6 +64,10 @@ export function WorktreeForm({
           />
         )}
       </Field>
+      <label className="flex items-center justify-between gap-2">
+        {t("codeWorkspace.createBranch", "为关联 worktree 新建分支")}
+        <Switch checked={createBranch} onCheckedChange={onCreateBranchChange} disabled={disabled} />
+      </label>
       {createBranch && options.length > 0 && (
         <Field label={t("codeWorkspace.baseBranch", "基于")}>
           <Select

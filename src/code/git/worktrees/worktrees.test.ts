@@ -1,0 +1,101 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { useSessionCodeRootStore } from "#src/chat/runtime/sessionCodeRoots.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { openCodeChangesTab, registerChangesTab } from "../../changesTab.ts";
+import { createWorktreeAndSwitch, findWorktreeRefusal } from "./createWorktree.ts";
+import { cleanFolderName, suggestWorktreePath } from "./location.ts";
+
+test.each([
+  ["fix/cents", [], "/code/shop-worktrees/fix-cents"],
+  ["main", ["/code/shop", "/code/shop-worktrees/main"], "/code/shop-worktrees/main-2"],
+  ["..", [], "/code/shop-worktrees/worktree"],
+])("a worktree for %s goes beside the repository", (branch, existing, path) => {
+  expect(suggestWorktreePath("/code/shop/", branch, existing)).toBe(path);
+});
+
+test("a folder's name can't lead elsewhere", () => {
+  expect(cleanFolderName(" ../a\\b:c ")).toBe("a-b-c");
+});
+
+test.each([
+  ["new", true, undefined],
+  ["main", true, "branch_exists"],
+  ["main", false, undefined],
+  ["new", false, "branch_not_found"],
+  [" ", true, "branch_required"],
+])("branch %j, new: %s", (branch, createBranch, refusal) => {
+  const request = { path: "/x", branch, createBranch, existingBranchNames: ["main"] };
+  expect(findWorktreeRefusal(request)).toBe(refusal);
+});
+
+const SCOPE = "conversation:s1";
+const createWorktree = vi.fn();
+const bindSessionCodeRoot = vi.fn();
+
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  vi.spyOn(console, "info").mockImplementation(() => undefined);
+  registerChangesTab();
+  useSessionCodeRootStore.setState({ bindings: {} });
+  useSpaceContextTabsStore.setState({ scopes: {} });
+  createWorktree.mockReset().mockResolvedValue({ success: true });
+  bindSessionCodeRoot
+    .mockReset()
+    .mockImplementation(async ({ rootPath }) => ({ success: true, rootPath, revision: 1 }));
+  window.Norvane = {
+    git: { createWorktree },
+    agent: { bindSessionCodeRoot },
+    fileSystem: {
+      pathExists: async () => ({ success: true, exists: true, isDirectory: true, isFile: false }),
+    },
+  };
+});
+
+const REQUEST = {
+  sessionId: "s1",
+  spaceId: "space",
+  tabScopeKey: SCOPE,
+  repoRoot: "/shop",
+  previousRootPath: "/shop",
+  path: "/shop-worktrees/fix",
+  branch: "fix",
+  createBranch: true,
+  baseBranch: "main",
+  existingBranchNames: ["main"],
+};
+
+test("the conversation goes on in its new worktree, and its tabs and references follow", async () => {
+  openCodeChangesTab({ tabScopeKey: SCOPE, rootPath: "/shop", spaceId: "space", sessionId: "s1" });
+  const ref = (path: string) => ({ id: path, type: "code_selection", resourceId: path, label: path });
+  changeComposer(SCOPE, { contextRefs: [ref("/shop/a.ts"), ref("/elsewhere/b.ts")] });
+
+  expect(await createWorktreeAndSwitch(REQUEST)).toEqual({
+    ok: true,
+    created: true,
+    switched: true,
+    rootPath: REQUEST.path,
+  });
+  expect(createWorktree).toHaveBeenCalledWith("/shop", {
+    path: REQUEST.path,
+    branch: "fix",
+    createBranch: true,
+    baseBranch: "main",
+  });
+  expect(useSessionCodeRootStore.getState().getBinding("s1")).toMatchObject({ rootPath: REQUEST.path });
+  const { order, activeKey } = tabScope(SCOPE);
+  expect([order, activeKey]).toEqual([[`codechanges:${REQUEST.path}`], `codechanges:${REQUEST.path}`]);
+  expect(composerContent(SCOPE).contextRefs.map(({ id }) => id)).toEqual(["/elsewhere/b.ts"]);
+  expect(contextRegistry.getHandler("codechanges")).toBeDefined();
+});
+
+test("a worktree that the conversation can't use yet stays, and says so", async () => {
+  bindSessionCodeRoot.mockResolvedValue({ success: false, reason: "session_busy", error: "at work" });
+  const result = await createWorktreeAndSwitch(REQUEST);
+  expect(result).toMatchObject({ ok: true, switched: false, switchResult: { reason: "session_busy" } });
+  expect(useSessionCodeRootStore.getState().getBinding("s1")).toBeUndefined();
+
+  createWorktree.mockResolvedValue({ success: false, code: "ALREADY_EXISTS", error: "" });
+  expect(await createWorktreeAndSwitch(REQUEST)).toMatchObject({ ok: false, phase: "create" });
+});
