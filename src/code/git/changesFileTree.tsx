@@ -308,7 +308,10 @@ function TreeRow({
           ))}
         </span>
       )}
-      {trailing}
+      {trailing && (
+        // it gives way to what can be done
+        <span className={cx(actions.length > 0 && "group-hover/row:hidden")}>{trailing}</span>
+      )}
       {isSection && <span className="w-3 text-center font-normal tabular-nums">{row.section.count}</span>}
       {row.type === "node" &&
         (row.node.type === "file" ? (

@@ -28,12 +28,22 @@ export interface ShownChange {
 
 /** As `StaticUnifiedFileDiff` takes it. */
 export function diffRequestOf(rootPath: string, change: ShownChange) {
-  const { path, from, diffMode = "head", commitHash, baseCommitHash, contentRevision = 1, texts } = change;
+  const {
+    path,
+    status,
+    from,
+    diffMode = "head",
+    commitHash,
+    baseCommitHash,
+    contentRevision = 1,
+    texts,
+  } = change;
   return {
     rootPath,
     filePath: joinPath(rootPath, path),
     relativePath: path,
     formerPath: from,
+    isNew: status === "?",
     diffMode,
     commitHash,
     baseCommitHash,

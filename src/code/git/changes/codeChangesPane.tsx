@@ -29,7 +29,7 @@ import type { ChangesView } from "../../changesTab.ts";
 import { WorkdirPaneShell } from "../../folder/workdirPaneShell.tsx";
 import { useCodeGitStatus } from "../../gitStatus.ts";
 import { type ChangeAction, ChangeActionButton, ChangesFileTree } from "../changesFileTree.tsx";
-import { buildChangesTree, type ChangesNode } from "../changesTree.ts";
+import { buildChangesTree, type ChangesNode, filesBelow } from "../changesTree.ts";
 import { KivCodeDiffView } from "../diff/codeDiffView.tsx";
 import { formatGitError } from "../gitErrors.ts";
 import { ChangedLineCount } from "../marks.tsx";
@@ -108,7 +108,9 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
           : historyError
             ? { files: NO_FILES, error: historyError }
             : committed;
-  const files = shown.files ?? NO_FILES;
+  const nodes = useMemo(() => buildChangesTree(rootPath, shown.files ?? NO_FILES), [rootPath, shown.files]);
+  // below each other as in the tree
+  const files = useMemo(() => inOrder(shown.files ?? NO_FILES, nodes), [shown.files, nodes]);
   const search = useChangesPageSearch({ rootPath, files, enabled: files.length > 0 });
   const actions = useChangeActions(rootPath);
 
@@ -245,8 +247,7 @@ export default function CodeChangesPane(props: CodeChangesPaneProps) {
             )
           ) : (
             <FileTree
-              rootPath={rootPath}
-              files={files}
+              nodes={nodes}
               selectedPath={selectedPath}
               onSelect={select}
               actionsOf={(node) => {
@@ -336,20 +337,21 @@ function twoOf(commits: readonly GitCommit[], one: GitCommit | undefined, other:
   return [one, other].toSorted((first, second) => commits.indexOf(first) - commits.indexOf(second));
 }
 
+function inOrder(files: readonly ShownChange[], nodes: readonly ChangesNode[]): readonly ShownChange[] {
+  const byPath = new Map(files.map((file) => [file.path, file]));
+  return nodes.flatMap(filesBelow).map(({ path }) => byPath.get(path)!);
+}
+
 interface FileTreeProps {
-  rootPath: string;
-  files: readonly ShownChange[];
+  nodes: readonly ChangesNode[];
   selectedPath: string | null;
   onSelect: (path: string) => void;
   actionsOf: (node: ChangesNode) => readonly ChangeAction[];
 }
 
-function FileTree({ rootPath, files, selectedPath, onSelect, actionsOf }: FileTreeProps) {
+function FileTree({ nodes, selectedPath, onSelect, actionsOf }: FileTreeProps) {
   const { t } = useTranslation("context");
-  const sections = useMemo(
-    () => [{ id: "all" as const, nodes: buildChangesTree(rootPath, files) }],
-    [rootPath, files],
-  );
+  const sections = useMemo(() => [{ id: "all" as const, nodes }], [nodes]);
   return (
     <ChangesFileTree
       aria-label={t("codeWorkspace.files", "文件")}

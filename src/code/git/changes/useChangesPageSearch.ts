@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import type { ShownChange } from "./changedFiles.ts";
 import { type ChangeHit, searchChangedLines } from "./search.ts";
 
 const TYPING_MS = 280;
+const PROGRESS_MS = 200;
 
 interface Found {
   /** What was looked for, and where. */
@@ -36,6 +37,7 @@ export function useChangesPageSearch({ rootPath, files, enabled }: ChangesSearch
   const [asked, setAsked] = useState("");
   const [found, setFound] = useState(NOTHING);
   const [progress, setProgress] = useState({ done: 0, total: 0 });
+  const toldAt = useRef(0);
   // a new one scrolls to the same place once more
   const [requestId, setRequestId] = useState(0);
 
@@ -44,13 +46,17 @@ export function useChangesPageSearch({ rootPath, files, enabled }: ChangesSearch
     return () => clearTimeout(timer);
   }, [query]);
 
-  const signature = JSON.stringify(
-    files.map(({ path, contentRevision, commitHash, baseCommitHash }) => [
-      path,
-      contentRevision,
-      commitHash,
-      baseCommitHash,
-    ]),
+  const signature = useMemo(
+    () =>
+      JSON.stringify(
+        files.map(({ path, contentRevision, commitHash, baseCommitHash }) => [
+          path,
+          contentRevision,
+          commitHash,
+          baseCommitHash,
+        ]),
+      ),
+    [files],
   );
   const key = enabled && asked.trim() ? JSON.stringify([rootPath, asked, signature]) : null;
   const search = useEffectEvent((signal: AbortSignal) =>
@@ -59,7 +65,12 @@ export function useChangesPageSearch({ rootPath, files, enabled }: ChangesSearch
       files,
       query: asked,
       signal,
-      onProgress: (next) => !signal.aborted && setProgress(next),
+      onProgress: (next) => {
+        // the page isn't drawn anew for each of thousands of files
+        if (signal.aborted || Date.now() - toldAt.current < PROGRESS_MS) return;
+        toldAt.current = Date.now();
+        setProgress(next);
+      },
     }),
   );
   useEffect(() => {

@@ -6,7 +6,7 @@ import { normalizeSlashPath } from "#src/services/paths.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { relativePath } from "../changesTree.ts";
 import { compareTexts } from "./compareTexts.ts";
-import { type LineDiffResult, NO_LINE_DIFF } from "./lineDiff.ts";
+import { type LineDiffResult, type ModeChange, NO_LINE_DIFF } from "./lineDiff.ts";
 
 /**
  * What is compared. "head": the folder with the last commit; "staged": the next commit with the last one; "unstaged":
@@ -20,14 +20,11 @@ export interface DiffRequest {
   filePath: string;
   /** Below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
+  /** The last commit hasn't got it. */
+  isNew?: boolean | undefined;
   diffMode: DiffMode;
   commitHash?: string | undefined;
   baseCommitHash?: string | undefined;
-}
-
-export interface ModeChange {
-  oldMode: string | null;
-  newMode: string | null;
 }
 
 export interface DiffSides {
@@ -46,7 +43,8 @@ export async function loadDiffSides(request: DiffRequest): Promise<DiffSides> {
   const path = relativePath(rootPath, filePath);
   const before = formerPath ?? path;
   const { git } = norvane() ?? {};
-  const atHead = (at: string) => readRevision(git?.getFileAtHead?.(rootPath, at));
+  const atHead = async (at: string) =>
+    request.isNew ? "" : readRevision(git?.getFileAtHead?.(rootPath, at));
   const atIndex = (at: string) => readRevision(git?.getFileAtStaged?.(rootPath, at));
   const atCommit = async (at: string, hash: string | undefined, parent = false) => {
     if (!hash) throw new Error("missing commit hash");
@@ -59,20 +57,22 @@ export async function loadDiffSides(request: DiffRequest): Promise<DiffSides> {
     commit: () => [atCommit(before, commitHash, true), atCommit(path, commitHash)],
     branch: () => [atCommit(before, baseCommitHash), atCommit(path, commitHash)],
   };
-  const [[left, right], words] = await Promise.all([
-    Promise.allSettled(sides[diffMode]()),
-    readGitsWords(request, path),
-  ]);
+  const [left, right] = await Promise.allSettled(sides[diffMode]());
+  const isReadable = left.status === "fulfilled" && right.status === "fulfilled";
+  if (isReadable && left.value !== right.value) {
+    const isBinary = left.value === null || right.value === null;
+    return { left: left.value ?? "", right: right.value ?? "", ...(isBinary && { isBinary }) };
+  }
+  const words = await readGitsWords(request, path);
   const submodule = words && parseSubmoduleChange(words);
   if (submodule) return submodule;
   if (left.status === "rejected") throw left.reason;
   if (right.status === "rejected") throw right.reason;
   const metadataChange = words && parseModeChange(words);
-  const isBinary = left.value === null || right.value === null;
   return {
     left: left.value ?? "",
     right: right.value ?? "",
-    ...(isBinary && { isBinary }),
+    ...(left.value === null && { isBinary: true as const }),
     ...(metadataChange && { metadataChange }),
   };
 }
@@ -107,7 +107,7 @@ async function readFolderFile(path: string): Promise<Side> {
   throw new Error(found.error);
 }
 
-/** Only they tell of changed rights, and of repositories within this one. */
+/** Only they tell of changed rights, and of repositories within this one: where there is no text to compare. */
 async function readGitsWords({ rootPath, filePath, diffMode }: DiffRequest, path: string) {
   const args = WORDS[diffMode];
   if (!args) return undefined;
@@ -155,7 +155,7 @@ const MAX_CACHED_LETTERS = 50 * 1024 * 1024;
 const LOADS_AT_ONCE = 4;
 
 /** The one that was used last stands at the end. */
-const cache = new Map<string, { sides: Promise<DiffSides>; letters: number }>();
+const cache = new Map<string, { contentRevision: number; sides: Promise<DiffSides>; letters: number }>();
 registerResetAction("diff-sides", "reset", () => cache.clear());
 
 /** Reads each state of a file once for all who show it. */
@@ -172,13 +172,21 @@ export function loadDiffSidesCached({
     diffMode,
     commitHash,
     baseCommitHash,
-    contentRevision,
   ]);
   const known = cache.get(key);
-  const entry = known ?? { sides: throughGate(() => loadDiffSides(request), priority), letters: 0 };
+  const isCurrent = known?.contentRevision === contentRevision;
+  const load = async () => {
+    const [sides, last] = await Promise.all([
+      throughGate(() => loadDiffSides(request), priority),
+      known?.sides.catch(() => undefined),
+    ]);
+    // whoever shows it needn't draw it anew
+    return last && isSameChange(last, sides) ? last : sides;
+  };
+  const entry = isCurrent ? known : { contentRevision, sides: load(), letters: known?.letters ?? 0 };
   cache.delete(key);
   cache.set(key, entry);
-  if (!known)
+  if (!isCurrent)
     entry.sides.then(
       ({ left, right }) => {
         entry.letters = left.length + right.length;
@@ -189,6 +197,12 @@ export function loadDiffSidesCached({
     );
   return entry.sides;
 }
+
+const isSameChange = (one: DiffSides, other: DiffSides) =>
+  one.left === other.left &&
+  one.right === other.right &&
+  one.isBinary === other.isBinary &&
+  JSON.stringify(one.metadataChange) === JSON.stringify(other.metadataChange);
 
 function prune(): void {
   let letters = [...cache.values()].reduce((sum, entry) => sum + entry.letters, 0);
@@ -226,10 +240,13 @@ const lineDiffs = new WeakMap<DiffSides, Promise<LineDiffResult>>();
 export function lineDiffOf(sides: DiffSides, path: string): Promise<LineDiffResult> {
   const known = lineDiffs.get(sides);
   if (known) return known;
-  const { left, right, isBinary } = sides;
-  const diff = isBinary
-    ? Promise.resolve({ ...NO_LINE_DIFF, hasChanges: true })
-    : compareTexts(left, right, path);
+  const { left, right, isBinary, metadataChange } = sides;
+  // an empty file that has come or gone has rights, too
+  const modeChange = metadataChange?.oldMode && metadataChange.newMode ? metadataChange : undefined;
+  const diff =
+    isBinary || modeChange
+      ? Promise.resolve({ ...NO_LINE_DIFF, hasChanges: true, ...(modeChange && { modeChange }) })
+      : compareTexts(left, right, path);
   lineDiffs.set(sides, diff);
   return diff;
 }

@@ -20,6 +20,14 @@ export interface LineDiffResult {
   deletions: number;
   /** Also true where the texts have too little in common to be compared: then there are no rows. */
   hasChanges: boolean;
+  /** Where that is all that has changed. */
+  modeChange?: ModeChange;
+}
+
+/** Git's numbers for a file's rights; null for a side without the file. */
+export interface ModeChange {
+  oldMode: string | null;
+  newMode: string | null;
 }
 
 export interface LineDiffOptions {

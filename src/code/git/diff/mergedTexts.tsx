@@ -57,9 +57,14 @@ export default function MergedTexts({ left, right, name }: MergedTextsProps) {
 
 const READING: Extension = [editorTheme, lineNumbers(), phrases(), withReadOnlyOptions()];
 
+/** What was there and isn't any more. */
+const LEFT = EditorView.theme({
+  "& .cm-changedLine.cm-changedLine": { backgroundColor: "hsl(var(--removed)) !important" },
+});
+
 function besideEachOther(parent: HTMLElement, left: string, right: string, extensions: Extension) {
-  const [a, b] = [left, right].map((doc) => ({ doc, extensions }));
-  return new MergeView({ ...COMPARISON, parent, a: a!, b: b! });
+  const sides = { a: { doc: left, extensions: [extensions, LEFT] }, b: { doc: right, extensions } };
+  return new MergeView({ ...COMPARISON, ...sides, parent });
 }
 
 function inOne(parent: HTMLElement, left: string, right: string, extensions: Extension) {

@@ -21,6 +21,8 @@ export interface StaticUnifiedFileDiffProps {
   relativePath: string;
   /** Below the root, where it was called otherwise before. */
   formerPath?: string | undefined;
+  /** The last commit hasn't got it. */
+  isNew?: boolean | undefined;
   contentRevision?: number | undefined;
   /** Somebody looks at it, or looks for something in it. */
   priority?: boolean;
@@ -40,8 +42,8 @@ const log = createLogger("StaticUnifiedFileDiff");
 
 /** What has changed in a file, to read. While it is read anew, what it was stays. */
 export function StaticUnifiedFileDiff(props: StaticUnifiedFileDiffProps) {
-  const { rootPath, filePath, relativePath, formerPath, contentRevision = 0, diffMode = "head" } = props;
-  const { commitHash, baseCommitHash, leftText, rightText } = props;
+  const { rootPath, filePath, relativePath, formerPath, isNew, contentRevision = 0 } = props;
+  const { diffMode = "head", commitHash, baseCommitHash, leftText, rightText } = props;
   const { t } = useTranslation("context");
   const [diff, setDiff] = useState<LineDiffResult>();
   const [error, setError] = useState<string>();
@@ -52,6 +54,7 @@ export function StaticUnifiedFileDiff(props: StaticUnifiedFileDiffProps) {
       filePath,
       relativePath,
       formerPath,
+      isNew,
       contentRevision,
       diffMode,
       commitHash,
@@ -64,6 +67,7 @@ export function StaticUnifiedFileDiff(props: StaticUnifiedFileDiffProps) {
       filePath,
       relativePath,
       formerPath,
+      isNew,
       contentRevision,
       diffMode,
       commitHash,
@@ -114,6 +118,15 @@ export function StaticUnifiedFileDiff(props: StaticUnifiedFileDiffProps) {
       <Remark>
         <Spinner size={14} />
         {t("codeWorkspace.loading", "读取变更…")}
+      </Remark>
+    );
+  if (diff.modeChange)
+    return (
+      <Remark>
+        {t("codeWorkspace.modeChange", "文件权限：{{oldMode}} → {{newMode}}", {
+          oldMode: diff.modeChange.oldMode ?? "–",
+          newMode: diff.modeChange.newMode ?? "–",
+        })}
       </Remark>
     );
   if (diff.rows.length === 0)
