@@ -4,7 +4,7 @@ import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Markdown } from "#src/ui/markdown.tsx";
-import { Picture } from "#src/ui/picture.tsx";
+import { LargerAtPress, Picture } from "#src/ui/picture.tsx";
 import { toLocalFileUrl } from "./localFileUrl.ts";
 
 export interface MarkdownViewerProps {
@@ -64,10 +64,10 @@ function FilePicture({ src, alt = "" }: ComponentProps<"img">) {
   // nobody can mend it here
   if (missing === address || !address.startsWith("norvane-file:")) return null;
   return (
-    <img
+    <LargerAtPress
       src={toLocalFileUrl(address)}
+      address={address}
       alt={alt}
-      loading="lazy"
       onError={() => setMissing(address)}
       className="inline max-w-full"
     />

@@ -37,6 +37,12 @@ export function tryOpenPreviewableDirectUrl(url: string, facts: Omit<LinkedFile,
   return useResourceLightboxStore.getState().open([resource], 0, { showNavMeta: false });
 }
 
+/** A picture that stands in a text. */
+export function viewPicture(url: string, name: string): void {
+  const resource: LightboxResource = { id: `md:${url}`, kind: "image", url, name: name || "image" };
+  useResourceLightboxStore.getState().open([resource]);
+}
+
 /** A stored file of which only the id is known. The texts say why it doesn't show. */
 export async function previewStoredFile(
   fileId: string,

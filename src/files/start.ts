@@ -3,11 +3,12 @@ import { norvane } from "#src/bridge/host.ts";
 import { text } from "#src/bridge/values.ts";
 import { registerPreview } from "#src/opening/previewPort.ts";
 import { createLogger } from "#src/services/log.ts";
+import { registerPictureView } from "#src/ui/picture.tsx";
 import { type ContextTabItem, contextRegistry } from "#src/shell/contextRegistry.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { mayCloseFile, registerFileHolder } from "./closing.ts";
 import { FileIcon } from "./fileIcon.tsx";
-import { tryOpenPreviewableDirectUrl } from "./openPreview.ts";
+import { tryOpenPreviewableDirectUrl, viewPicture } from "./openPreview.ts";
 import { prefetchTextEditor } from "./textEditor.ts";
 
 const load = () => {
@@ -25,6 +26,7 @@ export function start(): void {
   norvane()
     ?.fileSystem?.keepChosenFiles?.(tabs.flatMap((tab) => localPathOf(tab) ?? []))
     .catch((error) => log.warn("files that no tab shows stay open to Norvane:", error));
+  registerPictureView(viewPicture);
   registerPreview((address) => /^https?:/i.test(address) && tryOpenPreviewableDirectUrl(address));
   registerFileHolder((path) => {
     const { scopes } = useSpaceContextTabsStore.getState();

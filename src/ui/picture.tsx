@@ -1,5 +1,5 @@
 import { ImageIcon } from "lucide-react";
-import { type ComponentProps, use, useState } from "react";
+import { type ComponentProps, createContext, use, useState } from "react";
 import { API_CONFIG } from "#src/services/apiConfig.ts";
 import { Button } from "./button.tsx";
 import { useKitTexts } from "./kitTexts.ts";
@@ -34,13 +34,40 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
         <span className="truncate">{t("markdown.showPicture", { host: url.host })}</span>
       </Button>
     );
+  return <LargerAtPress src={src} alt={alt} className="max-h-120 max-w-full rounded-card" />;
+}
+
+let viewPicture: ((address: string, name: string) => void) | undefined;
+
+/** An upper room says how a picture shows as large as the window. */
+export function registerPictureView(view: NonNullable<typeof viewPicture>): void {
+  viewPicture = view;
+}
+
+/** There a press follows the link. */
+export const WithinLink = createContext(false);
+
+export interface LargerAtPressProps extends Pick<ComponentProps<"img">, "className" | "onError"> {
+  src: string;
+  alt: string;
+  /** Of the picture itself, where `src` holds for a while only. */
+  address?: string;
+}
+
+/** A picture that may load. */
+export function LargerAtPress({ src, alt, address = src, ...rest }: LargerAtPressProps) {
+  const t = useKitTexts();
+  const isLink = use(WithinLink);
+  const picture = <img {...rest} src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" />;
+  if (!viewPicture || isLink) return picture;
   return (
-    <img
-      src={src}
-      alt={alt}
-      loading="lazy"
-      referrerPolicy="no-referrer"
-      className="max-h-120 max-w-full rounded-card"
-    />
+    <button
+      type="button"
+      aria-label={alt || t("markdown.viewPicture")}
+      onClick={() => viewPicture?.(address, alt)}
+      className="inline max-w-full cursor-zoom-in"
+    >
+      {picture}
+    </button>
   );
 }

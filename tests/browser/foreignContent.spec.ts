@@ -130,7 +130,7 @@ test("an HTML file from a folder shows and runs, and reaches neither Norvane nor
   const report = page.frameLocator("iframe[title='report.html']");
   await expect(report.getByRole("heading")).toHaveText("Sales");
   await expect(report.locator("#got")).toHaveText("Got nothing");
-  await report.getByRole("link").click();
+  await report.getByText("More").click();
   await expect(report.getByRole("heading")).toHaveText("Sales");
 
   await openFile(page, "runaway.html");

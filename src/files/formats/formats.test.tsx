@@ -22,11 +22,13 @@ beforeEach(() => {
 
 test("a page keeps its own scripts and loses whatever loads or leads elsewhere", () => {
   const { srcDoc, pageCount } = buildSandboxedHtmlDocument(`<base href="//a"><meta http-equiv="refresh">
-    <script src="//a"></script><script>own()</script><iframe></iframe><a href="//a" target="_top">go</a>`);
+    <script src="//a"></script><script>own()</script><iframe></iframe><a href="//a" target="_top">go</a>
+    <a href="#sales">Sales</a>`);
   expect(pageCount).toBe(0);
   expect(srcDoc).toMatch(/^<!doctype html>\n<html><head><meta http-equiv="Content-Security-Policy"/);
   expect(srcDoc).toContain("<script>own()</script>");
   expect(srcDoc).toContain("<a>go</a>");
+  expect(srcDoc).toContain('<a href="#sales">Sales</a>');
   expect(srcDoc).not.toMatch(/<base|refresh|iframe|\/\/a/);
 });
 

@@ -1,16 +1,15 @@
-import { lazy } from "react";
+import { lazy, useState } from "react";
 import { codeEndings } from "../codeLanguage.ts";
-import { XlsxViewer } from "../viewers.ts";
+import { toLocalFileUrl } from "../localFileUrl.ts";
+import { DocxViewer, PdfViewer, XlsxViewer } from "../viewers.ts";
 import type { MediaKind } from "./mediaView.tsx";
-import type { LocalFilePreviewFormat } from "./registry.ts";
+import type { FilePreviewProps, LocalFilePreviewFormat } from "./registry.ts";
 
 const MEGABYTE = 1024 * 1024;
 
 const loadTexts = () => import("./textPreview.tsx");
 const TextFilePreview = lazy(async () => ({ default: (await loadTexts()).TextFilePreview }));
 const TextBytesPreview = lazy(async () => ({ default: (await loadTexts()).TextBytesPreview }));
-const BrowserPdf = lazy(async () => ({ default: (await import("./browserPdf.tsx")).BrowserPdf }));
-const LocalBrowserPdf = lazy(async () => ({ default: (await import("./browserPdf.tsx")).LocalBrowserPdf }));
 const LocalMediaPreview = lazy(async () => ({
   default: (await import("./mediaView.tsx")).LocalMediaPreview,
 }));
@@ -41,9 +40,18 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
   {
     fileType: "pdf",
     extensions: [".pdf"],
-    renderPreview: (props) => <LocalBrowserPdf {...props} />,
-    renderBinaryPreview: (props) => <BrowserPdf {...props} />,
+    renderPreview: (props) => <LocalPdfPreview {...props} />,
+    renderBinaryPreview: ({ fileName, ...rest }) => (
+      <PdfViewer {...rest} filename={fileName} showDownload={false} />
+    ),
     maxBinaryPreviewBytes: 100 * MEGABYTE,
+  },
+  {
+    fileType: "docx",
+    extensions: [".docx"],
+    renderPreview: (props) => <DocxViewer {...props} />,
+    renderBinaryPreview: (props) => <DocxViewer {...props} />,
+    maxBinaryPreviewBytes: 50 * MEGABYTE,
   },
   {
     fileType: "xlsx",
@@ -53,6 +61,19 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
     maxBinaryPreviewBytes: 100 * MEGABYTE,
   },
 ];
+
+/** Drawn anew, it shows the file as it is then. */
+function LocalPdfPreview({ filePath, fileName, className }: FilePreviewProps) {
+  const [openedAt] = useState(() => Date.now());
+  return (
+    <PdfViewer
+      fileUrl={toLocalFileUrl(filePath, openedAt)}
+      filename={fileName}
+      showDownload={false}
+      {...(className && { className })}
+    />
+  );
+}
 
 const taken = SPECIAL.flatMap(({ extensions }) => extensions);
 const written = [".txt", ".log", ".diff", ".patch", ...codeEndings()];

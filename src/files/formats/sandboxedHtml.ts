@@ -19,7 +19,8 @@ export interface SandboxedDocument {
 export function buildSandboxedHtmlDocument(html: string, pageIndex = 0): SandboxedDocument {
   const page = new DOMParser().parseFromString(html, "text/html");
   for (const element of page.querySelectorAll(BRINGS_MORE)) element.remove();
-  for (const link of page.querySelectorAll("a, area")) {
+  // those to a place in the same page lead nowhere else
+  for (const link of page.querySelectorAll("a:not([href^='#']), area:not([href^='#'])")) {
     for (const name of ["href", "xlink:href", "target"]) link.removeAttribute(name);
   }
   const policy = page.createElement("meta");

@@ -69,7 +69,10 @@ function WidgetPreviewFrame({ page, name, scale, layout, onMessage }: WidgetPrev
   const [available, ref] = useSize({ width: 960, height: window.innerHeight * 0.88 });
   const height = Math.min(layout?.height ?? available.height, available.height);
   return (
-    <div ref={ref} className="pointer-events-none flex h-full w-[min(960px,88vw)] items-center">
+    <div
+      ref={ref}
+      className="pointer-events-none my-6 flex h-[calc(100%-3rem)] w-[min(960px,88vw)] items-center"
+    >
       <div
         data-widget-preview-viewport=""
         data-preview-scale={scale}

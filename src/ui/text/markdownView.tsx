@@ -9,7 +9,7 @@ import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
 import { remarkHtml } from "./html.ts";
 import { LinkContext, openOutside } from "../linkContext.ts";
-import { Picture } from "../picture.tsx";
+import { Picture, WithinLink } from "../picture.tsx";
 import { followWithinText } from "./withinText.ts";
 
 /** Loads with the first text that is drawn; use it through markdown.tsx. */
@@ -77,7 +77,7 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
       onAuxClick={(event) => event.button === 1 && follow(event)}
       className="underline decoration-mark underline-offset-2 hover:decoration-2"
     >
-      {children}
+      <WithinLink value={true}>{children}</WithinLink>
     </a>
   );
 }

@@ -21,6 +21,7 @@ const deDE: Record<KitTextKey, string> = {
   "markdown.taskDone": "Erledigt",
   "markdown.taskOpen": "Offen",
   "markdown.showPicture": "Bild von {{host}} anzeigen",
+  "markdown.viewPicture": "Bild ansehen",
 
   "keys.ctrl": "Strg",
   "keys.shift": "Umschalt",

@@ -21,6 +21,7 @@ const enUS: Record<KitTextKey, string> = {
   "markdown.taskDone": "Done",
   "markdown.taskOpen": "To do",
   "markdown.showPicture": "Show the picture from {{host}}",
+  "markdown.viewPicture": "View the picture",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",

@@ -21,6 +21,7 @@ const esES: Record<KitTextKey, string> = {
   "markdown.taskDone": "Hecho",
   "markdown.taskOpen": "Pendiente",
   "markdown.showPicture": "Mostrar la imagen de {{host}}",
+  "markdown.viewPicture": "Ver la imagen",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Mayús",

@@ -21,6 +21,7 @@ const frFR: Record<KitTextKey, string> = {
   "markdown.taskDone": "Fait",
   "markdown.taskOpen": "À faire",
   "markdown.showPicture": "Afficher l’image de {{host}}",
+  "markdown.viewPicture": "Voir l’image",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Maj",

@@ -21,6 +21,7 @@ const jaJP: Record<KitTextKey, string> = {
   "markdown.taskDone": "完了",
   "markdown.taskOpen": "未完了",
   "markdown.showPicture": "{{host}}の画像を表示",
+  "markdown.viewPicture": "画像を表示",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",

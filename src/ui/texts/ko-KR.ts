@@ -21,6 +21,7 @@ const koKR: Record<KitTextKey, string> = {
   "markdown.taskDone": "완료",
   "markdown.taskOpen": "미완료",
   "markdown.showPicture": "{{host}}의 이미지 표시",
+  "markdown.viewPicture": "이미지 보기",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",

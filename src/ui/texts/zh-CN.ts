@@ -20,6 +20,7 @@ const zhCN = {
   "markdown.taskDone": "已完成",
   "markdown.taskOpen": "未完成",
   "markdown.showPicture": "显示来自 {{host}} 的图片",
+  "markdown.viewPicture": "查看图片",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",

@@ -21,6 +21,7 @@ const zhTW: Record<KitTextKey, string> = {
   "markdown.taskDone": "已完成",
   "markdown.taskOpen": "未完成",
   "markdown.showPicture": "顯示來自 {{host}} 的圖片",
+  "markdown.viewPicture": "檢視圖片",
 
   "keys.ctrl": "Ctrl",
   "keys.shift": "Shift",

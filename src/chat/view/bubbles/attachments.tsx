@@ -99,13 +99,13 @@ function AttachmentLook({ attachment, message }: AttachmentProps) {
   const { t } = useTranslation("chat");
   const stored = storedFileOf(attachment);
   const shown = resourceFromAttachment(attachment, message.id);
-  const { openFromMessage, open: openAlone } = useResourceLightboxStore.getState();
   const open =
     shown &&
     (() => {
+      const preview = useResourceLightboxStore.getState();
       // with everything else that the conversation holds
-      const isAmongOthers = openFromMessage(message.sessionId, message.id, { resourceId: shown.id });
-      if (!isAmongOthers) openAlone([shown]);
+      const isAmongOthers = preview.openFromMessage(message.sessionId, message.id, { resourceId: shown.id });
+      if (!isAmongOthers) preview.open([shown]);
     });
   const isSeen = attachment.type === "image" || attachment.type === "video";
   if (isSeen && (attachment.url || attachment.file_id))

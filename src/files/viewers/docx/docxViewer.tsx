@@ -47,7 +47,7 @@ function Document({ bytes, title }: { bytes: Uint8Array; title: string }) {
     );
   return (
     <>
-      {!outcome && <Spinner size={20} className="absolute inset-0 m-auto text-muted" />}
+      {!outcome && <Spinner size={20} className="absolute inset-0 m-auto size-fit text-muted" />}
       <ForeignFrame
         kind="docx"
         bytes={bytes}
