@@ -23,7 +23,11 @@ vi.mock("#src/realtime/collab/constants.ts", async (original) => ({
   RECONNECTION: { delay: 20, minDelay: 20, factor: 1.5, maxDelay: 200, jitter: true },
   CONFIRMATION_MS: 100,
 }));
-vi.mock("./limits.ts", async (original) => ({ ...(await original<object>()), REVIEW_EVERY: 50 }));
+vi.mock("./limits.ts", async (original) => ({
+  ...(await original<object>()),
+  REVIEW_EVERY: 50,
+  PAUSE_AFTER: { lastEdit: 50, firstEdit: 500 },
+}));
 
 let backend: TestBackend;
 let endings: (() => unknown)[];
@@ -374,6 +378,70 @@ it("lets the backend read and change a document and speak to its visitors, open 
   );
   await backend.crash();
   expect(backend.collaboration.documents("docs").read(documentName, textOf)).toBe(window.text());
+});
+
+it("lets the area that owns a document follow every edit, correct it, and look at it in pauses", async () => {
+  const { owner, documentName, add } = await team();
+  const editor = await add("editor");
+  const correction = { name: "correction" };
+  const edits = new Array<{ who: string | undefined; text: string }>();
+  const pauses = vi.fn();
+  const textOf = (document: Doc) => document.getText("body").toString();
+  const attend = () =>
+    backend.collaboration.attend("docs", {
+      opened: (_name, document) => textOf(document) || document.getText("body").insert(0, "opened "),
+      edited(_name, document, transaction, who) {
+        if (transaction.origin === correction) return;
+        edits.push({ who: who?.userId, text: textOf(document) });
+        const at = textOf(document).indexOf("wrong ");
+        if (at >= 0)
+          document.transact(() => document.getText("body").delete(at, "wrong ".length), correction);
+      },
+      stored: (_name, document) => pauses(textOf(document)),
+    });
+  attend();
+
+  const [first, second] = [open(owner, documentName), open(editor, documentName)];
+  await synced(first, second);
+  second.write("right ");
+  await synced(second);
+  first.write("wrong ");
+  await eventually(() => {
+    expect(first.text()).toBe("right opened ");
+    expect(second.text()).toBe("right opened ");
+  });
+  expect(edits).toEqual([
+    { who: undefined, text: "opened " },
+    { who: editor.id, text: "right opened " },
+    { who: owner.id, text: "wrong right opened " },
+  ]);
+  await eventually(() => expect(pauses).toHaveBeenLastCalledWith("right opened "));
+
+  await backend.crash();
+  attend();
+  const later = open(owner, documentName);
+  await synced(later);
+  expect(later.text()).toBe("right opened ");
+  expect(edits).toHaveLength(3);
+});
+
+it("deletes a document for good, under whoever still writes in it", async () => {
+  const { owner, documentName } = await team();
+  const window = open(owner, documentName);
+  await synced(window);
+  window.write("written ");
+  await synced(window);
+  backend.collaboration.documents("docs").remove(documentName);
+  window.write("too late ");
+  await eventually(() =>
+    expect(window.state()).toMatchObject({
+      status: "force-closed",
+      forceCloseMessage: { reason: "document_not_found" },
+    }),
+  );
+  await backend.crash();
+  const documents = backend.collaboration.documents("docs");
+  expect(documents.read(documentName, (document) => document.getText("body").toString())).toBe("");
 });
 
 it("closes a document that grew too large, for good", async () => {

@@ -1,13 +1,13 @@
 import type { IncomingMessage } from "node:http";
 import { Hocuspocus } from "@hocuspocus/server";
 import type { WebSocket } from "ws";
-import { Doc, applyUpdate } from "yjs";
+import { Doc } from "yjs";
 import { COLLAB_LANGUAGE, COLLAB_MESSAGE, COLLAB_PATH, type CollabKind } from "#protocol/collab.ts";
 import type { Backend } from "../core/backend.ts";
 import { textIn } from "../core/failure.ts";
 import { waitForFarewells } from "../core/upgrade.ts";
 import { createKeeper } from "./keeper.ts";
-import { COMPACT_AFTER, DOCUMENT_BYTES, MESSAGE_BYTES, PING_EVERY, SILENCE_TIME } from "./limits.ts";
+import { DOCUMENT_BYTES, MESSAGE_BYTES, PAUSE_AFTER, PING_EVERY, SILENCE_TIME } from "./limits.ts";
 import { judgeByOrganization } from "./rights.ts";
 import { createDocumentStorage } from "./storage.ts";
 import { type Visit, type Visitor, createReception, tell, visitsOf } from "./visits.ts";
@@ -19,7 +19,7 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
     (backend.collaboration.judgeOf(kind) ?? judgeByName)(who, name),
   );
   const storage = createDocumentStorage(backend.db, kind);
-  const keeper = createKeeper(storage, {
+  const keeper = createKeeper(storage, () => backend.collaboration.attendantOf(kind), {
     onBehind: (document) => visitsOf(document).forEach(tellStoreFailed),
     onCaughtUp(document) {
       visitsOf(document).forEach((visit) => tell(visit, { type: COLLAB_MESSAGE.STORE_RECOVERED }));
@@ -33,8 +33,8 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
   const server = new Hocuspocus<Visitor>({
     quiet: true,
     timeout: SILENCE_TIME,
-    debounce: COMPACT_AFTER.pause,
-    maxDebounce: COMPACT_AFTER.atMost,
+    debounce: PAUSE_AFTER.lastEdit,
+    maxDebounce: PAUSE_AFTER.firstEdit,
 
     async onAuthenticate({ token, documentName, connectionConfig, context: { language } }) {
       const { visitor, readOnly } = reception.admit(token, documentName, language);
@@ -43,14 +43,15 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       connectionConfig.readOnly = readOnly;
       return visitor;
     },
-    onLoadDocument: async ({ documentName }) => storage.load(documentName),
+    onLoadDocument: async ({ documentName, document }) => storage.load(documentName, document),
     afterLoadDocument: async ({ document }) => keeper.follow(document),
     async connected({ connection }) {
       if (keeper.isBehind(connection.document)) tellStoreFailed(connection);
     },
     onStateless: async ({ connection, payload }) => reception.renew(connection, payload),
-    onStoreDocument: async ({ document }) => keeper.store(document),
+    onStoreDocument: async ({ document }) => keeper.pause(document),
     async beforeUnloadDocument({ document }) {
+      keeper.settle(document);
       if (keeper.isBehind(document)) throw new Error(`"${document.name}" stays in memory until it is stored`);
     },
   });
@@ -60,8 +61,7 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       const open = server.documents.get(documentName);
       if (open) return look(open);
       const document = new Doc();
-      const state = storage.load(documentName);
-      if (state) applyUpdate(document, state);
+      storage.load(documentName, document);
       try {
         return look(document);
       } finally {
@@ -69,14 +69,24 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       }
     },
 
-    async change(documentName, work) {
+    async change(documentName, work, origin) {
       const connection = await server.openDirectConnection(documentName);
       try {
-        return connection.document!.transact(() => work(connection.document!));
+        return connection.document!.transact(() => work(connection.document!), origin);
       } finally {
         // it stays in memory for a moment: one change often follows another
         await connection.disconnect({ unloadImmediately: false });
       }
+    },
+
+    remove(documentName) {
+      storage.remove(documentName);
+      backend.db.afterCommit(() => {
+        const open = server.documents.get(documentName);
+        if (!open) return;
+        keeper.forget(open);
+        visitsOf(open).forEach((visit) => reception.end(visit, "DOCUMENT_NOT_FOUND"));
+      });
     },
 
     close: (documentName, reason) => visitsTo(documentName).forEach((visit) => reception.end(visit, reason)),

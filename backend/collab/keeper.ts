@@ -1,7 +1,9 @@
-import type { Document } from "@hocuspocus/server";
-import { encodeStateAsUpdate } from "yjs";
-import { DOCUMENT_BYTES } from "./limits.ts";
+import { type Document, isTransactionOrigin } from "@hocuspocus/server";
+import { type Transaction, encodeStateAsUpdate } from "yjs";
+import type { CollabAttendant } from "../core/collaborationDesk.ts";
+import { COMPACT_AFTER_EDITS, DOCUMENT_BYTES } from "./limits.ts";
 import type { DocumentStorage } from "./storage.ts";
+import type { Visit } from "./visits.ts";
 
 interface Reports {
   /** The newest edits exist in memory only. */
@@ -10,54 +12,128 @@ interface Reports {
   onTooLarge(document: Document): void;
 }
 
-/** Stores open documents: each edit at once, before its sender hears that it arrived, and now and then all of it. */
-export function createKeeper(storage: DocumentStorage, { onBehind, onCaughtUp, onTooLarge }: Reports) {
-  /** Those with edits that could not be stored. Only storing all of it makes up for them. */
-  const behind = new Set<Document>();
+/** What is known of an open document. */
+interface Kept {
+  size: number;
+  /** Stored since its last whole state. */
+  edits: number;
+  /** Those that its area has not yet heard of: more than one only while the document is behind. */
+  unheard: Transaction[];
+  /** Edits could not be stored. Only storing all of it makes up for them. */
+  isBehind: boolean;
+  /** Its area has heard of edits, but not yet of a pause after them. */
+  isBeingEdited: boolean;
+}
+
+/**
+ * Stores open documents: each edit at once, before its sender hears that it arrived, and now and then all of it. The
+ * area that owns them hears of it.
+ */
+export function createKeeper(
+  storage: DocumentStorage,
+  attendant: () => CollabAttendant | undefined,
+  { onBehind, onCaughtUp, onTooLarge }: Reports,
+) {
+  const open = new Map<Document, Kept>();
 
   const keeper = {
-    isBehind: (document: Document) => behind.has(document),
+    isBehind: (document: Document) => open.get(document)?.isBehind ?? false,
 
     follow(document: Document) {
-      let size = storage.sizeOf(document.name);
-      document.on("update", (edit: Uint8Array) => {
-        append(document, edit);
-        size += edit.length;
+      const { count, size } = storage.editsOf(document.name);
+      const kept: Kept = {
+        size: storage.sizeOf(document.name) + size,
+        edits: count,
+        unheard: [],
+        isBehind: false,
+        isBeingEdited: false,
+      };
+      open.set(document, kept);
+      document.once("destroy", () => open.delete(document));
+      document.on("update", (edit: Uint8Array, _origin, _document, transaction: Transaction) => {
+        if (!open.has(document)) return;
+        append(document, kept, edit, transaction);
+        kept.size += edit.length;
         // much of what was ever written may be deleted again
-        if (size > DOCUMENT_BYTES) size = encodeStateAsUpdate(document).length;
-        if (size > DOCUMENT_BYTES) onTooLarge(document);
+        if (kept.size > DOCUMENT_BYTES) kept.size = encodeStateAsUpdate(document).length;
+        if (kept.size > DOCUMENT_BYTES) onTooLarge(document);
       });
+      attendant()?.opened?.(document.name, document);
     },
 
-    store(document: Document) {
+    /** The edits have paused, or gone on for long. */
+    pause(document: Document) {
+      const kept = open.get(document);
+      if (!kept) return;
+      if (kept.isBehind || kept.edits >= COMPACT_AFTER_EDITS) store(document, kept);
+      if (!kept.isBeingEdited || kept.isBehind) return;
+      kept.isBeingEdited = false;
       try {
-        storage.replace(document.name, encodeStateAsUpdate(document));
-        if (behind.delete(document)) onCaughtUp(document);
+        attendant()?.stored?.(document.name, document);
       } catch (error) {
-        fail(document, error);
+        console.error(`[backend] after "${document.name}" was stored:`, error);
       }
     },
 
+    /** The last one has left, though somebody may just be coming back. */
+    settle(document: Document) {
+      const kept = open.get(document);
+      if (kept && (kept.isBehind || kept.edits > 0)) store(document, kept);
+    },
+
+    /** It was deleted: nothing of it is stored any more, whoever still writes in it. */
+    forget: (document: Document) => void open.delete(document),
+
     catchUp() {
-      for (const document of behind) keeper.store(document);
+      for (const [document, kept] of open) if (kept.isBehind) store(document, kept);
     },
   };
 
-  function append(document: Document, edit: Uint8Array) {
-    if (behind.has(document)) return;
+  function append(document: Document, kept: Kept, edit: Uint8Array, transaction: Transaction) {
+    kept.unheard.push(transaction);
+    if (kept.isBehind) return;
     try {
-      storage.append(document.name, edit);
+      storage.append(document.name, edit, () => tell(document, kept));
+      kept.unheard = [];
+      kept.edits++;
+      kept.isBeingEdited = true;
     } catch (error) {
-      fail(document, error);
+      fail(document, kept, error);
     }
   }
 
-  function fail(document: Document, error: unknown) {
-    if (behind.has(document)) return;
+  function store(document: Document, kept: Kept) {
+    try {
+      storage.replace(document.name, encodeStateAsUpdate(document), () => tell(document, kept));
+      kept.isBeingEdited ||= kept.unheard.length > 0;
+      kept.unheard = [];
+      kept.edits = 0;
+    } catch (error) {
+      return fail(document, kept, error);
+    }
+    if (!kept.isBehind) return;
+    kept.isBehind = false;
+    onCaughtUp(document);
+  }
+
+  function tell(document: Document, { unheard }: Kept) {
+    const { edited } = attendant() ?? {};
+    for (const transaction of unheard)
+      edited?.(document.name, document, transaction, editorOf(transaction.origin));
+  }
+
+  function fail(document: Document, kept: Kept, error: unknown) {
+    if (kept.isBehind) return;
     console.error(`[backend] "${document.name}" can't be stored`, error);
-    behind.add(document);
+    kept.isBehind = true;
     onBehind(document);
   }
 
   return keeper;
+}
+
+/** The person whose window sent the edit; null for the backend itself. */
+function editorOf(origin: unknown) {
+  const isSent = isTransactionOrigin(origin) && origin.source === "connection";
+  return isSent ? (origin.connection as Visit).context.who : null;
 }

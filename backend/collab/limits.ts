@@ -4,8 +4,14 @@ import { MINUTE, SECOND } from "../core/time.ts";
 export const DOCUMENT_BYTES = 12 * 1024 * 1024;
 export const MESSAGE_BYTES = 16 * 1024 * 1024;
 
-/** Every edit is stored at once; this is how long they are collected before they become one state. */
-export const COMPACT_AFTER = { pause: 5 * SECOND, atMost: MINUTE };
+/** When the areas work out what follows from the edits, such as a preview. */
+export const PAUSE_AFTER = { lastEdit: 5 * SECOND, firstEdit: MINUTE };
+
+/**
+ * Every edit is stored at once. So many of them become one state, which takes up to 50 ms; fewer only once everybody
+ * has left.
+ */
+export const COMPACT_AFTER_EDITS = 1000;
 
 /** How soon a fallen role, a token that runs out or a full disk is noticed. */
 export const REVIEW_EVERY = 2 * SECOND;

@@ -1,4 +1,4 @@
-import { mergeUpdates } from "yjs";
+import { type Doc, applyUpdate } from "yjs";
 import type { CollabKind } from "#protocol/collab.ts";
 import type { Database } from "../core/database.ts";
 import { organizationOf } from "./rights.ts";
@@ -32,34 +32,48 @@ export const COLLAB_MIGRATIONS = [
 /** The documents of one kind: a state for each, and the edits that came after it. */
 export function createDocumentStorage(db: Database, kind: CollabKind) {
   return {
-    load(name: string): Uint8Array | undefined {
-      const state = db.all<{ state: Uint8Array }>`SELECT state FROM collab_documents
-        WHERE kind = ${kind} AND name = ${name}`.map((row) => row.state);
-      const edits = db.all<{ edit: Uint8Array }>`SELECT edit FROM collab_edits
-        WHERE kind = ${kind} AND name = ${name} ORDER BY id`.map((row) => row.edit);
-      const pieces = [...state, ...edits];
-      return pieces.length > 0 ? mergeUpdates(pieces) : undefined;
+    /** Puts into this document what is stored under the name. */
+    load(name: string, document: Doc) {
+      const pieces = db.all<{ piece: Uint8Array }>`
+        SELECT state AS piece, 0 AS id FROM collab_documents WHERE kind = ${kind} AND name = ${name}
+        UNION ALL SELECT edit, id FROM collab_edits WHERE kind = ${kind} AND name = ${name} ORDER BY id`;
+      // merging thousands of edits beforehand takes longer than all the rest
+      document.transact(() => pieces.forEach(({ piece }) => applyUpdate(document, piece)));
     },
 
-    /** Of the state alone, in bytes. */
+    /** Of the last whole state, in bytes. */
     sizeOf(name: string): number {
       const row = db.get<{ size: number }>`SELECT length(state) AS size FROM collab_documents
         WHERE kind = ${kind} AND name = ${name}`;
       return row?.size ?? 0;
     },
 
-    append(name: string, edit: Uint8Array) {
+    editsOf: (name: string) =>
+      db.get<{ count: number; size: number }>`SELECT count(*) AS count, coalesce(sum(length(edit)), 0) AS size
+        FROM collab_edits WHERE kind = ${kind} AND name = ${name}`!,
+
+    /** What happens `alongside` is stored with the edit or not at all. */
+    append(name: string, edit: Uint8Array, alongside: () => void) {
       if (hasLostOrganization(name)) return;
-      db.run`INSERT INTO collab_edits (kind, name, edit) VALUES (${kind}, ${name}, ${edit})`;
+      db.transaction(() => {
+        db.run`INSERT INTO collab_edits (kind, name, edit) VALUES (${kind}, ${name}, ${edit})`;
+        alongside();
+      });
     },
 
     /** Puts one state in the place of everything stored so far. */
-    replace(name: string, state: Uint8Array) {
+    replace(name: string, state: Uint8Array, alongside: () => void) {
       if (hasLostOrganization(name)) return;
       db.transaction(() => {
         db.run`INSERT OR REPLACE INTO collab_documents (kind, name, state) VALUES (${kind}, ${name}, ${state})`;
         db.run`DELETE FROM collab_edits WHERE kind = ${kind} AND name = ${name}`;
+        alongside();
       });
+    },
+
+    remove(name: string) {
+      db.run`DELETE FROM collab_documents WHERE kind = ${kind} AND name = ${name}`;
+      db.run`DELETE FROM collab_edits WHERE kind = ${kind} AND name = ${name}`;
     },
   };
 

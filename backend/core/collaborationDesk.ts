@@ -27,6 +27,8 @@ export interface SharedDocuments {
   read<Result>(documentName: string, look: (document: Doc) => Result): Result;
   /** Everybody who has the document open sees all that `work` changes at once, and it is stored like their own edits. */
   change<Result>(documentName: string, work: (document: Doc) => Result, origin?: object): Promise<Result>;
+  /** The resource was deleted for good, and this with it. Joins the transaction of its caller. */
+  remove(documentName: string): void;
   /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
   close(documentName: string, reason: CollabCloseName): void;
   /** Reaches the editors of everybody who has it open now, beside the document. */
