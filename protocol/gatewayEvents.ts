@@ -1,5 +1,11 @@
 import type { ChatGatewayEvents } from "./api/chat.ts";
 import type { DEVICE_EVENT, DeviceStatusPayload, DeviceUnboundPayload } from "./api/device.ts";
+import type {
+  DOCUMENT_EVENT,
+  DocumentCommentPayload,
+  DocumentEditorPayload,
+  DocumentSavePayload,
+} from "./api/document.ts";
 import type { LLM_EVENT, ModelsChangedPayload } from "./api/llm.ts";
 import type {
   InvitationPayload,
@@ -20,6 +26,9 @@ import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 export interface GatewayEvents extends ChatGatewayEvents {
   [DEVICE_EVENT.DEVICE_STATUS]: DeviceStatusPayload;
   [DEVICE_EVENT.DEVICE_UNBOUND]: DeviceUnboundPayload;
+  [DOCUMENT_EVENT.EDITOR]: DocumentEditorPayload;
+  [DOCUMENT_EVENT.SAVE]: DocumentSavePayload;
+  [DOCUMENT_EVENT.COMMENT]: DocumentCommentPayload;
   [ORGANIZATION_EVENT.MEMBERSHIP_CHANGED]: MembershipChangedPayload;
   [ORGANIZATION_EVENT.UPDATED]: OrganizationUpdatedPayload;
   [ORGANIZATION_EVENT.MEMBERS_CHANGED]: MembersChangedPayload;
