@@ -123,6 +123,8 @@ export function createEngine({
     open,
     find,
     all: () => [...sessions.values()],
+    /** By the id under which windows hear it. */
+    isSubagentAtWork: (streamId: string) => subagentStreams.has(streamId),
 
     /** Also before the session's first run. */
     watch(page: Page, sessionId: string) {

@@ -61,6 +61,7 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
     async getState({ sessionId } = {}) {
       if (sessionId) {
         const session = engine.find(sessionId);
+        if (engine.isSubagentAtWork(sessionId)) return { sessionId, busy: true, queuedRunIds: [] };
         return session ? { sessionId, ...session.state() } : { sessionId: "", busy: false, queuedRunIds: [] };
       }
       const busySessions = engine.all().flatMap((session) => {

@@ -4,6 +4,7 @@ import { start as browser } from "#src/browser/start.ts";
 import { start as chatComposer } from "#src/chat/composer/start.ts";
 import { start as chatRuntime } from "#src/chat/runtime/start.ts";
 import { start as chatSessions } from "#src/chat/sessions/start.ts";
+import { start as chatView } from "#src/chat/view/start.ts";
 import { start as code } from "#src/code/start.ts";
 import { start as files } from "#src/files/start.ts";
 import { start as im } from "#src/im/start.ts";
@@ -32,6 +33,7 @@ const ROOMS = {
   browser,
   agents,
   chatSessions,
+  chatView,
   chatComposer,
   im,
   organization,

@@ -2,6 +2,7 @@ import i18n, { getCurrentLanguage } from "#src/services/i18n.ts";
 import { askBeforeClosing } from "#src/shell/closingQuestion.ts";
 import { notify } from "#src/ui/notify.ts";
 import { getStreamingSessionIds, projectionOf } from "./runState.ts";
+import { conversationOf, conversationsWithSubagents } from "./subagents.ts";
 import { useChatStore } from "./useChatStore.ts";
 
 /** Names in one sentence. */
@@ -24,7 +25,10 @@ export function guardAgentsAtWork(): void {
   });
 }
 
-const agentsHere = () => getStreamingSessionIds().filter((id) => projectionOf(id)?.runtimeBusy);
+const agentsHere = () => {
+  const streaming = getStreamingSessionIds().filter((id) => projectionOf(id)?.runtimeBusy);
+  return [...new Set([...streaming.map(conversationOf), ...conversationsWithSubagents()])];
+};
 
 function namesOf(sessionIds: readonly string[]): string {
   const { getSessionById } = useChatStore.getState();

@@ -111,7 +111,9 @@ export function closeSessionQuestions(sessionId: string): void {
   const { pendingApprovalBySessionId, pendingAskUserBySessionId } = useChatStore.getState();
   const approval = pendingApprovalBySessionId[sessionId];
   const question = pendingAskUserBySessionId[sessionId];
-  if (approval) closeApproval(sessionId, approval.batchId);
+  // a subagent may go on after its parent's answer, and the host says when nobody waits any more
+  const isOfSubagent = approval?.actionRequests.some(({ subagent_context: asker }) => asker);
+  if (approval && !isOfSubagent) closeApproval(sessionId, approval.batchId);
   if (question) closeQuestion(sessionId, question.interruptId);
 }
 

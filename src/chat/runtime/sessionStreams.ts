@@ -18,6 +18,7 @@ import { createEventQueue } from "./run/eventQueue.ts";
 import { requestRunStateReconcile } from "./run/reconcileRun.ts";
 import { isSessionBusy, projectionOf } from "./runState.ts";
 import { reconcileSessionMessages } from "./sessionMessages.ts";
+import { conversationsWithSubagents } from "./subagents.ts";
 import { inOneWrite } from "./useChatRuntimeStore.ts";
 
 /**
@@ -112,7 +113,9 @@ function open(sessionId: string, shareId?: string): SessionStream {
 
 /** A run keeps its stream to its end, whoever looks on. */
 function releaseUnused(stream: SessionStream): void {
-  const isAtWork = projectionOf(stream.sessionId)?.runtimeBusy === true;
+  const isAtWork =
+    projectionOf(stream.sessionId)?.runtimeBusy === true ||
+    conversationsWithSubagents().includes(stream.sessionId);
   if (isCurrent(stream) && stream.panels === 0 && !isAtWork) release(stream);
 }
 

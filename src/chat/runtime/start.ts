@@ -11,6 +11,7 @@ import { followGateway } from "./gatewayFollower.ts";
 import { followCodeRoots, hydrateShownCodeRoots } from "./sessionCodeRoots.ts";
 import { getSessionController } from "./sessionController.ts";
 import { hearRun } from "./sessionStreams.ts";
+import { conversationsWithSubagents } from "./subagents.ts";
 import { recoverStaleCurrentSession } from "./staleSession.ts";
 import { followGatewayOutages } from "./suspension.ts";
 import { useChatStore } from "./useChatStore.ts";
@@ -59,8 +60,12 @@ async function listBusySessionIds(): Promise<string[]> {
   return state?.busySessions?.map(({ sessionId }) => sessionId) ?? [];
 }
 
-const stopRun = async (sessionId: string) =>
-  (await getSessionController(sessionId).cancelActiveRun()).localHit;
+/** With the subagents that it has left at work. */
+async function stopRun(sessionId: string): Promise<boolean> {
+  const { localHit } = await getSessionController(sessionId).cancelActiveRun();
+  if (!conversationsWithSubagents().includes(sessionId)) return localHit;
+  return (await norvane()?.agentEngine?.abortRun?.(sessionId, { entirely: true }))?.localHit === true;
+}
 
 /** Each organisation comes with its own models. A session of the last one is not open any more. */
 function followOrganization(): void {

@@ -3,6 +3,7 @@ import type { ModelRetry } from "#protocol/agent/events.ts";
 import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import type { LiveSubagent } from "./subagents.ts";
 import type { CapabilityBanner, OpenMessage, RunPhase, RunProjection, ToolEvent } from "./types.ts";
 
 /** What agents do in the sessions right now, as far as it isn't a message. */
@@ -17,6 +18,8 @@ export interface ChatRuntimeState {
   capabilityBannersBySessionId: ById<readonly CapabilityBanner[]>;
   /** The last time that the model had to be asked again, also once that has helped. */
   modelRetryBySessionId: ById<ModelRetry>;
+  /** By the session of whoever has started them. */
+  subagentsBySessionId: ById<readonly LiveSubagent[]>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
@@ -26,6 +29,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   openMessagesBySessionId: {},
   capabilityBannersBySessionId: {},
   modelRetryBySessionId: {},
+  subagentsBySessionId: {},
 }));
 
 registerStoreReset("chat-runtime", useChatRuntimeStore);

@@ -1,11 +1,13 @@
 import { create } from "zustand";
 import { CHAT, type MessagePage, type MessageQuery } from "#protocol/api/chat.ts";
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { getMessagesEpoch, commitServerMerge } from "#src/chat/runtime/messageWriteGate.ts";
 import { reconcileServerMessages } from "#src/chat/runtime/serverMessages.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { fetchSubagentMessages } from "#src/chat/runtime/subagents.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -53,6 +55,7 @@ function noteFailure(sessionId: string, hasFailed: boolean): void {
 
 /** The newest page, merged into what the window shows. */
 export async function fetchLatestMessages(sessionId: string) {
+  if (subagentOf(sessionId)) return fetchSubagentMessages(sessionId);
   const isSameAccount = watchAccount();
   const epoch = getMessagesEpoch(sessionId);
   try {

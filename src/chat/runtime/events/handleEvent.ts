@@ -7,6 +7,12 @@ import { beginPhases } from "../run/runPhase.ts";
 import { applyRunSyncPayload, isSessionBusy } from "../runState.ts";
 import { reconcileSessionMessages } from "../sessionMessages.ts";
 import { closeApproval, closeQuestion, openApproval, openQuestion } from "../sessionQuestions.ts";
+import {
+  noteSubagentEnded,
+  noteSubagentProgress,
+  noteSubagentQueued,
+  noteSubagentStarted,
+} from "../subagents.ts";
 import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
 import { finalizeTurn } from "./finishTurn.ts";
@@ -59,6 +65,11 @@ const HANDLERS: {
   "agent.stream.message_queued": queueMessage,
   "agent.stream.message_dequeued": (sessionId, { run_id }) =>
     useChatStore.getState().removeHostPendingSend(sessionId, run_id),
+  "agent.stream.subagent_queued": noteSubagentQueued,
+  "agent.stream.subagent_started": noteSubagentStarted,
+  "agent.stream.subagent_progress": noteSubagentProgress,
+  "agent.stream.subagent_completed": noteSubagentEnded,
+  "agent.stream.subagent_failed": noteSubagentEnded,
   "agent.stream.done": finalizeTurn,
 };
 

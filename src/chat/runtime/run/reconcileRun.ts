@@ -1,4 +1,5 @@
 import { CHAT, isActiveRun, type RunState } from "#protocol/api/chat.ts";
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { apiService } from "#src/services/api.ts";
 import { singleFlight } from "#src/services/flow.ts";
@@ -77,6 +78,8 @@ async function reconcile(sessionId: string, reason: string): Promise<void> {
 
 /** What the server knows of the session's last run. */
 async function fetchRunState(sessionId: string): Promise<RunState | null> {
+  // subagents are known to their host alone
+  if (subagentOf(sessionId)) return null;
   const session = await apiService.call(CHAT.SESSION(sessionId)).catch((error) => {
     log.warn("the session's run state can't be read", sessionId.slice(0, 8), error);
     return null;

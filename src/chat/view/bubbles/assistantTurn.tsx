@@ -2,6 +2,7 @@ import { Bot } from "lucide-react";
 import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useShallow } from "zustand/react/shallow";
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { blocksOf } from "#src/chat/runtime/messageBlocks.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
@@ -46,7 +47,7 @@ export function AssistantTurn({
   const name = useAgentName(messages[0]);
   return (
     <article aria-label={name} className="group/turn flex flex-col gap-2">
-      {!continues && <AgentName name={name} />}
+      {!continues && !subagentOf(sessionId) && <AgentName name={name} />}
       <BlockTimeline
         messages={messages}
         blocks={blocks}
@@ -99,9 +100,10 @@ const NO_RESULTS = new Map();
 
 /** Before the agent's first sign of life. */
 export function AwaitedTurn({ sessionId }: { sessionId: string }) {
+  const name = useAgentName();
   return (
     <div className="flex flex-col gap-2">
-      <AgentName name={useAgentName()} />
+      {!subagentOf(sessionId) && <AgentName name={name} />}
       <Working sessionId={sessionId} activity="none" sign={null} />
     </div>
   );

@@ -4,6 +4,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import "../results/resultView.tsx";
+import { SubagentGroup } from "../subagents/subagentGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import "../tools/toolStep.tsx";
 import {
@@ -54,8 +55,8 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
       {items.map((item, place) => (
         <div
           key={keyOf(item)}
-          data-testid={item.kind === "fold" ? "block-steps" : `block-${item.entry.block.type}`}
-          data-message-id={item.kind === "fold" ? item.steps[0]!.messageId : item.messageId}
+          data-testid={item.kind === "entry" ? `block-${item.entry.block.type}` : `block-${NAMES[item.kind]}`}
+          data-message-id={firstOf(item).messageId}
           data-words={item.kind === "entry" && item.entry.block.type === "text" ? item.messageId : undefined}
           // steps stand close together, words have room around them
           className={cx(
@@ -65,6 +66,8 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
         >
           {item.kind === "entry" ? (
             draw(item, inFocus.includes(item))
+          ) : item.kind === "subagents" ? (
+            <SubagentGroup id={item.key} calls={item.calls} results={results} {...rest} />
           ) : (
             <StepFold
               id={item.key}
@@ -85,8 +88,16 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
 const resultOf = (results: BlockTimelineProps["results"], { block }: ContentBlockEntry) =>
   "id" in block ? results.get(String(block.id)) : undefined;
 
-const keyOf = (item: TimelineItem) => (item.kind === "fold" ? `fold:${item.key}` : item.entry.block_id);
-const isLine = (item: TimelineItem) => item.kind === "fold" || isStep(item.entry);
+const NAMES = { fold: "steps", subagents: "subagents" } as const;
+
+function firstOf(item: TimelineItem): TurnEntry {
+  if (item.kind === "entry") return item;
+  return (item.kind === "fold" ? item.steps : item.calls)[0]!;
+}
+
+const keyOf = (item: TimelineItem) =>
+  item.kind === "entry" ? item.entry.block_id : `${item.kind}:${item.key}`;
+const isLine = (item: TimelineItem) => item.kind !== "entry" || isStep(item.entry);
 
 /** Only what has changed is drawn again while an answer comes in. */
 const EntryView = memo(function EntryView(props: EntryViewProps) {

@@ -1,4 +1,5 @@
 import { isBlock } from "#protocol/agent/messages.ts";
+import { subagentIntentOf } from "#protocol/agent/subagents.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
 
 /** An entry with the message that it stands in. */
@@ -10,7 +11,9 @@ export interface TurnEntry {
 export type TimelineItem =
   | ({ kind: "entry" } & TurnEntry)
   /** The agent looked around: several steps in one line. */
-  | { kind: "fold"; key: string; steps: readonly TurnEntry[] };
+  | { kind: "fold"; key: string; steps: readonly TurnEntry[] }
+  /** Work that was handed out together. */
+  | { kind: "subagents"; key: string; calls: readonly TurnEntry[] };
 
 /** What a line that stands for several steps counts. */
 export type FoldedKind = "readFiles" | "searched" | "diagnosed" | "webSearched" | "webFetched";
@@ -50,7 +53,12 @@ export function groupBlocks(
   };
   for (const item of entries) {
     if (isQuiet(item.entry)) continue;
-    if (foldedKindOf(item.entry)) {
+    if (handsOut(item.entry)) {
+      end();
+      const last = items.at(-1);
+      if (last?.kind === "subagents") items[items.length - 1] = { ...last, calls: [...last.calls, item] };
+      else items.push({ kind: "subagents", key: item.entry.block_id, calls: [item] });
+    } else if (foldedKindOf(item.entry)) {
       steps.push(...thoughts, item);
       thoughts = [];
     } else if (steps.length > 0 && item.entry.block.type === "thinking") thoughts.push(item);
@@ -73,6 +81,13 @@ export const latestChange = (items: readonly TimelineItem[]): TimelineItem | und
   );
 
 const CHANGING = ["edit_file", "write_file"];
+
+/** A call that gives a subagent work; others only ask after one. */
+function handsOut({ block }: ContentBlockEntry): boolean {
+  if (!isBlock(block, "tool_use") || block.name !== "agent") return false;
+  const kind = subagentIntentOf(block.input)?.kind;
+  return kind !== "wait" && kind !== "check";
+}
 
 /** Shows nothing by itself: a tool's answer stands with its call. */
 export function isPassive({ block, finalized }: ContentBlockEntry): boolean {

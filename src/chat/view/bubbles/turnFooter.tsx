@@ -1,6 +1,7 @@
 import { Reply } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { chatActions } from "#src/chat/runtime/chatActions.ts";
 import { textOfBlocks } from "#src/chat/runtime/messageBlocks.ts";
 import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
@@ -63,7 +64,7 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
       </div>
       {text && (
         <div className={cx("ml-auto flex", SHOWN_ON_HOVER)}>
-          <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />
+          {!subagentOf(sessionId) && <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />}
           <CopyButton text={text} isMarkdown />
         </div>
       )}

@@ -30,15 +30,19 @@ test("what the agent looked at folds into one line, with its thoughts in between
     thought("after"),
     call("edit_file", "e1"),
     call("read_file", "r2"),
+    call("agent", "a1"),
+    call("agent", "a2"),
     says("Done"),
   ];
   const items = groupBlocks(entries.map((one) => ({ entry: one, messageId: "m" })));
   const nameOf = ({ block }: ContentBlockEntry) => String(block.block_id ?? Object.values(block)[1]);
   expect(
     items.map((item) =>
-      item.kind === "fold" ? item.steps.map((step) => nameOf(step.entry)) : nameOf(item.entry),
+      item.kind === "entry"
+        ? nameOf(item.entry)
+        : (item.kind === "fold" ? item.steps : item.calls).map((step) => nameOf(step.entry)),
     ),
-  ).toEqual(["first", ["r1", "between", "s1"], "after", "e1", "r2", "Done"]);
+  ).toEqual(["first", ["r1", "between", "s1"], "after", "e1", "r2", ["a1", "a2"], "Done"]);
 });
 
 test.each([

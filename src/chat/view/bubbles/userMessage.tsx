@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
+import { subagentOf } from "#protocol/agent/subagents.ts";
 import { useAuthStore } from "#src/accounts/authStore.ts";
 import { useUserProfile, useUserProfileCache } from "#src/accounts/userProfileCache.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
@@ -29,7 +30,8 @@ export function UserMessageBubble({ message, sessionId, tabScopeKey }: UserMessa
   const author = useAuthor(message);
   return (
     <article aria-label={author.name} className="group/turn flex flex-col items-end gap-1.5 pl-12">
-      <Author message={message} sessionId={sessionId} author={author} />
+      {/* a subagent has its task from another agent */}
+      {!subagentOf(sessionId) && <Author message={message} sessionId={sessionId} author={author} />}
       {message.reply_to_preview && (
         <p className="max-w-80 truncate border-l-2 border-line-strong pl-2 text-sm text-muted">
           {message.reply_to_preview}

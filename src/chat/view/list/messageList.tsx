@@ -182,6 +182,24 @@ export function MessageList({
   );
 }
 
+export type EmbeddedMessagesProps = Pick<MessageViewProps, "sessionId" | "tabScopeKey">;
+
+/** The same inside of something else that scrolls, as below the line of a subagent. */
+export function EmbeddedMessages({ sessionId, tabScopeKey = null }: EmbeddedMessagesProps) {
+  const messages = useChatStore((state) => state.messagesBySessionId[sessionId] ?? NO_MESSAGES);
+  const isBusy = useSessionBusy(sessionId);
+  const [buildRows] = useState(rowBuilder);
+  const rows = useMemo(() => buildRows(messages), [buildRows, messages]);
+  return (
+    <div data-testid="embedded-message-timeline" data-message-count={messages.length} className="grid gap-3">
+      {rows.map((row, place) => (
+        <Row key={row.key} row={row} sessionId={sessionId} tabScopeKey={tabScopeKey} next={rows[place + 1]} />
+      ))}
+      {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
+    </div>
+  );
+}
+
 /** Brings the message into view that somebody jumped to. */
 function useScrollTarget(rows: readonly MessageRow[], viewport: Pick<Viewport, "show">): void {
   const target = useChatStore((state) => state.scrollTargetMessageId);

@@ -1,4 +1,5 @@
 import {
+  Bot,
   CircleQuestionMark,
   FilePen,
   FilePlus2,
@@ -113,6 +114,11 @@ registerToolCards({
     subject: (_, data) => progressOf(data),
     View: TodoView,
     staysOpen: true,
+  },
+  agent: {
+    icon: Bot,
+    name: "chat:subagent.tab.fallbackTitle",
+    subject: ({ description }) => text(description),
   },
   ask_user: { ...asking, name: "chat:tool.ask" },
   ask_form: { ...asking, name: "chat:tool.ask" },

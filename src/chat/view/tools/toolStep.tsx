@@ -15,6 +15,7 @@ import {
   type ToolPhase,
 } from "#src/chat/runtime/toolCards.tsx";
 import { withoutDisguise } from "../approvals/plainText.ts";
+import { SubagentStep } from "../subagents/subagentStep.tsx";
 import { answerOf } from "./answers.ts";
 import { CallDetails } from "./callDetails.tsx";
 import { countAnswer } from "./changes.ts";
@@ -27,7 +28,9 @@ registerEntryView("tool_use", ToolEntry);
 
 function ToolEntry(props: EntryViewProps) {
   const { block } = props.entry;
-  return isBlock(block, "tool_use") && <ToolStep {...props} block={block} />;
+  if (!isBlock(block, "tool_use")) return null;
+  // what hands out work stands in a group of its own
+  return block.name === "agent" ? <SubagentStep {...props} /> : <ToolStep {...props} block={block} />;
 }
 
 /** One call of a tool: a line that says what it does and how it stands, and what came of it on a press. */

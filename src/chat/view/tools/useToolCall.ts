@@ -3,6 +3,7 @@ import { useMemo } from "react";
 import type { ToolResultBlock, ToolUseBlock } from "#protocol/agent/messages.ts";
 import { isRecord, text } from "#src/bridge/values.ts";
 import type { ContentBlockEntry, ToolEvent } from "#src/chat/runtime/types.ts";
+import { conversationOf } from "#src/chat/runtime/subagents.ts";
 import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import type { ToolCall, ToolPhase } from "#src/chat/runtime/toolCards.tsx";
@@ -27,8 +28,9 @@ export function useToolCall({ entry, block, result, sessionId, isLive }: Sources
     ({ pendingApprovalBySessionId, pendingAskUserBySessionId }) =>
       !result &&
       (pendingAskUserBySessionId[sessionId]?.toolCallId === id ||
-        pendingApprovalBySessionId[sessionId]?.actionRequests.some((action) => action.tool_call_id === id) ===
-          true),
+        pendingApprovalBySessionId[conversationOf(sessionId)]?.actionRequests.some(
+          (action) => action.tool_call_id === id,
+        ) === true),
   );
   const input = useMemo(() => readInput(entry, block), [entry, block]);
   const answer = useMemo(() => readAnswer(result, event), [result, event]);

@@ -1,0 +1,157 @@
+import type { EngineEvents } from "#protocol/agent/events.ts";
+import {
+  hasSubagentEnded,
+  subagentOf,
+  type SubagentRun,
+  subagentSessionId,
+} from "#protocol/agent/subagents.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { getMessagesEpoch } from "./messageWriteGate.ts";
+import { reconcileServerMessages } from "./serverMessages.ts";
+import { reconcileSessionMessages } from "./sessionMessages.ts";
+import { changeRuntime, runtimeState, useChatRuntimeStore } from "./useChatRuntimeStore.ts";
+import { useChatStore } from "./useChatStore.ts";
+
+/** A subagent while it is at work, or is looked at; what came of it stands in the answer to the call that started it. */
+export interface LiveSubagent extends SubagentRun {
+  callId?: string;
+  task: string;
+  background?: boolean;
+  latest?: { tool: string; subject: string };
+}
+
+type Events = EngineEvents;
+
+const NONE: readonly LiveSubagent[] = [];
+/** As many as are kept of a conversation. */
+const MOST_KEPT = 200;
+
+const log = createLogger("Subagents");
+/** By subagent, the conversation in which it works. */
+const conversations = new Map<string, string>();
+registerResetAction("subagents", "reset", () => conversations.clear());
+
+/** The conversation with the person, also for what stands in a subagent's own messages. */
+export const conversationOf = (sessionId: string): string =>
+  conversations.get(subagentOf(sessionId) ?? "") ?? sessionId;
+
+/** Before its messages are asked for: only who shows a subagent knows where it works. */
+export const noteConversation = (subagentRunId: string, sessionId: string): void =>
+  void conversations.set(subagentRunId, conversationOf(sessionId));
+
+export const useSubagents = (sessionId: string): readonly LiveSubagent[] =>
+  useChatRuntimeStore(({ subagentsBySessionId }) => subagentsBySessionId[sessionId] ?? NONE);
+
+/** Wherever it was started. */
+export const useSubagent = (subagentRunId: string): LiveSubagent | undefined =>
+  useChatRuntimeStore(({ subagentsBySessionId }) => find(subagentsBySessionId, subagentRunId));
+
+export const isSubagentAtWork = (subagentRunId: string): boolean => {
+  const run = find(runtimeState().subagentsBySessionId, subagentRunId);
+  return run !== undefined && !hasSubagentEnded(run.status);
+};
+
+/** Conversations in which subagents work, perhaps long after the answer of the agent that started them. */
+export const conversationsWithSubagents = (): string[] =>
+  Object.entries(runtimeState().subagentsBySessionId)
+    .filter(([, runs]) => runs.some(({ status }) => !hasSubagentEnded(status)))
+    .map(([sessionId]) => conversationOf(sessionId));
+
+const find = (all: Readonly<Record<string, readonly LiveSubagent[]>>, id: string) =>
+  Object.values(all)
+    .flat()
+    .find(({ subagentRunId }) => subagentRunId === id);
+
+export function noteSubagentQueued(sessionId: string, event: Events["agent.stream.subagent_queued"]): void {
+  const { label, task } = event;
+  note(sessionId, event, { ...begun(label, task), started_at: Date.now() });
+}
+
+export function noteSubagentStarted(sessionId: string, event: Events["agent.stream.subagent_started"]): void {
+  const { label, task, model_name: model, started_at, background } = event;
+  note(sessionId, event, { ...begun(label, task), status: "running", model, started_at, background });
+}
+
+export function noteSubagentProgress(
+  sessionId: string,
+  event: Events["agent.stream.subagent_progress"],
+): void {
+  const { step_count: steps, tokens, latest_tool: tool, latest_subject: subject } = event;
+  note(sessionId, event, { steps, tokens, latest: { tool, subject } });
+}
+
+export function noteSubagentEnded(
+  sessionId: string,
+  event: Events["agent.stream.subagent_completed"] | Events["agent.stream.subagent_failed"],
+): void {
+  const { status, ended_at } = event;
+  const summary = "summary" in event ? event.summary : event.error;
+  note(sessionId, event, { status, ended_at, ...(summary && { summary }) });
+}
+
+const begun = (label: string, task: string) =>
+  ({ label, task, status: "queued", steps: 0, tokens: 0, summary: undefined, ended_at: undefined }) as const;
+
+interface Named {
+  subagent_run_id: string;
+  parent_tool_call_id?: string;
+}
+
+function note(
+  sessionId: string,
+  named: Named,
+  news: { [Field in keyof LiveSubagent]?: LiveSubagent[Field] | undefined },
+): void {
+  const { subagent_run_id: subagentRunId, parent_tool_call_id: callId } = named;
+  noteConversation(subagentRunId, sessionId);
+  changeRuntime(({ subagentsBySessionId }) => {
+    const known = subagentsBySessionId[sessionId] ?? NONE;
+    const before = known.find((run) => run.subagentRunId === subagentRunId);
+    // of one that this window has never seen, nothing but its beginning tells enough
+    if (!before && !news.label) return {};
+    const next = { model: "", ...before, ...news, subagentRunId, ...(callId && { callId }) } as LiveSubagent;
+    const all = before
+      ? known.map((run) => (run === before ? next : run))
+      : [...known, next].slice(-MOST_KEPT);
+    return { subagentsBySessionId: { ...subagentsBySessionId, [sessionId]: all } };
+  });
+}
+
+/** Answers when it has ended. */
+export async function cancelSubagentRun(subagentRunId: string): Promise<void> {
+  const sessionId = conversationOf(subagentSessionId(subagentRunId));
+  const hasStopped = await norvane()
+    ?.agentEngine?.cancelSubagent?.({ sessionId, childId: subagentRunId })
+    .catch((error) => log.warn("a subagent can't be stopped:", error));
+  if (!hasStopped) log.info("a subagent was not at work any more", subagentRunId.slice(0, 8));
+}
+
+/** What keeps a subagent's messages from being shown, as its host says it. */
+export class SubagentFailure extends Error {}
+
+/** A subagent's messages lie with the host alone. */
+export async function fetchSubagentMessages(sessionId: string) {
+  const subagentRunId = subagentOf(sessionId)!;
+  const parentSessionId = conversationOf(sessionId);
+  const organizationId =
+    useChatStore.getState().getSessionById(parentSessionId)?.organization_id ??
+    accounts().organizationId() ??
+    "";
+  const epoch = getMessagesEpoch(sessionId);
+  const read = norvane()?.agentEngine?.readSubagentSession;
+  if (!read) throw new SubagentFailure("ipc_unavailable");
+  const answer = await read({ parentSessionId, subagentRunId, organizationId });
+  if (!answer.ok) throw new SubagentFailure(answer.error);
+  const { messages, run } = answer;
+  if (!find(runtimeState().subagentsBySessionId, subagentRunId))
+    note(parentSessionId, { subagent_run_id: subagentRunId }, run);
+  const page = { messages, has_more: false, total: messages.length };
+  const { dropped: _, ...result } = reconcileServerMessages(sessionId, epoch, page);
+  return result;
+}
+
+export const loadSubagentMessages = (subagentRunId: string) =>
+  reconcileSessionMessages(subagentSessionId(subagentRunId), { force: true, reason: "subagent-shown" });

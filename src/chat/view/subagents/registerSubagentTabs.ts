@@ -1,0 +1,44 @@
+import { Bot } from "lucide-react";
+import { createElement, lazy } from "react";
+import { text } from "#src/bridge/values.ts";
+import { isSubagentAtWork } from "#src/chat/runtime/subagents.ts";
+import i18n from "#src/services/i18n.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { notify } from "#src/ui/notify.ts";
+
+const load = () => import("./subagentPane.tsx");
+const SubagentPane = lazy(load);
+
+const fallback = () => i18n.t("chat:subagent.tab.fallbackTitle", "子 Agent");
+
+export function registerSubagentTabs(): void {
+  contextRegistry.register({
+    type: "subagent_session",
+    appId: "chat",
+    displayLabel: "Subagent",
+    displayEmoji: "🤖",
+    prefetch: load,
+    renderPane: ({ id, title, meta }, { tabScopeKey }) =>
+      createElement(SubagentPane, {
+        key: id,
+        subagentRunId: id,
+        parentSessionId: text(meta?.["parentSessionId"]) ?? "",
+        title,
+        tabScopeKey,
+      }),
+    getTabLabel: ({ title }) => title || fallback(),
+    getTabIcon: () => createElement(Bot, { size: 14 }),
+    beforeClose: ({ id, title }) =>
+      !isSubagentAtWork(id) ||
+      notify.confirm({
+        title: i18n.t("chat:subagent.tab.closeRunningConfirm.title", "关闭子 Agent 标签"),
+        description: i18n.t("chat:subagent.tab.closeRunningConfirm.detail", {
+          defaultValue: "关闭标签不会停止「{{name}}」的执行。如需停止，请先点取消按钮。",
+          name: title || fallback(),
+        }),
+        cancelLabel: i18n.t("chat:subagent.tab.closeRunningConfirm.cancel", "保留标签"),
+        confirmLabel: i18n.t("chat:subagent.tab.closeRunningConfirm.confirm", "仅关闭标签"),
+        destructive: true,
+      }),
+  });
+}
