@@ -48,6 +48,7 @@ export async function startHost(options: HostOptions) {
   const contentHost = readContentHost(options.dataDir);
   const pages = createConnectedPages(filesKey(secret));
   const services = createServices(options, pages, log);
+  const drawsOfficePages = await services.officePages.isThere();
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
   const server = await listenOnLoopback(options.port, (port) => {
@@ -66,6 +67,7 @@ export async function startHost(options: HostOptions) {
       contentOrigin: `http://${contentHost}:${port}`,
       platform: process.platform,
       arch: process.arch,
+      drawsOfficePages,
     };
     const servePage = createPages(pagesDir, start, guard.origin);
     return {

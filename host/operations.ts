@@ -13,6 +13,7 @@ import { awaitChoices } from "./files/awaitedChoices.ts";
 import { createFileDialog } from "./files/fileDialog.ts";
 import { createFileSystem } from "./files/fileSystem.ts";
 import type { Owner } from "./files/grants.ts";
+import { createOfficeOperations } from "./files/officePages.ts";
 import { onlyWhereAllowed } from "./files/onlyWhereAllowed.ts";
 import { safeName } from "./core/safeName.ts";
 import { createGitOperations } from "./git/operations.ts";
@@ -88,7 +89,10 @@ export function createOperations(host: HostServices, page: Page): HostOperations
     },
     diagnostics: { saveBundle: host.saveBundle },
     fileDialog: choices.operations,
-    fileSystem: createFileSystem(host.grants, owner, host.watching, page),
+    fileSystem: {
+      ...createFileSystem(host.grants, owner, host.watching, page),
+      ...createOfficeOperations(host.officePages, host.grants, owner),
+    },
     folders: {
       list: async () => host.grants.list(await host.auth.accountId()),
       forget: async ({ folder, organizationId }) =>

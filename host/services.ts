@@ -22,6 +22,7 @@ import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
 import { createGrants } from "./files/grants.ts";
+import { createOfficePages } from "./files/officePages.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { createWatching } from "./files/watching.ts";
 import { createOwnIndexes } from "./git/ownIndex.ts";
@@ -97,6 +98,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
   const accounts = join(folder, "accounts");
   const transcripts = createTranscripts({ accounts, requests: ownRequests, log });
   const grants = createGrants({ file: join(folder, "folders.json"), agentFolders, ownData: dataDir });
+  const officePages = createOfficePages(join(folder, "officePages"));
   const allowances = createAllowances(accounts);
   const states = join(folder, "checkpoints");
   const checkpoints = createCheckpoints(states, dataDir);
@@ -150,6 +152,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     log,
     http,
     grants,
+    officePages,
     watching: createWatching((page, event) => pages.emitTo(page, "fileSystem:onWatchEvent", event)),
     allowances,
     repositories: { git, answers: programAnswers, readStatus: createStatusReader(git) },
@@ -177,7 +180,9 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     identity: createIdentity(join(folder, "installation.json")),
     saveBundle: createSaveBundle(userFolder("downloads"), dataDir),
     async findFile(path: string, organizationId: string | null) {
-      return grants.find({ accountId: await auth.accountId(), organizationId }, path);
+      return (
+        officePages.find(path) ?? grants.find({ accountId: await auth.accountId(), organizationId }, path)
+      );
     },
     async findStoredFile(fileId: string) {
       const person = await auth.accountId();

@@ -13,6 +13,7 @@ import { ALL_FILES, listFiles } from "./fileList.ts";
 import type { Grants, Owner, Place } from "./grants.ts";
 import { readInside, readStart, writeInside } from "./inside.ts";
 import { readText, writeText } from "./texts.ts";
+import type { OfficeOperations } from "./officePages.ts";
 import { searchText } from "./textSearch.ts";
 import type { Watching } from "./watching.ts";
 import { written } from "./written.ts";
@@ -28,7 +29,7 @@ export function createFileSystem(
   ownerOfPage: () => Promise<Owner>,
   watching: Watching,
   page: Page,
-): HostOperations["fileSystem"] {
+): Omit<HostOperations["fileSystem"], keyof OfficeOperations> {
   let lastSearch = new AbortController();
 
   const findPlace = async (path: string): Promise<Place> => {

@@ -29,4 +29,6 @@ export interface PageStart {
   /** As Node names them: "linux", "darwin", "win32"; "x64", "arm64". */
   platform: string;
   arch: string;
+  /** An office program can be asked for the pages of its files. */
+  drawsOfficePages: boolean;
 }

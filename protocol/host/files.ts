@@ -65,6 +65,12 @@ export interface FileSystemOperations {
   readFilePreview(path: string, options?: { maxBytes?: number }): Promise<FilePreview>;
   /** Fails for what can't be read. */
   readBinaryFile(path: string): Promise<{ data: Uint8Array }>;
+  /**
+   * The pages of an office file as an office program draws them, in one PDF. Missing where this computer has no such
+   * program.
+   */
+  renderOfficePreview(path: string): Promise<OfficePreviewAnswer>;
+  renderOfficePreviewData(file: { fileName: string; data: Uint8Array }): Promise<OfficePreviewAnswer>;
   /** Folders first, each by name. `isCut` above 20,000 entries. */
   readDir(path: string): Promise<Outcome<{ entries: DirectoryEntry[]; isCut?: true }>>;
   /** Codes: "TOO_LARGE", "BINARY", or the system's own. */
@@ -90,6 +96,19 @@ export interface FileSystemOperations {
   listFiles(rootPath: string): Promise<Outcome<FileList>>;
   /** Ends the page's last search, which then fails with "ABORTED". */
   searchText(request: SearchTextRequest): Promise<Outcome<{ hits: SearchHit[]; isCut: boolean }>>;
+}
+
+export interface OfficePreviewAnswer {
+  success: boolean;
+  error?: string;
+  data?: { pages: OfficePage[] };
+}
+
+export interface OfficePage {
+  /** Of a PDF that pages may read until the host ends. */
+  path: string;
+  /** Which of its pages, from 0. */
+  index: number;
 }
 
 export interface FailedEntry {

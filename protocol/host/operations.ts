@@ -101,6 +101,8 @@ export const OPERATIONS = {
     // what people's files hold is logged nowhere
     readFilePreview: "raw",
     readBinaryFile: "secret",
+    renderOfficePreview: "raw",
+    renderOfficePreviewData: "raw",
     readDir: "raw",
     readText: "raw",
     writeText: "raw",

@@ -36,6 +36,10 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
   });
 
   const fromHost: MaybeNorvane = operationsOfHost(connection, invoke);
+  if (!start.drawsOfficePages) {
+    delete fromHost.fileSystem?.renderOfficePreview;
+    delete fromHost.fileSystem?.renderOfficePreviewData;
+  }
   const fileDialogs = createFileDialogs(invoke);
   const bridge: MaybeNorvane = {
     ...fromHost,

@@ -1,7 +1,7 @@
 import { lazy, useState } from "react";
 import { codeEndings } from "../codeLanguage.ts";
 import { toLocalFileUrl } from "../localFileUrl.ts";
-import { DocxViewer, PdfViewer, XlsxViewer } from "../viewers.ts";
+import { DocxViewer, OfficeFilePreview, PdfViewer, PptxFilePreview, XlsxViewer } from "../viewers.ts";
 import type { MediaKind } from "./mediaView.tsx";
 import type { FilePreviewProps, LocalFilePreviewFormat } from "./registry.ts";
 
@@ -58,6 +58,20 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
     extensions: [".xlsx"],
     renderPreview: (props) => <XlsxViewer {...props} />,
     renderBinaryPreview: (props) => <XlsxViewer {...props} />,
+    maxBinaryPreviewBytes: 100 * MEGABYTE,
+  },
+  {
+    fileType: "pptx",
+    extensions: [".pptx"],
+    renderPreview: ({ fileName, ...rest }) => <PptxFilePreview {...rest} filename={fileName} />,
+    renderBinaryPreview: ({ fileName, ...rest }) => <PptxFilePreview {...rest} filename={fileName} />,
+    maxBinaryPreviewBytes: 100 * MEGABYTE,
+  },
+  {
+    fileType: "office",
+    extensions: [".odt", ".ods", ".odp", ".rtf", ".doc", ".xls", ".ppt"],
+    renderPreview: (props) => <OfficeFilePreview {...props} />,
+    renderBinaryPreview: (props) => <OfficeFilePreview {...props} />,
     maxBinaryPreviewBytes: 100 * MEGABYTE,
   },
 ];

@@ -4,7 +4,7 @@ import { zipSync } from "fflate";
 import { FRAME_READY, type FrameContent, type FrameWish } from "#protocol/host/content.ts";
 import { type Budget, listArchive, unpackWhole } from "../archive.ts";
 import type { DocxOutcome } from "./outcome.ts";
-import { prepareXml, readTabs } from "./prepareXml.ts";
+import { PAGE_MARKS, prepareXml, readTabs } from "./prepareXml.ts";
 
 /** What a document of 50 MB may unpack to, whatever it says of itself. */
 const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
@@ -39,6 +39,7 @@ async function show(bytes: Uint8Array<ArrayBuffer>) {
     });
     // behind the renderer's own
     document.body.append(Object.assign(document.createElement("style"), { textContent: LOOK }));
+    numberPages();
     matchNumbers();
     mendFormulas();
     measureTabs();
@@ -81,6 +82,18 @@ async function prepare(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
 }
 
 const TEXTS = /^word\/(document|numbering|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
+
+function numberPages() {
+  const pages = [...document.querySelectorAll("section.docx")];
+  for (const [at, page] of pages.entries()) {
+    const walker = document.createTreeWalker(page, NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      const { textContent: text } = node;
+      if (text === PAGE_MARKS.PAGE) node.textContent = String(at + 1);
+      if (text === PAGE_MARKS.NUMPAGES) node.textContent = String(pages.length);
+    }
+  }
+}
 
 /** The number of a heading has the heading's look, which the renderer gives to its words alone. */
 function matchNumbers() {

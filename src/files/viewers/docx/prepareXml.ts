@@ -21,6 +21,7 @@ export function prepareXml(text: string, tabs: TabsOfStyles): string {
   for (const step of [
     chooseNewForm,
     keepWordsBelowReadings,
+    markPageNumbers,
     nameSymbols,
     sizePages,
     breakPages,
@@ -68,6 +69,37 @@ function keepWordsBelowReadings(xml: Document) {
     if (run?.localName === "r" && words) run.replaceWith(...words.children);
   }
 }
+
+/** Stand where a page's number belongs, and how many there are: only who has drawn them knows. */
+export const PAGE_MARKS = { PAGE: "\ue4a0", NUMPAGES: "\ue4a1" };
+
+/** Files hold the numbers that they had on their last page, or none. */
+function markPageNumbers(xml: Document) {
+  const markFor = (instruction: string) => {
+    const mark = /^\s*(PAGE|NUMPAGES)\b/i.exec(instruction)?.[1]?.toUpperCase();
+    if (!mark) return undefined;
+    const text = make(xml, "t");
+    text.textContent = PAGE_MARKS[mark as keyof typeof PAGE_MARKS];
+    return make(xml, "r", {}, text);
+  };
+  for (const field of all(xml, "fldSimple")) {
+    const mark = markFor(valueOf(field, "instr"));
+    if (mark) field.replaceWith(mark);
+  }
+  for (const instruction of all(xml, "instrText")) {
+    const mark = markFor(instruction.textContent);
+    if (!mark || !instruction.parentElement) continue;
+    let end: Element = instruction.parentElement;
+    // what stood there last lies between two marks of the field's own
+    for (let next = end.nextElementSibling; next && !isFieldEnd(end); next = end.nextElementSibling) {
+      if (own(next, "fldChar")) end = next;
+      else next.remove();
+    }
+    end.after(mark);
+  }
+}
+
+const isFieldEnd = (run: Element) => valueOf(own(run, "fldChar"), "fldCharType") === "end";
 
 /** Their fonts have letters of their own, and few computers have the fonts. */
 function nameSymbols(xml: Document) {

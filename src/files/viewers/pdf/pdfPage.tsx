@@ -61,7 +61,7 @@ export function PdfPage({ pdf, number, size, style, isInSight, onSize, onGoTo, c
 }
 
 /** Draws the page as sharp as the screen is. The last picture stays until the next one is ready. */
-function useCanvas(page: PDFPageProxy | undefined, width: number) {
+export function useCanvas(page: PDFPageProxy | undefined, width: number) {
   const place = useRef<HTMLDivElement>(null);
   const drawn = useRef(0);
   useEffect(() => {

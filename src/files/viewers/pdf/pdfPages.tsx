@@ -31,7 +31,7 @@ export interface PdfPagesProps {
   /** For screen readers. */
   label: string;
   zoom: number;
-  /** The page that somebody has come to. */
+  /** The page that somebody has come to, from 1. */
   onPage: (page: number) => void;
   bboxes: Readonly<Record<number, readonly PdfBbox[]>> | undefined;
   onBboxClick: ((bbox: PdfBbox) => void) | undefined;
@@ -134,7 +134,7 @@ export function PdfPages(props: PdfPagesProps) {
   return (
     <div
       ref={scrollerRef}
-      role="document"
+      role="region"
       aria-label={label}
       // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- for the keys that scroll
       tabIndex={0}

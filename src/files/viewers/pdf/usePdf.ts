@@ -28,7 +28,7 @@ export function usePdf(file: PdfFile): LoadedPdf {
       standardFontDataUrl: beside("./standard_fonts/"),
       wasmUrl: beside("./wasm/"),
       iccUrl: beside("./iccs/"),
-      useSystemFonts: true,
+      useSystemFonts: hasUsualFonts(),
     });
     let isOver = false;
     const note = (next: LoadedPdf) => {
@@ -46,4 +46,15 @@ export function usePdf(file: PdfFile): LoadedPdf {
     };
   }, [file]);
   return loaded.file === file ? loaded : {};
+}
+
+/** Without them, letters of another width would lie on each other: PDF.js brings its own then. */
+function hasUsualFonts(): boolean {
+  const context = document.createElement("canvas").getContext("2d");
+  const widthIn = (family: string) => {
+    if (!context) return 0;
+    context.font = `40px ${family}`;
+    return context.measureText("Willow").width;
+  };
+  return ["Arial", "Helvetica"].some((name) => widthIn(`${name}, monospace`) !== widthIn("monospace"));
 }

@@ -1,0 +1,81 @@
+import { copyFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { strToU8, zipSync } from "fflate";
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, open, test } from "./demo.ts";
+
+test.use({ locale: "en-US" });
+
+const FILES = join(import.meta.dirname, "../files");
+
+/** An agent's answer links to them. */
+async function linkTo(page: Page, demo: Demo, names: readonly string[]) {
+  demo.models.play(() => [{ text: names.map((name) => `[${name}](${name})`).join(" and ") }]);
+  await open(page, demo);
+  await composer(page).fill("Where?");
+  await composer(page).press("Enter");
+}
+
+test("files that other programs wrote show as they look there", async ({ demo, page }) => {
+  const names = ["agreement.docx", "water.pptx", "broken-list.pdf"];
+  for (const name of names) copyFileSync(join(FILES, name), join(demo.folder, name));
+  await linkTo(page, demo, names);
+
+  await page.getByRole("link", { name: "agreement.docx" }).click();
+  const document = page.frameLocator("iframe[title='agreement.docx']");
+  await expect(document.getByText("Market stall agreement", { exact: true })).toBeVisible();
+  await expect(document.getByText("Page 2 of 2")).toBeAttached();
+
+  await page.getByRole("link", { name: "water.pptx" }).click();
+  const slides = page.getByRole("region", { name: "water.pptx" });
+  await expect(slides.getByText("水从哪里来")).toBeVisible();
+  await page.getByLabel("Page number").fill("2");
+  await page.getByLabel("Page number").press("Enter");
+  await expect(slides.getByText("热空气上升")).toBeInViewport();
+
+  // its list of contents is damaged, and readers put up with that
+  await page.getByRole("link", { name: "broken-list.pdf" }).click();
+  const pages = page.getByRole("region", { name: "broken-list.pdf" });
+  await expect(pages.locator("canvas").first()).toBeVisible();
+  const words = (await pages.locator(".textLayer span").first().textContent())!.slice(0, 6);
+  await pages.focus();
+  await page.keyboard.press("Control+F");
+  await page.keyboard.type(words);
+  await expect(page.getByRole("status").filter({ hasText: /^1\/[1-9]/ })).toBeVisible();
+});
+
+test("a document's own scripts never run, and words that few programs know aren't lost", async ({
+  demo,
+  page,
+}) => {
+  const text = (words: string) => `<w:r><w:t>${words}</w:t></w:r>`;
+  const link = `<w:hyperlink r:id="x">${text("press")}</w:hyperlink>`;
+  const ruby = `<w:r><w:ruby><w:rt>${text("ān quán")}</w:rt><w:rubyBase>${text("安全")}</w:rubyBase></w:ruby></w:r>`;
+  const types = "http://schemas.openxmlformats.org";
+  const relation = (id: string, type: string, target: string, mode = "") =>
+    `<Relationships xmlns="${types}/package/2006/relationships"><Relationship Id="${id}" Type="${types}/officeDocument/2006/relationships/${type}" Target="${target}" ${mode}/></Relationships>`;
+  const parts = {
+    "[Content_Types].xml": `<Types xmlns="${types}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/></Types>`,
+    "_rels/.rels": relation("d", "officeDocument", "word/document.xml"),
+    "word/_rels/document.xml.rels": relation(
+      "x",
+      "hyperlink",
+      "javascript:document.body.append('It ran')",
+      'TargetMode="External"',
+    ),
+    "word/document.xml": `<w:document xmlns:w="${types}/wordprocessingml/2006/main" xmlns:r="${types}/officeDocument/2006/relationships"><w:body><w:p>${link}${ruby}</w:p><w:sectPr/></w:body></w:document>`,
+  };
+  const bytes = zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
+  writeFileSync(join(demo.folder, "odd.docx"), bytes);
+  writeFileSync(join(demo.folder, "half.docx"), bytes.slice(0, 300));
+  await linkTo(page, demo, ["odd.docx", "half.docx"]);
+
+  await page.getByRole("link", { name: "odd.docx" }).click();
+  const document = page.frameLocator("iframe[title='odd.docx']");
+  await expect(document.getByText("安全")).toBeVisible();
+  await document.getByText("press").click();
+  await expect(document.getByText("It ran")).toHaveCount(0);
+  await page.getByRole("link", { name: "half.docx" }).click();
+  await expect(page.getByText("This file is damaged")).toBeVisible();
+});
