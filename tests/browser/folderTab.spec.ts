@@ -69,6 +69,9 @@ test("people make, rename, move and delete files by keyboard and by mouse", asyn
   await tree.press("ControlOrMeta+v");
   await isThere("docs", "notes.md").toBe(true);
   await tree.press("ArrowRight");
+  // for a moment it may show in both places
+  const levels = () => row(page, "notes.md").evaluateAll((rows) => rows.map(({ ariaLevel }) => ariaLevel));
+  await expect.poll(levels).toEqual(["2"]);
   await row(page, "notes.md").dragTo(row(page, "src"));
   await isThere("src", "notes.md").toBe(true);
   await expect(row(page, "notes.md")).toBeHidden();

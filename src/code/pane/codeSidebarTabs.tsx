@@ -1,5 +1,6 @@
-import type { ReactNode } from "react";
+import { type ReactNode, Suspense } from "react";
 import { useTranslation } from "react-i18next";
+import { Spinner } from "#src/ui/progress.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "#src/ui/tabs.tsx";
 
 export type SidebarTab = "files" | "git" | "search";
@@ -47,7 +48,8 @@ export function CodeSidebarTabs({ value, onChange, files, git, search }: CodeSid
           tabIndex={-1}
           className="flex flex-col data-[state=inactive]:hidden"
         >
-          {panel}
+          {/* one that still loads hides none of the others, in which somebody may write */}
+          <Suspense fallback={<Spinner late size={16} className="m-auto text-muted" />}>{panel}</Suspense>
         </TabPanel>
       ))}
     </Tabs>
