@@ -89,6 +89,10 @@ describe("subagents", () => {
     await expect
       .poll(async () => (await test.storedMessages()).at(-1))
       .toMatchObject({ content: "Done.", diff_summary: { changed: 4 } });
+    const [{ id: messageId }] = (await test.storedMessages()) as [StoredMessage];
+    const { sessionId, organizationId } = test;
+    const preview = await page.ask.previewRewind({ sessionId, organizationId, messageId, keep: "before" });
+    expect(preview).toMatchObject({ success: true, files: [{}, {}, {}, {}] });
   });
 
   it("hand work on themselves, without locking each other out, but only once", async () => {
