@@ -32,6 +32,7 @@ import { createStorageDesk } from "./core/storageDesk.ts";
 import { MINUTE, every } from "./core/time.ts";
 import { createUpgrades } from "./core/upgrade.ts";
 import { devices } from "./devices/routes.ts";
+import { documents } from "./docs/routes.ts";
 import { gateway } from "./gateway/gateway.ts";
 import { llm } from "./llm/routes.ts";
 import { messaging } from "./im/messaging.ts";
@@ -42,6 +43,7 @@ import { searching } from "./search/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
+import { agentSteps } from "./versions/agentSteps.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
 export interface BackendOptions {
@@ -74,6 +76,8 @@ export async function createBackend(options: BackendOptions) {
     workspaces,
     access({ passwordCost: options.passwordCost }),
     storage,
+    agentSteps,
+    documents,
     resources,
     agents,
     llm,

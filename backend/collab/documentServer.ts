@@ -15,8 +15,9 @@ import { type Visit, type Visitor, createReception, tell, visitsOf } from "./vis
 /** Brings together the people who edit the documents of one kind, on that kind's websocket path. */
 export function serveDocuments(backend: Backend, kind: CollabKind) {
   const judgeByName = judgeByOrganization(backend.sessions);
-  const reception = createReception(backend, (who, name) =>
-    (backend.collaboration.judgeOf(kind) ?? judgeByName)(who, name),
+  const reception = createReception(
+    backend,
+    (who, name) => backend.collaboration.judgeOf(kind)?.(who, name) ?? judgeByName(who, name),
   );
   const storage = createDocumentStorage(backend.db, kind);
   const keeper = createKeeper(storage, () => backend.collaboration.attendantOf(kind), {
@@ -89,6 +90,7 @@ export function serveDocuments(backend: Backend, kind: CollabKind) {
       });
     },
 
+    review: (documentName) => visitsTo(documentName).forEach((visit) => reception.review(visit)),
     close: (documentName, reason) => visitsTo(documentName).forEach((visit) => reception.end(visit, reason)),
     tell: (documentName, message) => visitsTo(documentName).forEach((visit) => tell(visit, message)),
   });

@@ -1,5 +1,5 @@
-import type { CollabJudge } from "../core/collaborationDesk.ts";
-import type { Sessions } from "../core/session.ts";
+import type { CollabRight } from "../core/collaborationDesk.ts";
+import type { Identity, Sessions } from "../core/session.ts";
 
 /** Whose document it is, if its name says so. */
 export const organizationOf = (documentName: string): string | undefined =>
@@ -9,8 +9,8 @@ export const organizationOf = (documentName: string): string | undefined =>
  * Judges documents that belong to no area of their own: their name says whose they are, as in
  * "org/<organization id>/notes". Members edit them, viewers read them, and they exist once somebody opens them.
  */
-export function judgeByOrganization(sessions: Sessions): CollabJudge {
-  return ({ userId }, documentName) => {
+export function judgeByOrganization(sessions: Sessions) {
+  return ({ userId }: Identity, documentName: string): CollabRight => {
     const organizationId = organizationOf(documentName);
     if (!organizationId) return "DOCUMENT_NOT_FOUND";
     const role = sessions.roleIn(organizationId, userId);

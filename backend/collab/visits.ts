@@ -8,9 +8,9 @@ import {
   forceCloseMessage,
 } from "#protocol/collab.ts";
 import type { Backend } from "../core/backend.ts";
-import type { CollabJudge } from "../core/collaborationDesk.ts";
+import type { CollabRight } from "../core/collaborationDesk.ts";
 import { textIn } from "../core/failure.ts";
-import type { TokenHolder } from "../core/session.ts";
+import type { Identity, TokenHolder } from "../core/session.ts";
 import { isoTime } from "../core/time.ts";
 import { RENEWAL_TIME } from "./limits.ts";
 
@@ -28,7 +28,10 @@ export const visitsOf = (document: Document) => document.getConnections() as Vis
 export const tell = (visit: Visit, message: object) => visit.sendStateless(JSON.stringify(message));
 
 /** Lets people in, and keeps their visits to what their token and their rights allow as time goes on. */
-export function createReception({ sessions, now }: Backend, judge: CollabJudge) {
+export function createReception(
+  { sessions, now }: Backend,
+  judge: (who: Identity, documentName: string) => CollabRight,
+) {
   return {
     admit(token: string, documentName: string, language: string): { visitor: Visitor; readOnly: boolean } {
       const holder = sessions.findHolder(token);

@@ -5,7 +5,8 @@ import type { Identity } from "./session.ts";
 /** What somebody may do in a document, or why it stays closed to them. */
 export type CollabRight = "write" | "read" | CollabCloseName;
 
-export type CollabJudge = (who: Identity, documentName: string) => CollabRight;
+/** Nothing for documents that aren't the area's: these are judged by the organisation in their name. */
+export type CollabJudge = (who: Identity, documentName: string) => CollabRight | undefined;
 
 /** What an area does beside the documents of its kind. */
 export interface CollabAttendant {
@@ -29,6 +30,8 @@ export interface SharedDocuments {
   change<Result>(documentName: string, work: (document: Doc) => Result, origin?: object): Promise<Result>;
   /** The resource was deleted for good, and this with it. Joins the transaction of its caller. */
   remove(documentName: string): void;
+  /** Asks the judge at once about everybody who has it open, as when it was archived. */
+  review(documentName: string): void;
   /** Closes it for everybody who has it open, and tells them why. Whether they may come back is the judge's matter. */
   close(documentName: string, reason: CollabCloseName): void;
   /** Reaches the editors of everybody who has it open now, beside the document. */

@@ -107,6 +107,11 @@ export function createResourceDesk() {
      */
     changed: (_type: ResourceType, _id: string, _change: ResourceChange): void => undefined,
     stateOf: (_type: ResourceType, _id: string): ResourceState => "active",
+    /** As people do it in their lists, with the pages below it. Refuses whom these refuse. */
+    archive: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
+    trash: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
+    /** From the archive or the trash. */
+    restore: (_who: Actor, _type: ResourceType, _id: string): void => undefined,
     /** Puts it elsewhere or gives it to somebody else, without asking whether that is allowed. */
     transfer: (_type: ResourceType, _id: string, _to: Pick<ResourcePlace, "space_id" | "owner_id">): void =>
       undefined,

@@ -14,7 +14,7 @@ import { resourceFailure } from "./failures.ts";
 import { reachOf } from "./lists.ts";
 import { findCollection, placeOf } from "./rows.ts";
 import { type CollectionRow, type ItemRow, placeKey } from "./schema.ts";
-import { title } from "./texts.ts";
+import { title } from "../core/titles.ts";
 
 const icon = z.string().max(64);
 const place = { organization_id: z.string().optional(), space_id: z.string().optional() };

@@ -1,8 +1,10 @@
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
-import type { ResourceKind, ResourceState } from "../core/resourceDesk.ts";
+import { failure } from "../core/failure.ts";
+import type { Actor, ResourceKind, ResourceState } from "../core/resourceDesk.ts";
 import { relocate } from "./arrange.ts";
+import { archiveItem, restoreItem, trashItem } from "./bin.ts";
 import { recordChange, tellItem } from "./entries.ts";
 import { findItem, findItemOf, putBelow, subtreeOf } from "./rows.ts";
 import { spaceGone } from "./spaceGone.ts";
@@ -17,6 +19,15 @@ export function fillDesk(backend: Backend) {
   resources.stateOf = (type, id) =>
     db.get<{ state: ResourceState }>`SELECT state FROM context_items
       WHERE item_type = ${type} AND resource_id = ${id}`?.state ?? "active";
+
+  const inLists = (work: typeof trashItem) => (who: Actor, type: ResourceType, id: string) => {
+    const item = findItemOf(db, type, id);
+    if (!item) throw failure("NOT_FOUND");
+    work(backend, who, item);
+  };
+  resources.archive = inLists(archiveItem);
+  resources.trash = inLists(trashItem);
+  resources.restore = inLists(restoreItem);
 
   resources.transfer = (type, id, to) =>
     db.transaction(() => {

@@ -15,7 +15,7 @@ import { readRows } from "./lists.ts";
 import { toRecords } from "./records.ts";
 import { findItemOf, placeOf, requireItem } from "./rows.ts";
 import { admitToSpace } from "./spaces.ts";
-import { oneLine, title } from "./texts.ts";
+import { oneLine, title } from "../core/titles.ts";
 
 /** The storage calls them so. */
 const CONTEXT = "file";

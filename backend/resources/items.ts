@@ -14,7 +14,7 @@ import { toRecords } from "./records.ts";
 import { findItem, placeOf, requireItem } from "./rows.ts";
 import type { ItemRow } from "./schema.ts";
 import { placeShared } from "./shared.ts";
-import { title } from "./texts.ts";
+import { title } from "../core/titles.ts";
 
 const AT_ONCE = 500;
 const ids = z.array(z.string()).max(AT_ONCE);

@@ -1,0 +1,65 @@
+import type { CreateDocumentRequest } from "#protocol/api/document.ts";
+import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { newId } from "#protocol/ids.ts";
+import { roleAt } from "../../access/roles.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
+import { isoTime } from "../../core/time.ts";
+import { requireRole } from "../../organizations/rights.ts";
+import { noteCreated } from "../../versions/agentSteps.ts";
+import { writeBlocks } from "../content/writeBlocks.ts";
+
+/** A new document where its person may make one; answers its id. One whose text can't be written doesn't stay. */
+export async function createDocument(
+  backend: Backend,
+  who: Actor,
+  request: CreateDocumentRequest,
+): Promise<string> {
+  const { db, resources, now } = backend;
+  const { userId, run } = who;
+  const { organization_id, space_id = null, collection_id, parent_id, title } = request;
+  const content = contentOf(request);
+  requireRole(backend, organization_id, userId);
+  if (space_id) requireSpace(backend, userId, organization_id, space_id);
+
+  const [id, time] = [newId(now()), isoTime(now())];
+  db.transaction(() => {
+    db.run`INSERT INTO documents
+        (id, organization_id, space_id, owner_id, title, import_source_key, created_at, updated_at)
+      VALUES (${id}, ${organization_id}, ${space_id}, ${userId}, ${title}, ${request.import_source_key ?? null},
+        ${time}, ${time})`;
+    if (run) noteCreated(db, run, { type: "kivdoc", id, organization_id });
+    resources.changed("kivdoc", id, { by: userId, change: "created", run, collection_id, parent_id });
+  });
+  if (!content) return id;
+  try {
+    await writeBlocks(backend, id, content, { who, origin: run ? "agent" : "import" });
+  } catch (error) {
+    db.transaction(() => {
+      resources.kindOf("kivdoc")!.remove(id);
+      resources.changed("kivdoc", id, { by: userId, change: "deleted" });
+    });
+    throw error;
+  }
+  return id;
+}
+
+function contentOf({ pm_json, markdown, plaintext }: CreateDocumentRequest): DocumentNode | undefined {
+  if (pm_json) return pm_json;
+  if (markdown) return markdownToDocument(markdown);
+  if (!plaintext) return undefined;
+  const lines = plaintext.split(/\r\n?|\n/);
+  return {
+    type: "doc",
+    content: lines.map((text) => ({ type: "paragraph", ...(text && { content: [{ type: "text", text }] }) })),
+  };
+}
+
+function requireSpace(backend: Backend, userId: string, organizationId: string, spaceId: string) {
+  const isThere = backend.db.get`SELECT 1 FROM workspaces
+    WHERE id = ${spaceId} AND organization_id = ${organizationId}`;
+  const role = roleAt(backend, userId, { space_id: spaceId, owner_id: userId });
+  if (!isThere || !role) throw failure("NOT_FOUND");
+}

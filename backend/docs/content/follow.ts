@@ -1,0 +1,42 @@
+import type { Backend } from "../../core/backend.ts";
+import { isoTime } from "../../core/time.ts";
+import { roleOn } from "../../access/roles.ts";
+import { noteSteps } from "../../versions/agentSteps.ts";
+import { findDocument } from "../schema.ts";
+import { documentIn, nameOf } from "./body.ts";
+import { takeIn } from "./embedded.ts";
+import { settle } from "./settle.ts";
+import { stepsOf } from "./takeBack.ts";
+import type { DocumentWrite } from "./writeBlocks.ts";
+
+/** Who may edit the shared texts, and what follows from each edit. */
+export function followEdits(backend: Backend) {
+  const { db, collaboration, resources, now } = backend;
+
+  collaboration.judge("docs", ({ userId }, name) => {
+    const id = documentIn(name);
+    if (!id) return undefined;
+    const facts = resources.facts("kivdoc", id);
+    // whose name is another one doesn't exist: nobody may write beside the real text
+    if (!facts || facts.trashed_at || name !== nameOf(facts)) return "DOCUMENT_NOT_FOUND";
+    const role = roleOn(backend, userId, facts);
+    if (!role) return "PERMISSION_DENIED";
+    return role === "viewer" ? "read" : "write";
+  });
+
+  collaboration.attend("docs", {
+    edited(name, _shared, transaction, editor) {
+      const document = findDocument(db, documentIn(name) ?? "");
+      if (!document) return;
+      const { id } = document;
+      db.run`UPDATE documents SET version = version + is_sealed, is_sealed = 0, updated_at = ${isoTime(now())}
+        WHERE id = ${id}`;
+      const write = editor ? undefined : (transaction.origin as DocumentWrite | null);
+      const userId = editor?.userId ?? write?.who.userId;
+      if (userId) takeIn(backend, id, userId, transaction);
+      if (write?.who.run)
+        noteSteps(db, write.who.run, { ...document, type: "kivdoc" }, stepsOf(write.changes));
+    },
+    stored: (name) => settle(backend, documentIn(name) ?? ""),
+  });
+}

@@ -1,0 +1,184 @@
+import { createHash } from "node:crypto";
+import type { LeftReason } from "#protocol/agent/timeline.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
+import { planTakeBack } from "#protocol/takeBack.ts";
+import { isAtLeast, roleOn, standingOn } from "../access/roles.ts";
+import type { Backend, BackendPart } from "../core/backend.ts";
+import type { Database } from "../core/database.ts";
+import type {
+  Actor,
+  AgentRun,
+  RecordImpact,
+  ResourceFacts,
+  ResourceKind,
+  ResourcePlace,
+} from "../core/resourceDesk.ts";
+
+/** What an agent did to one piece of a document or deck: a block, a slide. Null where there was or is none. */
+export interface AgentStep {
+  piece: string;
+  before: string | null;
+  after: string | null;
+  /** The piece behind which it stood before; null at the top. */
+  behind?: string | null;
+}
+
+/** A piece that goes back to what it was; null: it goes. */
+export interface PieceBack {
+  piece: string;
+  /** As it is now. */
+  from: string | null;
+  to: string | null;
+  behind: string | null;
+}
+
+/** How the documents or decks of an area are read and written piece by piece. */
+export interface Pieces {
+  read(id: string): ReadonlyMap<string, string>;
+  /** All at once. Those that are no longer as they were stay so: somebody may be writing in them. */
+  write(who: Actor, id: string, pieces: readonly PieceBack[]): Promise<void>;
+}
+
+/** The resource itself, as a piece: an agent that makes one adds it. */
+const WHOLE = "";
+const THERE = "there";
+
+const MIGRATIONS = [
+  `CREATE TABLE agent_steps (
+    id INTEGER PRIMARY KEY,
+    organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
+    resource_type TEXT NOT NULL,
+    resource_id TEXT NOT NULL,
+    run_id TEXT NOT NULL,
+    piece TEXT NOT NULL,
+    before TEXT,
+    after_hash TEXT,
+    behind TEXT
+  ) STRICT;
+  CREATE INDEX agent_steps_by_run ON agent_steps (run_id);
+  CREATE INDEX agent_steps_by_organization ON agent_steps (organization_id);
+  CREATE INDEX agent_steps_by_resource ON agent_steps (resource_type, resource_id);`,
+];
+
+interface StepRow {
+  id: number;
+  resource_id: string;
+  piece: string;
+  before: string | null;
+  after_hash: string | null;
+  behind: string | null;
+}
+
+type Resource = Pick<ResourcePlace, "type" | "id" | "organization_id">;
+
+/** What agents have written stays known, so that it can go back with their conversation. */
+export const agentSteps: BackendPart = ({ db }) => db.migrate("agentSteps", MIGRATIONS);
+
+/** To be called within the transaction that stores what the agent did. */
+export function noteSteps(
+  db: Database,
+  run: AgentRun,
+  { type, id, organization_id }: Resource,
+  steps: readonly AgentStep[],
+) {
+  for (const { piece, before, after, behind = null } of steps)
+    db.run`INSERT INTO agent_steps
+        (organization_id, resource_type, resource_id, run_id, piece, before, after_hash, behind)
+      VALUES (${organization_id}, ${type}, ${id}, ${run.id}, ${piece}, ${before}, ${hashOf(after)}, ${behind})`;
+}
+
+/** The agent has made the resource: it goes when all of this is taken back. */
+export const noteCreated = (db: Database, run: AgentRun, resource: Resource) =>
+  noteSteps(db, run, resource, [{ piece: WHOLE, before: null, after: THERE }]);
+
+/** The resource was deleted for good. */
+export const forgetSteps = (db: Database, type: ResourceType, id: string) =>
+  void db.run`DELETE FROM agent_steps WHERE resource_type = ${type} AND resource_id = ${id}`;
+
+/** What a kind that is made of pieces registers as its `agents`. */
+export function agentChanges(
+  backend: Backend,
+  type: ResourceType,
+  pieces: Pieces,
+): NonNullable<ResourceKind["agents"]> {
+  const { db, resources } = backend;
+
+  return {
+    impactOf: (who, runIds) =>
+      plansOf(who, runIds).map(({ facts: { id, title }, back, reason, count }): RecordImpact => {
+        const changes = back.length > 0 ? back.length : count;
+        return { id, title, changes, ...(back.length === 0 && reason && { reason }) };
+      }),
+
+    async takeBack(who, runIds, leave = []) {
+      for (const { facts, back } of plansOf(who, runIds)) {
+        const { id } = facts;
+        if (leave.includes(id) || back.length === 0) continue;
+        if (back.some(({ piece }) => piece === WHOLE)) putAway(who, facts, back);
+        else await pieces.write(who, id, back);
+      }
+    },
+  };
+
+  function plansOf({ userId }: Actor, runIds: readonly string[]) {
+    const rows = db.all<StepRow>`SELECT id, resource_id, piece, before, after_hash, behind FROM agent_steps
+      WHERE resource_type = ${type} AND run_id IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))
+      ORDER BY id`;
+    return [...Map.groupBy(rows, ({ resource_id }) => resource_id)].flatMap(([id, steps]) => {
+      const facts = resources.facts(type, id);
+      if (!facts) return [];
+      const isWhole = steps.some(({ piece }) => piece === WHOLE);
+      const mayWrite = isWhole
+        ? standingOn(backend, userId, facts) === "manager"
+        : isAtLeast(roleOn(backend, userId, facts), "editor");
+      if (!mayWrite) return [];
+      const now = new Map(pieces.read(id));
+      if (!facts.trashed_at) now.set(WHOLE, THERE);
+      return [{ facts, ...planPieces(steps, now) }];
+    });
+  }
+
+  /** One that an agent has made goes to the trash, and comes out of it again. */
+  function putAway(who: Actor, facts: ResourceFacts, back: readonly PieceBack[]) {
+    const isGoing = back.find(({ piece }) => piece === WHOLE)!.to === null;
+    const [before, after] = isGoing ? [THERE, null] : [null, THERE];
+    db.transaction(() => {
+      if (who.run) noteSteps(db, who.run, facts, [{ piece: WHOLE, before, after }]);
+      if (isGoing) resources.trash(who, type, facts.id);
+      else resources.restore(who, type, facts.id);
+    });
+  }
+}
+
+/**
+ * Which pieces go back. A resource that was made in these steps goes as a whole or stays as a whole: nobody wants what
+ * they wrote in it to be left standing among holes.
+ */
+export function planPieces(
+  steps: readonly Omit<StepRow, "id" | "resource_id">[],
+  now: ReadonlyMap<string, string>,
+): { back: PieceBack[]; count: number; reason?: LeftReason } {
+  const byPiece = Map.groupBy(steps, ({ piece }) => piece);
+  const back: PieceBack[] = [];
+  let reason: LeftReason | undefined;
+  for (const [piece, own] of byPiece) {
+    const from = now.get(piece) ?? null;
+    const { before: to, behind } = own[0]!;
+    const plan = planTakeBack(
+      own.map(({ before, after_hash }) => ({ before: hashOf(before), after: after_hash })),
+      hashOf(from),
+    );
+    if ("reason" in plan) reason = plan.reason;
+    // what was made and removed again in these steps is as it was
+    else if (to !== from) back.push({ piece, from, to, behind });
+  }
+  const whole = back.find(({ piece }) => piece === WHOLE);
+  if (!whole) return { back, count: byPiece.size, ...(reason && { reason }) };
+  const hasOthersWork = reason || (whole.to === null && [...now.keys()].some((piece) => !byPiece.has(piece)));
+  if (hasOthersWork) return { back: [], count: byPiece.size, reason: reason ?? "changed_since" };
+  return { back, count: byPiece.size };
+}
+
+/** What a piece became is only ever compared. */
+const hashOf = (text: string | null) =>
+  text === null ? null : createHash("sha256").update(text).digest("base64");
