@@ -46,7 +46,7 @@ export function createApiRequest({ send, headersFor, onCall }: ApiRequestOptions
         timeoutMs: request.timeoutMs,
         signal,
       });
-      const data = await readBody(answer, request.binaryAs).catch((error) =>
+      const data = await readBody(answer, request.answerAs).catch((error) =>
         Promise.reject(networkFailure(error)),
       );
       finish({ status: answer.status });

@@ -27,20 +27,20 @@ function writeForm(entries: MultipartEntry[]): FormData {
   return form;
 }
 
-/** JSON parsed, text as text, anything else as marked base64 or as bytes; nothing for an empty answer. */
+/** JSON parsed, text as text, anything else as marked base64, unless all shall stay bytes; nothing for an empty answer. */
 export async function readBody(
   { headers, body }: Pick<HttpAnswer, "headers" | "body">,
-  binaryAs?: ApiProxyRequest["binaryAs"],
+  answerAs?: ApiProxyRequest["answerAs"],
 ): Promise<unknown> {
   const bytes = await unpack(Buffer.from(await body.arrayBuffer()), headers["content-encoding"]);
   if (bytes.length === 0) return null;
+  if (answerAs === "bytes") return bytes;
 
   const type = String(headers["content-type"] ?? "").toLowerCase();
   if (/\bjson\b/.test(type) && !/ndjson|json-seq/.test(type)) {
     return bytes.length > LARGE_JSON_BYTES ? new UnreadJson(bytes) : parseJson(bytes.toString("utf8"));
   }
   if (isText(type, bytes)) return new TextDecoder(charsetOf(type)).decode(bytes);
-  if (binaryAs === "bytes") return bytes;
   return { __isBinary: true, __buffer: bytes.toString("base64"), encoding: "base64" } satisfies BinaryBody;
 }
 

@@ -63,9 +63,14 @@ test.each<[what: string, headers: Record<string, string>, body: string | Buffer,
   expect((await send()).data).toEqual(data);
 });
 
-test("whoever asks for bytes gets them as they are", async () => {
-  handle = (_request, response) => response.writeHead(200, { "content-type": "image/png" }).end("abc");
-  expect((await send({ binaryAs: "bytes" })).data).toEqual(Buffer.from("abc"));
+test.each([
+  ["image/png", Buffer.from("abc")],
+  // a file keeps its blanks and its letters
+  ["application/json", Buffer.from('{ "a": 1 }')],
+  ["text/csv", Buffer.from([0xc4, 0xe3])],
+])("whoever asks for bytes gets %s as it is", async (type, bytes) => {
+  handle = (_request, response) => response.writeHead(200, { "content-type": type }).end(bytes);
+  expect((await send({ answerAs: "bytes" })).data).toEqual(bytes);
 });
 
 test("a small answer that unpacks to more than the memory holds is refused", async () => {

@@ -27,8 +27,8 @@ export interface ApiProxyRequest {
   retryConfig?: RetryConfig;
   /** How long the server may be silent; two minutes unless it says less. */
   timeoutMs?: number;
-  /** How a body that is neither JSON nor text comes back; as `BinaryBody` unless it says "bytes". */
-  binaryAs?: "bytes";
+  /** "bytes": the body comes back as the server has sent it, also JSON and text. */
+  answerAs?: "bytes";
 }
 
 /** A body that is neither JSON nor text. */

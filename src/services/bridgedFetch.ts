@@ -18,7 +18,7 @@ export async function bridgedFetch(
     url: input instanceof Request ? input.url : String(input),
     method,
     headers: Object.fromEntries(headers instanceof Headers ? headers : entriesOf(headers)),
-    binaryAs: "bytes",
+    answerAs: "bytes",
     ...(await toRequestBody(body)),
   });
   return toResponse(answer);

@@ -37,7 +37,7 @@ test("large answers arrive whole, also while more files go out than a browser ha
       oss.putPresignedObject(request).catch(() => undefined);
     }
     const get = (path: string) =>
-      apiRequest({ url: url + path, method: "GET", headers: {}, binaryAs: "bytes" });
+      apiRequest({ url: url + path, method: "GET", headers: {}, answerAs: "bytes" });
     const [list, film] = await Promise.all([get("/list"), get("/film")]);
     const { records } = list.data as { records: { id: number; name: string }[] };
     const bytes = film.data as Uint8Array;

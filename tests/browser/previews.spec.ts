@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { composer, expect, open, test } from "./demo.ts";
 
-test.use({ locale: "en-US" });
+test.use({ locale: "en-US", permissions: ["clipboard-read", "clipboard-write"] });
 
 test("what went with a message opens over the window, one after the other", async ({ demo, page }) => {
   demo.models.play(() => [{ text: "Nice." }]);
@@ -25,6 +25,10 @@ test("what went with a message opens over the window, one after the other", asyn
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
   await page.keyboard.press("+");
   await expect(preview.getByText("125%")).toBeVisible();
+
+  await picture.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Copy image" }).click();
+  await expect(page.getByText("Image copied")).toBeVisible();
 
   await page.keyboard.press("ArrowRight");
   await expect(preview.getByRole("heading", { name: "Prices" })).toBeVisible();

@@ -28,6 +28,7 @@ test("a file above the limit isn't fetched, one of unknown size is, and texts ha
   expect(screen.getByText("文件过大，无法在 App 内预览")).toBeTruthy();
   expect(screen.getByText(/300.*100/)).toBeTruthy();
   expect(apiRequest).not.toHaveBeenCalled();
+  apiRequest.mockReturnValueOnce(new Promise(() => undefined));
   show({ kind: "pdf", name: "plan.pdf" });
   await vi.waitFor(() => expect(apiRequest).toHaveBeenCalledOnce());
   show({ kind: "txt", name: "all", size: 300 * MEGABYTE });

@@ -3,6 +3,7 @@ import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { downloadUrlWithToasts } from "../downloadFile.ts";
+import { drawAsPng } from "../drawAsPng.ts";
 import type { LightboxResource } from "../useResourceLightboxStore.ts";
 
 const log = createLogger("Lightbox");
@@ -19,7 +20,10 @@ export async function downloadWidget({ name, format, code, imageUrl }: LightboxR
       ),
     );
   try {
-    await saveBlobWithNotice(await drawnAsPng(code), fileName);
+    // by itself a drawing needs its namespace, within a page it doesn't
+    const svg = code.replace(/<svg(?![^>]*\sxmlns=)/, '<svg xmlns="http://www.w3.org/2000/svg"');
+    const picture = await drawAsPng(`data:image/svg+xml,${encodeURIComponent(svg)}`, SCALE);
+    await saveBlobWithNotice(picture, fileName);
   } catch (error) {
     log.warn("a widget can't be drawn as a picture:", error);
     toast.error(i18n.t("chat:preview.widgetDownloadConvertFailed", "图示转图片失败，请稍后重试"));
@@ -28,14 +32,3 @@ export async function downloadWidget({ name, format, code, imageUrl }: LightboxR
 
 /** Sharp on every screen. */
 const SCALE = 2;
-
-async function drawnAsPng(svg: string): Promise<Blob> {
-  const picture = new Image();
-  picture.src = `data:image/svg+xml,${encodeURIComponent(svg)}`;
-  await picture.decode();
-  const canvas = new OffscreenCanvas(picture.naturalWidth * SCALE, picture.naturalHeight * SCALE);
-  const drawing = canvas.getContext("2d");
-  if (!drawing) throw new Error("This window can't draw.");
-  drawing.drawImage(picture, 0, 0, canvas.width, canvas.height);
-  return canvas.convertToBlob({ type: "image/png" });
-}

@@ -1,6 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
-import { createResourceLightboxStore, type LightboxResource } from "../useResourceLightboxStore.ts";
+import { tryOpenPreviewableDirectUrl } from "../openPreview.ts";
+import {
+  createResourceLightboxStore,
+  type LightboxResource,
+  useResourceLightboxStore,
+} from "../useResourceLightboxStore.ts";
 import { lightboxResourceFromBlock } from "./messageResources.ts";
 
 const item = (id: string, sourceMessageId = id): LightboxResource => ({
@@ -89,6 +94,14 @@ test("the only message of a gallery stays in it", () => {
   store.getState().open([item("a", "m"), item("b", "m")]);
   store.getState().removeResource("m", store.getState().generation);
   expect(store.getState().resources).toHaveLength(2);
+});
+
+test("a link to a file shows it alone, one to a page is left to the browser", () => {
+  const shownNow = () => useResourceLightboxStore.getState();
+  expect(tryOpenPreviewableDirectUrl("https://a.example/docs")).toBe(false);
+  expect(shownNow().isOpen).toBe(false);
+  expect(tryOpenPreviewableDirectUrl(" https://a.example/J%C3%A4nner.pdf?a=1 ")).toBe(true);
+  expect(shownNow()).toMatchObject({ showNavMeta: false, resources: [{ kind: "pdf", name: "Jänner.pdf" }] });
 });
 
 const widget = { type: "norvane_rich_content", kind: "widget", summary: "Sales" };

@@ -5,10 +5,12 @@ import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Dialog, DialogContent, DialogTitle } from "#src/ui/dialog.tsx";
+import { matchesKeys } from "#src/ui/keys.tsx";
 import { FileIcon } from "../fileIcon.tsx";
 import { type LightboxResource, useResourceLightboxStore } from "../useResourceLightboxStore.ts";
 import { isForeign } from "./displayAddress.ts";
 import { LightboxDownloadButton } from "./downloadButton.tsx";
+import { copyShownImage } from "./imageView.tsx";
 import { LightboxResourceBody } from "./lightboxBody.tsx";
 import { useLightboxImagePan } from "./useLightboxImagePan.ts";
 
@@ -33,6 +35,7 @@ export default function LightboxOverlay() {
   const zoomTo = (wanted: number) =>
     setZoom({ id: item.id, scale: Math.max(SMALLEST, Math.min(wanted, LARGEST)) });
   const answerKey = (event: KeyboardEvent) => {
+    if (item.kind === "image" && matchesKeys(event.nativeEvent, "Mod+C")) return void copyShownImage(item);
     if (event.ctrlKey || event.metaKey || event.altKey || movesByArrows(event.target)) return;
     const actions: Partial<Record<string, () => void>> = {
       ArrowLeft: prev,
