@@ -55,7 +55,7 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
   },
   {
     fileType: "xlsx",
-    extensions: [".xlsx"],
+    extensions: [".xlsx", ".xlsm", ".ods"],
     renderPreview: (props) => <XlsxViewer {...props} />,
     renderBinaryPreview: (props) => <XlsxViewer {...props} />,
     maxBinaryPreviewBytes: 100 * MEGABYTE,
@@ -69,7 +69,7 @@ const SPECIAL: readonly LocalFilePreviewFormat[] = [
   },
   {
     fileType: "office",
-    extensions: [".odt", ".ods", ".odp", ".rtf", ".doc", ".xls", ".ppt"],
+    extensions: [".odt", ".odp", ".rtf", ".doc", ".xls", ".ppt"],
     renderPreview: (props) => <OfficeFilePreview {...props} />,
     renderBinaryPreview: (props) => <OfficeFilePreview {...props} />,
     maxBinaryPreviewBytes: 100 * MEGABYTE,

@@ -11,6 +11,7 @@ import {
   useState,
 } from "react";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
+import { useElementSize } from "../useElementSize.ts";
 import { BboxHighlightLayer, type PdfBbox } from "./bboxHighlightLayer.tsx";
 import {
   clampPdfPage,
@@ -56,7 +57,7 @@ interface Place {
 export function PdfPages(props: PdfPagesProps) {
   const { pdf, label, zoom, onPage, bboxes, onBboxClick, scrollerRef, handleRef, place } = props;
   const count = pdf.numPages;
-  const [pane, setPane] = useState({ width: 0, height: 0 });
+  const pane = useElementSize(scrollerRef);
   const [sizes, setSizes] = useState<ReadonlyMap<number, PdfPageSize>>(new Map());
   const [scrollTop, setScrollTop] = useState(0);
   const at = useRef<Place>((place && (readFromWindow(place) as Place)) || { index: 0, part: 0 });
@@ -76,20 +77,6 @@ export function PdfPages(props: PdfPagesProps) {
       () => undefined,
     );
   }, [pdf, noteSize]);
-
-  useLayoutEffect(() => {
-    const scroller = scrollerRef.current!;
-    const measure = () => {
-      const { clientWidth: width, clientHeight: height } = scroller;
-      // out of sight it has none, and keeps what is drawn
-      if (width > 0)
-        setPane((known) => (known.width === width && known.height === height ? known : { width, height }));
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(scroller);
-    return () => observer.disconnect();
-  }, [scrollerRef]);
 
   const { boxes, height, width } = useMemo(
     () => placePages({ count, sizes, width: pane.width, zoom }),

@@ -1,11 +1,14 @@
 import { Minus, Plus, Printer, Search } from "lucide-react";
 import { type KeyboardEvent, type SubmitEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { saveBlobWithNotice } from "#src/opening/storedFiles.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { Input } from "#src/ui/input.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
+import { DownloadButton } from "../../downloadButton.tsx";
+import { downloadUrlWithToasts } from "../../downloadFile.ts";
 import { NotShown } from "../notShown.tsx";
 import { PageSteps } from "../pageSteps.tsx";
 import type { PdfBbox } from "./bboxHighlightLayer.tsx";
@@ -32,7 +35,7 @@ const ZOOMS = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4, 6];
 
 /** A PDF to be read, however long it is. Its scripts never run. */
 export default function PdfViewer(props: PdfViewerProps) {
-  const { data, fileUrl, filename = "PDF", className, bboxes, onBboxClick } = props;
+  const { data, fileUrl, filename = "PDF", showDownload = true, className, bboxes, onBboxClick } = props;
   const { t } = useTranslation(["context", "chat"]);
   const file = data ?? fileUrl;
   const { pdf, error, lock } = usePdf(file);
@@ -102,6 +105,16 @@ export default function PdfViewer(props: PdfViewerProps) {
           >
             <Printer size={14} />
           </IconButton>
+          {showDownload && (
+            <DownloadButton
+              size="small"
+              download={() =>
+                data
+                  ? saveBlobWithNotice(new Blob([data as BlobPart], { type: "application/pdf" }), filename)
+                  : downloadUrlWithToasts({ url: fileUrl }, filename)
+              }
+            />
+          )}
         </span>
       </div>
       <PdfPages

@@ -10,6 +10,7 @@ import { NotShown } from "../notShown.tsx";
 import { OfficeRenderedPagesViewer } from "../office/officeRenderedPagesViewer.tsx";
 import { type OfficeFile, renderOffice } from "../office/renderOffice.ts";
 import { PageSteps } from "../pageSteps.tsx";
+import { useElementSize } from "../useElementSize.ts";
 import { readViewedFile, useLoaded, type ViewedFile } from "../viewedFile.ts";
 import { readPptx } from "./readPptx.ts";
 import { SlideView } from "./slideView.tsx";
@@ -71,21 +72,11 @@ function Deck({ deck: { presentation, warning }, name }: { deck: ShownDeck; name
   const { t } = useTranslation("context");
   const { canvasWidth, canvasHeight, pages } = presentation;
   const scroller = useRef<HTMLDivElement>(null);
-  const [width, setWidth] = useState(0);
+  const { width } = useElementSize(scroller);
   const [page, setPage] = useState(1);
   const scale = Math.min(MOST_ENLARGED, Math.max(1, width - 2 * GAP_PX) / canvasWidth);
   const step = canvasHeight * scale + GAP_PX;
 
-  useLayoutEffect(() => {
-    const element = scroller.current;
-    if (!element) return undefined;
-    const observer = new ResizeObserver(() => {
-      // out of sight it has no width, and keeps its slides
-      if (element.clientWidth > 0) setWidth(element.clientWidth);
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
   const at = useRef(page);
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: (at.current - 1) * step });
