@@ -36,9 +36,11 @@ test("large answers arrive whole, also while more files go out than a browser ha
       };
       oss.putPresignedObject(request).catch(() => undefined);
     }
-    const get = (path: string) =>
-      apiRequest({ url: url + path, method: "GET", headers: {}, answerAs: "bytes" });
-    const [list, film] = await Promise.all([get("/list"), get("/film")]);
+    const get = { method: "GET", headers: {} };
+    const [list, film] = await Promise.all([
+      apiRequest({ ...get, url: `${url}/list` }),
+      apiRequest({ ...get, url: `${url}/film`, answerAs: "bytes" }),
+    ]);
     const { records } = list.data as { records: { id: number; name: string }[] };
     const bytes = film.data as Uint8Array;
     return {

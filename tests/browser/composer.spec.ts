@@ -92,7 +92,8 @@ test.describe("with a home folder", () => {
     await expect(page.getByText("Good.")).toBeVisible();
 
     await page.getByRole("button", { name: "prices.xlsx", exact: true }).click();
-    await page.getByRole("tabpanel").getByRole("button", { name: "Save as…" }).first().click();
+    const preview = page.getByRole("dialog", { name: "Resource preview" });
+    await preview.getByRole("button", { name: "Download" }).first().click();
     await screenSays(page, "Save file");
     await page.keyboard.press("Enter");
     await expect(page.getByText(/^Saved to/)).toBeVisible();
