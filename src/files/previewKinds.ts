@@ -100,7 +100,7 @@ const ENDINGS: Record<Exclude<PreviewKind, "file">, string> = {
   audio: "mp3 m4a aac ogg oga opus wav flac",
   pdf: "pdf",
   docx: "docx",
-  xlsx: "xlsx",
+  xlsx: "xlsx xlsm ods",
   pptx: "pptx",
   csv: "csv tsv",
   txt: "txt log",

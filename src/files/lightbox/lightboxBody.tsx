@@ -40,8 +40,6 @@ export function LightboxResourceBody({ item, scale, pan, isChosen }: LightboxRes
     case "md":
     case "csv":
       return <TextBody item={item} />;
-    case "file":
-      return <LightboxFileCard item={item} />;
     default:
       return <ViewedBody item={item} />;
   }
@@ -73,10 +71,11 @@ function TextBody({ item }: { item: LightboxResource }) {
   );
 }
 
-/** PDF and office files. */
+/** PDF and office files, also those of older programs, which have no kind of their own. */
 function ViewedBody({ item }: { item: LightboxResource }) {
-  const format = localFilePreviewRegistry.getByFileType(item.kind);
-  if (!format?.renderBinaryPreview) return <LightboxFileCard item={item} />;
+  const formats = localFilePreviewRegistry;
+  const format = item.kind === "file" ? formats.getByPath(item.name) : formats.getByFileType(item.kind);
+  if (!format?.renderBinaryPreview || !format.maxBinaryPreviewBytes) return <LightboxFileCard item={item} />;
   return (
     <LightboxBytesFrame key={item.id} item={item} maxBytes={format.maxBinaryPreviewBytes}>
       {(data) => format.renderBinaryPreview?.({ data, fileName: item.name, className: "min-h-0 flex-1" })}
