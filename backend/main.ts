@@ -1,3 +1,4 @@
+import { readFrameOrigins } from "#machine/frameHeaders.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { createBackend } from "./server.ts";
@@ -14,6 +15,7 @@ const backend = await createBackend({
   port: Number(port),
   checkpointsAside: true,
   browser: process.env.NORVANE_BROWSER,
+  frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);
   process.exit(1);

@@ -27,6 +27,7 @@ import { createReaders } from "./core/reader.ts";
 import { createSearchDesk } from "./core/searchDesk.ts";
 import { loadSecrets } from "./core/secrets.ts";
 import { createSessions } from "./core/session.ts";
+import { createTickets } from "./core/tickets.ts";
 import { inSlices } from "./core/slices.ts";
 import { createStorageDesk } from "./core/storageDesk.ts";
 import { MINUTE, every } from "./core/time.ts";
@@ -43,7 +44,7 @@ import { searching } from "./search/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
-import { agentSteps } from "./versions/agentSteps.ts";
+import { versions } from "./versions/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
 export interface BackendOptions {
@@ -57,6 +58,8 @@ export interface BackendOptions {
   checkpointsAside?: boolean;
   /** The program that draws hidden pages; without one, nothing can be printed. */
   browser?: string | undefined;
+  /** From where HTML in documents may load scripts, styles and fonts. */
+  frameOrigins?: readonly string[];
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -76,8 +79,8 @@ export async function createBackend(options: BackendOptions) {
     workspaces,
     access({ passwordCost: options.passwordCost }),
     storage,
-    agentSteps,
-    documents,
+    versions,
+    documents({ frameOrigins: options.frameOrigins }),
     resources,
     agents,
     llm,
@@ -154,6 +157,7 @@ function assemble(
     storage: createStorageDesk(),
     notices: createNotices(admission.hostKey, now),
     secrets,
+    tickets: createTickets(secrets, now),
     sessions: createSessions(db, secrets, now, admission.hostKey),
     upgrades: createUpgrades(admission),
     now,

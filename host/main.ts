@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { readFrameOrigins } from "#machine/frameHeaders.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
 import { messageOf } from "./core/failure.ts";
@@ -8,7 +9,6 @@ import { readEnvironment } from "./environment.ts";
 import { userFolder } from "./files/userFolders.ts";
 import { startHost } from "./host.ts";
 import type { HostGreeting, HostRequest } from "./launcher/programs.ts";
-import { readFrameOrigins } from "./server/framePage.ts";
 import { launchAddress, newSecret } from "./server/guard.ts";
 import { readPagesHost } from "./server/pagesHost.ts";
 

@@ -13,6 +13,7 @@ import type { SearchDesk } from "./searchDesk.ts";
 import type { Secrets } from "./secrets.ts";
 import type { Sessions } from "./session.ts";
 import type { StorageDesk } from "./storageDesk.ts";
+import type { Tickets } from "./tickets.ts";
 import type { Upgrades } from "./upgrade.ts";
 
 /** What every part of the backend works with. */
@@ -37,6 +38,7 @@ export interface Backend {
   storage: StorageDesk;
   notices: Notices;
   secrets: Secrets;
+  tickets: Tickets;
   sessions: Sessions;
   upgrades: Upgrades;
   now: () => number;

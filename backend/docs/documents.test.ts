@@ -9,11 +9,13 @@ import {
   type DocumentRecord,
 } from "#protocol/api/document.ts";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
-import { RESOURCE_SHARING, type SharedRole } from "#protocol/api/resource.ts";
+import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { PATIENCE_MS } from "../../tests/patience.ts";
+import { HOUR } from "../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 // what people wait for between two tries needn't be waited for here
@@ -158,5 +160,157 @@ describe("a text", () => {
     await eventually(() => expect(back.texts()).toEqual(merged));
     expect(staying.texts()).toEqual(merged);
     expect(await textsIn(id)).toEqual(merged);
+  });
+});
+
+describe("rights", () => {
+  it("count for the text as they are at each moment", async () => {
+    const { id, latest_version } = await create();
+    const stranger = await backend.signUp();
+    const request = save(latest_version, PLAN);
+    expect(await refusal(stranger, "GET", DOCUMENT.DETAIL(id))).toBe("NOT_FOUND");
+    expect(await refusal(bob, "GET", DOCUMENT.DETAIL(id))).toBe("ACCESS_DENIED");
+    await share(id, bob, "viewer");
+    expect((await read(id, bob)).document).toMatchObject({ role: "viewer", can_manage: false });
+    expect(await refusal(bob, "POST", DOCUMENT.SAVE_CONTENT(id), request)).toBe("ACCESS_DENIED");
+    expect(await refusal(bob, "PATCH", DOCUMENT.UPDATE(id), { body: { title: "Mine" } })).toBe(
+      "ACCESS_DENIED",
+    );
+
+    await share(id, bob, "editor").catch(() => undefined);
+    await ask(ann, "PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("doc", id, bob.id), {
+      body: { permission: "editor" },
+    });
+    expect(await refusal(bob, "PATCH", DOCUMENT.UPDATE(id), { body: { status: "archived" } })).toBe(
+      "ACCESS_DENIED",
+    );
+    const window = open(bob, id);
+    await synced(window);
+    window.type("a", "Our ");
+    await synced(window);
+
+    await ask(ann, "PATCH", DOCUMENT.UPDATE(id), { body: { status: "archived" } });
+    window.type("a", "No longer ");
+    expect(await refusal(bob, "POST", DOCUMENT.SAVE_CONTENT(id), request)).toBe("RESOURCE_ARCHIVED");
+    expect((await textsIn(id))[0]).toBe("Our Aims");
+    await ask(ann, "PATCH", DOCUMENT.UPDATE(id), { body: { status: "active" } });
+    await eventually(async () => expect((await textsIn(id))[0]).toBe("No longer Our Aims"));
+
+    await ask(ann, "POST", RESOURCE_TRASH.kivdoc.TRASH(id));
+    await eventually(() => expect(window.state().status).not.toBe("synced"));
+    expect(await refusal(bob, "GET", DOCUMENT.DETAIL(id))).toBe("NOT_FOUND");
+    await ask(ann, "DELETE", RESOURCE_TRASH.kivdoc.PERMANENT(id));
+    expect(await refusal(ann, "GET", DOCUMENT.DETAIL(id))).toBe("NOT_FOUND");
+  });
+});
+
+describe("what an agent did", () => {
+  const writeAs = async (run: string, id: string, ...blocks: DocumentNode[]) => {
+    const { document } = await read(id);
+    await ask(ann, "POST", DOCUMENT.SAVE_CONTENT(id), save(document.latest_version, doc(...blocks), run));
+  };
+  const takeBack = (runs: string[], as: string, leave: string[] = []) =>
+    backend.resources.takeBack({ userId: ann.id, run: { id: as, session_id: "session" } }, runs, leave);
+  const impactOf = (person: TestPerson, ...runs: string[]) =>
+    backend.resources.impactOf({ userId: person.id }, runs);
+
+  it("goes back block by block and comes again, but for what people have changed since", async () => {
+    const { id } = await create();
+    await share(id, bob, "viewer");
+    await writeAs("first", id, line("a", "Aims!"), line("c", "Calendar"), line("d", "Dates"));
+    await writeAs("second", id, line("a", "Aims!!"), line("c", "Calendar!"), line("d", "Dates"));
+    const window = open(ann, id);
+    await synced(window);
+    window.type("c", "My ");
+    await synced(window);
+
+    const runs = ["first", "second"];
+    expect(await impactOf(ann, ...runs)).toEqual([{ type: "kivdoc", id, title: "Plan", changes: 3 }]);
+    expect(await impactOf(bob, ...runs)).toEqual([]);
+    await takeBack(runs, "nothing", [id]);
+    expect(await textsIn(id)).toEqual(["Aims!!", "My Calendar!", "Dates"]);
+    await takeBack(runs, "rewind");
+    await eventually(() => expect(window.texts()).toEqual(["Aims", "Budget", "My Calendar!"]));
+    await backend.crash();
+    await takeBack(["rewind"], "undo");
+    expect(await textsIn(id)).toEqual(["Aims!!", "My Calendar!", "Dates"]);
+  });
+
+  it("goes to the trash when the agent has made all of it, and stays when somebody has written there", async () => {
+    const [made, used] = [await create({}, "run"), await create({}, "run")];
+    const window = open(ann, used.id);
+    await synced(window);
+    window.type("a", "My ");
+    await synced(window);
+    expect(await impactOf(ann, "run")).toEqual([
+      { type: "kivdoc", id: made.id, title: "Plan", changes: 4 },
+      { type: "kivdoc", id: used.id, title: "Plan", changes: 4, reason: "changed_since" },
+    ]);
+    await takeBack(["run"], "rewind");
+    expect((await read(made.id)).document.trashed_at).not.toBeNull();
+    expect(await textsIn(used.id)).toEqual(["My Aims", "Budget", "Calendar"]);
+    await takeBack(["rewind"], "undo");
+    expect((await read(made.id)).document.trashed_at).toBeNull();
+    expect(await textsIn(made.id)).toEqual(["Aims", "Budget", "Calendar"]);
+  });
+});
+
+describe("pictures and pages", () => {
+  /** One pixel wide, two high. */
+  const GIF = "GIF89a\x01\x00\x02\x00";
+
+  async function upload(person: TestPerson, content: string, content_type: string): Promise<string> {
+    const file = {
+      file_name: "file",
+      file_size: content.length,
+      content_type,
+      organization_id: organizationId,
+    };
+    const { presigned_url, object_key } = await ask<PresignAnswer>(person, "POST", STORAGE.PRESIGN, {
+      body: file,
+    });
+    await fetch(presigned_url, { method: "PUT", body: content, headers: { "Content-Type": content_type } });
+    return (await ask<StoredFileRecord>(person, "POST", STORAGE.CONFIRM, { body: { object_key } })).file_id;
+  }
+
+  it("belong to the document into which their people put them, and to no other", async () => {
+    const { id } = await create();
+    await share(id, bob, "editor");
+    const [own, foreign, page] = [
+      await upload(bob, GIF, "image/gif"),
+      await upload(ann, GIF, "image/gif"),
+      await upload(bob, "<script>1</script>", "text/html"),
+    ];
+    const window = open(bob, id);
+    await synced(window);
+    const node = (name: string, attributes: Record<string, string>) => {
+      const element = new XmlElement(name);
+      for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, value);
+      return element;
+    };
+    const paragraph = node("paragraph", { blockId: "p" });
+    paragraph.insert(0, [node("image", { fileId: own }), node("image", { fileId: foreign })]);
+    window.add(paragraph);
+    window.add(node("htmlBlock", { blockId: "h", fileId: page }));
+    await synced(window);
+
+    await ask(ann, "GET", DOCUMENT.IMAGE_ASSET(id, own));
+    const { assets } = await read(id);
+    expect(assets).toEqual({ [own]: { url: expect.any(String), width: 1, height: 2 } });
+    expect((await fetch(assets[own]!.url)).status).toBe(200);
+    expect(await refusal(bob, "GET", DOCUMENT.IMAGE_ASSET(id, foreign))).toBe("NOT_FOUND");
+
+    const { share_id } = await ask<{ share_id: string }>(
+      ann,
+      "GET",
+      DOCUMENT.HTML_BLOCK_BROWSER_LINK(id, "h"),
+    );
+    const address = (ticket: string) => `${backend.url}/shared/docs/${id}/html/h?share_id=${ticket}`;
+    const shown = await fetch(address(share_id));
+    expect(await shown.text()).toBe("<script>1</script>");
+    expect(shown.headers.get("Content-Security-Policy")).toMatch(/sandbox allow-scripts$/);
+    expect((await fetch(address(`x${share_id}`))).status).toBe(404);
+    backend.skip(2 * HOUR);
+    expect((await fetch(address(share_id))).status).toBe(404);
   });
 });

@@ -3,7 +3,7 @@ import type { LeftReason } from "#protocol/agent/timeline.ts";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { planTakeBack } from "#protocol/takeBack.ts";
 import { isAtLeast, roleOn, standingOn } from "../access/roles.ts";
-import type { Backend, BackendPart } from "../core/backend.ts";
+import type { Backend } from "../core/backend.ts";
 import type { Database } from "../core/database.ts";
 import type {
   Actor,
@@ -43,7 +43,7 @@ export interface Pieces {
 const WHOLE = "";
 const THERE = "there";
 
-const MIGRATIONS = [
+export const AGENT_STEP_MIGRATIONS = [
   `CREATE TABLE agent_steps (
     id INTEGER PRIMARY KEY,
     organization_id TEXT NOT NULL REFERENCES organizations (id) ON DELETE CASCADE,
@@ -71,9 +71,6 @@ interface StepRow {
 
 type Resource = Pick<ResourcePlace, "type" | "id" | "organization_id">;
 
-/** What agents have written stays known, so that it can go back with their conversation. */
-export const agentSteps: BackendPart = ({ db }) => db.migrate("agentSteps", MIGRATIONS);
-
 /** To be called within the transaction that stores what the agent did. */
 export function noteSteps(
   db: Database,
@@ -90,10 +87,6 @@ export function noteSteps(
 /** The agent has made the resource: it goes when all of this is taken back. */
 export const noteCreated = (db: Database, run: AgentRun, resource: Resource) =>
   noteSteps(db, run, resource, [{ piece: WHOLE, before: null, after: THERE }]);
-
-/** The resource was deleted for good. */
-export const forgetSteps = (db: Database, type: ResourceType, id: string) =>
-  void db.run`DELETE FROM agent_steps WHERE resource_type = ${type} AND resource_id = ${id}`;
 
 /** What a kind that is made of pieces registers as its `agents`. */
 export function agentChanges(

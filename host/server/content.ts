@@ -2,13 +2,14 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { frameHeaders, originsIn } from "#machine/frameHeaders.ts";
 import { HARMLESS, lengthHeaders, rangeOf } from "#machine/servedFile.ts";
 import { CONTENT_PATHS, FRAME_SCRIPT, type FrameKind } from "#protocol/host/content.ts";
 import { mediaTypeOf } from "#protocol/mediaTypes.ts";
 import { errorCode } from "../core/failure.ts";
 import type { Place } from "../files/grants.ts";
 import { withFile } from "../files/inside.ts";
-import { frameHeaders, framePage, originsIn } from "./framePage.ts";
+import { framePage } from "./framePage.ts";
 import { isSame } from "./guard.ts";
 
 export interface ContentOptions {

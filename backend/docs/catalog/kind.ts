@@ -3,7 +3,8 @@ import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
-import { agentChanges, forgetSteps } from "../../versions/agentSteps.ts";
+import { agentChanges } from "../../versions/agentSteps.ts";
+import { forgetPast } from "../../versions/forget.ts";
 import { nameOf } from "../content/body.ts";
 import { documentPieces } from "../content/takeBack.ts";
 import { FILE_CONTEXT, findDocument } from "../schema.ts";
@@ -43,7 +44,7 @@ export function documentKind(backend: Backend): ResourceKind {
       db.run`DELETE FROM documents WHERE id = ${id}`;
       collaboration.documents("docs").remove(nameOf(document));
       storage.drop(FILE_CONTEXT, id);
-      forgetSteps(db, "kivdoc", id);
+      forgetPast(db, "kivdoc", id);
     },
 
     words(id) {

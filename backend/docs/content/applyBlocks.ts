@@ -2,7 +2,7 @@ import { updateYFragment } from "@tiptap/y-tiptap";
 import { type Doc, XmlElement, type XmlFragment } from "yjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
-import { bodyOf, canonical, nodesOf } from "./body.ts";
+import { bodyOf, idOf, isSameNode, nodesOf } from "./body.ts";
 
 export interface BlockChange {
   id: string;
@@ -20,67 +20,79 @@ interface Block {
 }
 
 /**
- * Makes the shared text this one, by changing only the blocks that differ: what others type elsewhere stays, and so do
- * carets and comments. To be called within a transaction; each block of `next` has an id of its own.
+ * Makes the shared text, which is `now`, the `next` one by changing only the blocks that differ: what others type
+ * elsewhere stays, and so do carets and comments. To be called within a transaction; each block of `next` has an id of
+ * its own.
  */
-export function applyBlocks(document: Doc, next: DocumentNode): BlockChange[] {
+export function applyBlocks(document: Doc, now: DocumentNode, next: DocumentNode): BlockChange[] {
   const body = bodyOf(document);
-  const blocks = readBlocks(body);
-  const wanted = (next.content ?? []).map((block) => {
-    const node = documentSchema.nodeFromJSON(block);
-    return { id: String(node.attrs.blockId), node, json: node.toJSON() as DocumentNode };
-  });
-  const kept = keepInPlace(
-    blocks,
-    wanted.map(({ id, node }) => [id, node.type.name]),
-  );
-  const changes: BlockChange[] = [];
-
-  const wantedIds = new Set(wanted.map(({ id }) => id));
-  for (const { id, node, behind } of blocks)
-    if (!wantedIds.has(id)) changes.push({ id, before: node, after: null, behind });
+  const blocks = blocksOf(body, now);
+  const wanted = next.content ?? [];
+  const kept = keepInPlace(blocks, wanted);
+  const wantedIds = new Set(wanted.map(idOf));
+  const changes: BlockChange[] = blocks
+    .filter(({ id }) => !wantedIds.has(id))
+    .map(({ id, node, behind }) => ({ id, before: node, after: null, behind }));
   removeOthers(body, new Set([...kept.values()].map(({ element }) => element)));
 
   const before = new Map(blocks.map((block) => [block.id, block]));
   let last: XmlElement | null = null;
-  let behind: string | null = null;
-  for (const { id, node, json } of wanted) {
+  for (const node of wanted) {
+    const id = idOf(node);
     const old = before.get(id);
-    let element = kept.get(id)?.element;
-    const isSame = element && canonical(old!.node) === canonical(json);
-    if (!element) {
-      element = new XmlElement(node.type.name);
-      body.insertAfter(last, [element]);
-    }
-    if (!isSame) {
-      updateYFragment(document, element, node, { mapping: new Map(), isOMark: new Map() });
+    const element: XmlElement = kept.get(id)?.element ?? addElement(body, last, node);
+    if (!kept.has(id) || !isSameNode(old!.node, node)) {
+      write(document, element, node);
       const after = nodesOf(element)[0]!;
-      if (!old || canonical(old.node) !== canonical(after))
-        changes.push({ id, before: old?.node ?? null, after, behind: old ? old.behind : behind });
+      const behind = old ? old.behind : last && blockIdOf(last);
+      if (!old || !isSameNode(old.node, after))
+        changes.push({ id, before: old?.node ?? null, after, behind });
     }
     last = element;
-    behind = id;
   }
   return changes;
 }
 
-function readBlocks(body: XmlFragment): Block[] {
-  let behind: string | null = null;
-  return body.toArray().flatMap((element) => {
-    const [node] = nodesOf(element);
-    if (!(element instanceof XmlElement) || !node) return [];
-    const block = { id: String(node.attrs?.blockId ?? ""), element, node, behind };
-    behind = block.id;
-    return [block];
+/** Writes a text into a document that is empty and belongs to nobody yet, in steps: a long one takes a while. */
+export function* writeNew(document: Doc, { content = [] }: DocumentNode) {
+  const body = bodyOf(document);
+  let last: XmlElement | null = null;
+  for (const node of content) {
+    last = addElement(body, last, node);
+    yield write(document, last, node);
+  }
+}
+
+function addElement(body: XmlFragment, last: XmlElement | null, { type }: DocumentNode): XmlElement {
+  const element = new XmlElement(type);
+  body.insertAfter(last, [element]);
+  return element;
+}
+
+const write = (document: Doc, element: XmlElement, node: DocumentNode) =>
+  updateYFragment(document, element, documentSchema.nodeFromJSON(node), {
+    mapping: new Map(),
+    isOMark: new Map(),
   });
+
+const blockIdOf = (element: XmlElement) => element.getAttribute("blockId") ?? null;
+
+function blocksOf(body: XmlFragment, { content = [] }: DocumentNode): Block[] {
+  const elements = body.toArray().filter((part) => part instanceof XmlElement);
+  return content.map((node, index) => ({
+    id: idOf(node),
+    node,
+    element: elements[index]!,
+    behind: index > 0 ? idOf(content[index - 1]!) : null,
+  }));
 }
 
 /**
  * The blocks that stay in their places, as many as possible: all others are written anew, since nothing moves within a
  * shared text. One that becomes something else, such as a heading, is written anew as well.
  */
-function keepInPlace(blocks: readonly Block[], wanted: readonly (readonly [string, string])[]) {
-  const places = new Map(wanted.map(([id, type], place) => [id, { place, type }]));
+function keepInPlace(blocks: readonly Block[], wanted: readonly DocumentNode[]): ReadonlyMap<string, Block> {
+  const places = new Map(wanted.map((node, place) => [idOf(node), { place, type: node.type }]));
   const staying = blocks.filter(({ id, node }) => places.get(id)?.type === node.type);
   const rising = longestRising(staying.map(({ id }) => places.get(id)!.place));
   return new Map(rising.map((index) => [staying[index]!.id, staying[index]!]));

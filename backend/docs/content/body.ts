@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { type Doc, XmlElement, XmlText } from "yjs";
 import { sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
@@ -36,6 +37,32 @@ function textNode({ insert, attributes }: { insert: string; attributes?: Record<
     ...(Object.keys(attrs).length > 0 && { attrs: attrs as Record<string, unknown> }),
   }));
   return { type: "text", text: insert, ...(marks.length > 0 && { marks }) };
+}
+
+export const idOf = (block: DocumentNode) => String(block.attrs?.blockId ?? "");
+
+/** Whether two blocks are equal. What is null isn't there; marks have no order. */
+export function isSameNode(one: DocumentNode, other: DocumentNode): boolean {
+  if (one === other) return true;
+  const [marks = [], otherMarks = []] = [one.marks, other.marks];
+  const [content = [], otherContent = []] = [one.content, other.content];
+  return (
+    one.type === other.type &&
+    one.text === other.text &&
+    marks.length === otherMarks.length &&
+    content.length === otherContent.length &&
+    hasSameAttributes(one.attrs, other.attrs) &&
+    marks.every((mark) => otherMarks.some((otherMark) => isSameNode(mark, otherMark))) &&
+    content.every((child, index) => isSameNode(child, otherContent[index]!))
+  );
+}
+
+function hasSameAttributes(one: DocumentNode["attrs"] = {}, other: DocumentNode["attrs"] = {}): boolean {
+  const isSame = (name: string) => {
+    const [value, otherValue] = [one[name] ?? null, other[name] ?? null];
+    return value === otherValue || (typeof value === "object" && isDeepStrictEqual(value, otherValue));
+  };
+  return Object.keys(one).every(isSame) && Object.keys(other).every((name) => name in one || isSame(name));
 }
 
 /** The JSON of a block; one text for equal blocks, in whatever order their parts were written. */

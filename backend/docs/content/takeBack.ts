@@ -2,7 +2,7 @@ import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { AgentStep, PieceBack, Pieces } from "../../versions/agentSteps.ts";
 import type { BlockChange } from "./applyBlocks.ts";
-import { canonical } from "./body.ts";
+import { canonical, idOf } from "./body.ts";
 import { readContent } from "./settle.ts";
 import { writeBlocks } from "./writeBlocks.ts";
 
@@ -48,8 +48,6 @@ export function putBack(now: DocumentNode, pieces: readonly PieceBack[]): Docume
   for (const id of followers.keys()) add(id, null);
   return { ...now, content };
 }
-
-const idOf = (block: DocumentNode) => String(block.attrs?.blockId ?? "");
 
 /** Editors keep an empty line at the end of a document, which is nobody's work. */
 function pieceText(block: DocumentNode | null): string | null {

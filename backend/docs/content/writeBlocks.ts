@@ -1,12 +1,15 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { Doc, applyUpdate, encodeStateAsUpdate } from "yjs";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
+import { inSlices } from "../../core/slices.ts";
 import { documentFailure } from "../failures.ts";
 import { findDocument } from "../schema.ts";
-import type { BlockChange } from "./applyBlocks.ts";
-import { nameOf, readBody } from "./body.ts";
+import type { BlockChange, writeNew as WriteNew } from "./applyBlocks.ts";
+import { bodyOf, idOf, nameOf, readBody } from "./body.ts";
 import { settle } from "./settle.ts";
 
 /** Who writes beside the editors: an agent, an import, the history, or a window whose connection stays closed. */
@@ -33,25 +36,55 @@ export async function writeBlocks(
   content: DocumentNode | ((now: DocumentNode) => DocumentNode),
   { who, origin }: Pick<DocumentWrite, "who" | "origin">,
 ): Promise<{ changed: string[] }> {
-  const document = findDocument(backend.db, documentId);
+  const { db, collaboration } = backend;
+  const document = findDocument(db, documentId);
   if (!document) throw failure("NOT_FOUND");
+  const name = nameOf(document);
+  const texts = collaboration.documents("docs");
   // ProseMirror takes a while to load, and most backends only pass on what editors write
-  const { applyBlocks } = await import("./applyBlocks.ts");
+  const { applyBlocks, writeNew } = await import("./applyBlocks.ts");
 
   const write: DocumentWrite = { who, origin, changes: [] };
-  await backend.collaboration.documents("docs").change(
-    nameOf(document),
+  const isNew = typeof content !== "function" && texts.read(name, isEmpty);
+  const prepared = isNew ? await prepare(content, writeNew) : null;
+  await texts.change(
+    name,
     (shared) => {
-      const wanted = typeof content === "function" ? content(readBody(shared)) : content;
-      const next = normalizeForEditor(wanted);
+      if (prepared && isEmpty(shared)) {
+        applyUpdate(shared, prepared);
+        write.changes = readBody(shared).content!.map(asNew);
+        return;
+      }
+      const now = readBody(shared);
+      const next = normalizeForEditor(typeof content === "function" ? content(now) : content);
       requireBudget(next);
-      write.changes = applyBlocks(shared, next);
+      write.changes = applyBlocks(shared, now, next);
     },
     write,
   );
+  // others may go on before lists and search are brought up to date
+  await nextTurn();
   settle(backend, documentId, write);
   return { changed: write.changes.map(({ id }) => id) };
 }
+
+const isEmpty = (shared: Doc) => bodyOf(shared).length === 0;
+
+/** A whole new text is written beside the document first, so that a long one holds nobody up. */
+async function prepare(content: DocumentNode, writeNew: typeof WriteNew): Promise<Uint8Array> {
+  const next = normalizeForEditor(content);
+  requireBudget(next);
+  const draft = new Doc();
+  await inSlices(writeNew(draft, next));
+  return encodeStateAsUpdate(draft);
+}
+
+const asNew = (block: DocumentNode, index: number, blocks: readonly DocumentNode[]): BlockChange => ({
+  id: idOf(block),
+  before: null,
+  after: block,
+  behind: index > 0 ? idOf(blocks[index - 1]!) : null,
+});
 
 /** More than this no window could open. */
 function requireBudget(document: DocumentNode) {
