@@ -25,6 +25,7 @@ import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModels } from "./models/models.ts";
 import type { Worker } from "./runs/children.ts";
 import { chooseModel, chooseRole } from "./runs/chooseWorker.ts";
+import { atWork } from "./runs/atWork.ts";
 import { unfinishedSessions } from "./runs/journal.ts";
 import { createRewinds } from "./rewind/rewinds.ts";
 import { openSession, type Session } from "./runs/session.ts";
@@ -226,7 +227,7 @@ export function createEngine({
         async readPrompt({ run, ...reading }) {
           const agent = await agentOf(run);
           const settings = readCompactionSettings(agent.agent_config);
-          const messages = await readFitting({ ...reading, settings, signal: run.signal, log });
+          const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
           if (!begun.has(run)) await attachments.bring(ref, messages);
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;

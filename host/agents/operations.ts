@@ -128,6 +128,18 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       return outcomeOf(engine.find(sessionId)?.settleProposal(proposalId, outcome === "approved"));
     },
 
+    async compactSession({ sessionId, organizationId, focus = "", modelId }) {
+      const userId = await accountId();
+      if (!userId) return { success: false, error: "Nobody is signed in.", code: "SIGNED_OUT" };
+      try {
+        const session = await engine.open({ userId, organizationId, sessionId });
+        await session.condense(focus, modelId);
+        return { success: true };
+      } catch (error) {
+        return { success: false, error: wordsFor(error), code: codeOf(error) };
+      }
+    },
+
     async setSessionModelParamOverrides(sessionId, overrides) {
       context.change(sessionId, { overrides });
       return { success: true };

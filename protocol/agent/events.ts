@@ -1,3 +1,4 @@
+import type { CompactionStats } from "./compaction.ts";
 import type {
   AccessBarrierRequest,
   ApprovalRequest,
@@ -282,18 +283,14 @@ export interface ToolProgressNotice {
   keeps_files?: boolean;
 }
 
+/** What the model reads of the conversation gets shorter. */
 export interface CompactionNotice {
   phase: "start" | "end";
+  /** Of the end, "failed" says that nothing has changed. */
   mode: string;
-  stats?: {
-    messages_before: number;
-    messages_after: number;
-    tokens_before: number;
-    tokens_after: number;
-    tokens_freed: number;
-  };
-  summary?: string;
-  compacted_up_to_message_id?: string;
+  stats?: CompactionStats;
+  /** The summary that takes the place of older messages; its `metadata` is a `CondensedInto`. */
+  message?: StoredMessage;
 }
 
 /** The run's model can't do something that the conversation needs. */

@@ -60,6 +60,18 @@ export interface AgentRunOperations {
     approvalMode: string;
   }): Promise<Outcome & { applied?: boolean }>;
   notifyModeSwitched(change: { sessionId: string; toMode: string; fromMode?: string }): Promise<Outcome>;
+  /**
+   * Has the model read a summary in the place of older messages, whose words stay for people. Answers when it is there.
+   * The codes "STILL_RUNNING" and "NOTHING_TO_CONDENSE" say why not.
+   */
+  compactSession(request: {
+    sessionId: string;
+    organizationId: string;
+    /** What the summary shall keep above all. */
+    focus?: string;
+    /** That writes it; without one that of the last run. */
+    modelId?: string;
+  }): Promise<Outcome & { code?: string }>;
   setSessionModelParamOverrides(sessionId: string, overrides: ModelParamOverrides | null): Promise<Outcome>;
   /** Where the person is: space, open tabs, time zone. The next turn tells the agent. */
   setSessionContext(request: { sessionId: string; context: Record<string, unknown> }): Promise<Outcome>;

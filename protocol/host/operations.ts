@@ -44,6 +44,7 @@ export const OPERATIONS = {
     notifyApprovalModeChanged: "call",
     notifyModeSwitched: "call",
     executeModeSwitch: "call",
+    compactSession: "call",
     setSessionModelParamOverrides: "call",
     setSessionContext: "call",
     readTranscript: "call",

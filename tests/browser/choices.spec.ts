@@ -146,8 +146,10 @@ test("a key changes what the agent may do, from the first message on", async ({ 
   await expect(page.getByText("Two steps.")).toBeVisible();
   expect(JSON.stringify(demo.models.requests[0]!.body)).toContain("The person wants a plan");
 
-  await press(page, "Switch Agent mode: Plan");
-  await expect(page.getByRole("button", { name: "Switch Agent mode: Ask" })).toBeVisible();
+  await expect(permissions(page)).toHaveText("Plan");
+  await permissions(page).click();
+  await page.getByRole("option", { name: /^Ask/ }).click();
+  await expect(permissions(page)).toHaveText("Ask");
   await composer(page).press("Control+Shift+Period");
-  await expect(page.getByRole("button", { name: /^Switch Agent mode/ })).toHaveCount(0);
+  await expect(permissions(page)).toHaveText("Always ask");
 });

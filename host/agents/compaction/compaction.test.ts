@@ -52,6 +52,7 @@ function conversation(
       signal: new AbortController().signal,
       log: { write: vi.fn() } as unknown as Log,
       tell: (notice) => notices.push(notice),
+      atWork: () => ["npm run dev"],
       ...more,
     });
   return {
@@ -180,7 +181,7 @@ it("then summarises, keeps the newest messages and the person's request, and goe
   expect(notices.at(-1)).toMatchObject({
     phase: "end",
     mode: "auto_condense",
-    compacted_up_to_message_id: "t",
+    message: { metadata: { compacted_up_to_message_id: "t", source: "auto" } },
   });
   expect(stored.size).toBe(8);
 
@@ -238,3 +239,36 @@ it.each([
     { summarizes: false, threshold: 0.75, keepMessages: 8, maxSummaryTokens: 1024 },
   ],
 ])("reads the settings %j", (config, expected) => expect(readCompactionSettings(config)).toEqual(expected));
+
+it("condenses on the person's wish, and loses nothing that lasts", async () => {
+  const todos = [{ id: "1", content: "Mend it", status: "pending" }];
+  const call = (id: string, name: string, input: Record<string, unknown>, data: object): StoredMessage => {
+    const { block } = finish({ id: `${id}-call`, name, input }, { success: true, data: { ...data } });
+    return {
+      ...works(id, 0),
+      content_blocks_json: [{ type: "tool_use", id: `${id}-call`, name, input }, block],
+    };
+  };
+  const messages = [
+    asks("q", "Never touch the logo."),
+    call("t", "todo", { action: "open", items: todos }, { items: todos }),
+    call("e", "edit_file", { path: "a.ts" }, { path: "/work/a.ts", replacements: 1 }),
+    asks("r", "Go on."),
+  ];
+  const { read, notices, questions, stored, add } = conversation(messages, { strategy: "prune_only" });
+  const asked = { focus: "the logo" };
+  await expect(read({ asked })).rejects.toThrow(/too short/);
+  expect(notices).toEqual([]);
+
+  for (const id of ["a", "b", "c"]) add(works(id, 50));
+  const view = await read({ asked });
+  expect(idsOf(view)).toEqual(["compaction_summary", "a", "b", "c"]);
+  expect(questions[0]).toContain("keep this above all: the logo");
+  expect(view[0]!.metadata!.model_text).toMatch(
+    /Notes[^]*word for word:\nGo on\.[^]*1 \[pending\] Mend it[^]*\/work\/a\.ts[^]*npm run dev/,
+  );
+  const kept = [...stored.values()].at(-1)!;
+  expect(notices).toMatchObject([{ phase: "start" }, { phase: "end", message: { id: kept.id } }]);
+  expect(kept.metadata).toMatchObject({ source: "manual", focus: "the logo", stats: notices[1]!.stats });
+  expect(JSON.stringify(await read())).toBe(JSON.stringify(view));
+});

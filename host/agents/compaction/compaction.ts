@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
+import type { CompactionStats, CondensedInto } from "#protocol/agent/compaction.ts";
 import type { CompactionNotice } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import { HostFailure } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import type { ModelCall, Transcript } from "../contracts.ts";
 import { asModelFailure } from "../models/failures.ts";
 import type { CompactionSettings } from "./settings.ts";
-import { NEWS } from "../models/contextBlock.ts";
-import { estimate, sizeOf } from "../models/size.ts";
+import { estimate, sizeOf } from "#protocol/agent/size.ts";
+import { lastingOf } from "./lasting.ts";
 import { summarize } from "./summary.ts";
 import { condensedAt, condensedView, hasPictures, type Marks } from "./view.ts";
 
@@ -20,6 +22,10 @@ export interface Reading {
   tell(notice: CompactionNotice): void;
   /** The service has just refused the conversation as too long: it is condensed whatever was counted. */
   isTooLong?: boolean;
+  /** The person wants it condensed, however much room there is. */
+  asked?: { focus: string } | undefined;
+  /** What goes on by itself, as far as the conversation tells. */
+  atWork(messages: readonly StoredMessage[]): string[];
 }
 
 /** After a condensation this much of the window is used at most, so that it lasts for a while. */
@@ -28,31 +34,38 @@ const AIM = 0.4;
 const FULL = 0.95;
 /** That of the window may go into the text that a summary is made from; characters, of which a token has three. */
 const SUMMARY_CHARACTERS_PER_TOKEN = 1.5;
-const KEPT_REQUEST = 4_000;
 
 /**
  * The conversation as the model reads it next. When it no longer fits well, it is condensed first: older results of
  * tools in short, then everything older in a summary by the same model. Nothing is taken from the transcript.
  */
 export async function readFitting(reading: Reading): Promise<StoredMessage[]> {
-  const { transcript, model, settings, isTooLong = false } = reading;
+  const { transcript, model, settings, isTooLong = false, asked } = reading;
   const messages = await transcript.read();
   const view = condensedView(messages);
   const size = sizeOf(view, condensedAt(messages), model.contextWindow);
-  if (!isTooLong && size <= model.contextWindow * settings.threshold) return view;
-  return condense(reading, messages, size);
+  if (!isTooLong && !asked && size <= model.contextWindow * settings.threshold) return view;
+  if (asked && view.filter(isSaid).length <= settings.keepMessages + 1)
+    throw new HostFailure("NOTHING_TO_CONDENSE", "This conversation is too short to be condensed.");
+  reading.tell({ phase: "start", mode: asked ? "manual" : "auto_condense" });
+  return condense(reading, messages, size).catch((error) => {
+    reading.tell({ phase: "end", mode: "failed" });
+    throw error;
+  });
 }
 
+const isSaid = ({ message_kind: kind = "llm" }: StoredMessage) => kind === "llm";
+
 async function condense(reading: Reading, messages: StoredMessage[], size: number): Promise<StoredMessage[]> {
-  const { transcript, model, settings, signal, isTooLong } = reading;
+  const { transcript, model, settings, signal, isTooLong, asked } = reading;
   const before = condensedView(messages);
-  reading.tell({ phase: "start", mode: "auto_condense" });
 
   const seen = isTooLong ? await leaveOutPictures(transcript, messages) : messages;
-  const shortened = await shortenResults(transcript, seen, settings.keepMessages);
+  // what is old goes into the summary that the person wants, and the rest stays as it is
+  const shortened = asked ? seen : await shortenResults(transcript, seen, settings.keepMessages);
   const freed = total(before) - total(condensedView(shortened));
   const fits = size - freed <= model.contextWindow * AIM;
-  if ((fits && !isTooLong) || !settings.summarizes) return finish("micro", shortened);
+  if (!asked && ((fits && !isTooLong) || !settings.summarizes)) return finish("micro", shortened);
 
   const { older, upTo } = cutOff(condensedView(shortened), model.contextWindow, settings.keepMessages);
   const mustShrink = isTooLong === true || size - freed > model.contextWindow * FULL;
@@ -63,45 +76,56 @@ async function condense(reading: Reading, messages: StoredMessage[], size: numbe
     messages: older,
     maxCharacters: model.contextWindow * SUMMARY_CHARACTERS_PER_TOKEN,
     maxTokens: settings.maxSummaryTokens,
+    focus: asked?.focus,
     signal,
   }).catch((error: unknown) => {
     signal.throwIfAborted();
     const failure = asModelFailure(error);
     reading.log.write("warn", "agents", "a conversation can't be summarised", { reason: failure.message });
-    if (mustShrink && !failure.isTooLong) throw failure;
+    if (asked || (mustShrink && !failure.isTooLong)) throw failure;
     return "";
   });
+  if (!words && asked) throw new HostFailure("NO_SUMMARY", "The model gave no summary.");
   if (!words && !mustShrink) return finish("micro", shortened);
-  const summary = summaryMessage(words || "What was said can't be told any more.", older, upTo.id);
-  await transcript.put(summary);
-  const summarized = [...shortened, summary];
+  const summarized = (marks: Marks & { stats?: CompactionStats } = {}) => {
+    const into: Omit<CondensedInto, "stats"> = {
+      compacted_up_to_message_id: upTo.id,
+      source: asked ? "manual" : "auto",
+      ...(asked?.focus && { focus: asked.focus }),
+      lasting: lastingOf(messages, upTo.id, reading.atWork(messages)),
+    };
+    return [...shortened, { ...summary, metadata: { ...into, ...marks } }];
+  };
+  const summary: StoredMessage = {
+    id: randomUUID(),
+    role: "system",
+    created_at: new Date().toISOString(),
+    message_kind: "compaction_summary",
+    content: words || "What was said can't be told any more.",
+  };
   // the newest step alone may hold more than the model does
-  const isStillFull = total(condensedView(summarized)) > model.contextWindow * settings.threshold;
-  return finish(
-    !words ? "truncate_head" : isTooLong ? "recovery_413" : "auto_condense",
-    isStillFull ? await shortenResults(transcript, summarized, 0) : summarized,
-    summary,
-  );
+  const isStillFull = total(condensedView(summarized())) > model.contextWindow * settings.threshold;
+  const marks = isStillFull ? { results_shortened_at: summary.created_at } : {};
+  const stored = summarized({ ...marks, stats: statsOf(summarized(marks)) });
+  await transcript.put(stored.at(-1)!);
+  const mode = asked ? "manual" : isTooLong ? "recovery_413" : "auto_condense";
+  return finish(words ? mode : "truncate_head", stored, stored.at(-1));
 
-  function finish(mode: string, stored: StoredMessage[], summary?: StoredMessage): StoredMessage[] {
+  function finish(mode: string, stored: StoredMessage[], message?: StoredMessage): StoredMessage[] {
+    reading.tell({ phase: "end", mode, stats: statsOf(stored), ...(message && { message }) });
+    return condensedView(stored);
+  }
+
+  function statsOf(stored: readonly StoredMessage[]): CompactionStats {
     const after = condensedView(stored);
-    const tokensFreed = Math.max(0, total(before) - total(after));
-    reading.tell({
-      phase: "end",
-      mode,
-      stats: {
-        messages_before: before.length,
-        messages_after: after.length,
-        tokens_before: size,
-        tokens_after: size - tokensFreed,
-        tokens_freed: tokensFreed,
-      },
-      ...(summary && {
-        summary: summary.content ?? "",
-        compacted_up_to_message_id: String(summary.metadata?.compacted_up_to_message_id),
-      }),
-    });
-    return after;
+    const tokens_freed = Math.max(0, total(before) - total(after));
+    return {
+      messages_before: before.length,
+      messages_after: after.length,
+      tokens_before: size,
+      tokens_after: size - tokens_freed,
+      tokens_freed,
+    };
   }
 }
 
@@ -150,20 +174,6 @@ function cutOff(view: StoredMessage[], contextWindow: number, keep: number) {
   // a summary of nothing but an earlier summary would gain nothing
   const upTo = older.findLast(({ message_kind: kind }) => kind !== "compaction_summary");
   return { older, upTo };
-}
-
-/** What the person asked for last stands in it word for word, however often a long run is condensed. */
-function summaryMessage(words: string, older: readonly StoredMessage[], upToId: string): StoredMessage {
-  const asked = older.findLast(({ role, metadata }) => role === "user" && metadata?.triggered_by !== NEWS);
-  const request = asked?.metadata?.latest_request ?? asked?.content?.slice(0, KEPT_REQUEST);
-  return {
-    id: randomUUID(),
-    role: "system",
-    created_at: new Date().toISOString(),
-    message_kind: "compaction_summary",
-    content: request ? `${words}\n\nThe person’s latest request so far, word for word:\n${request}` : words,
-    metadata: { compacted_up_to_message_id: upToId, source: "auto", latest_request: request },
-  };
 }
 
 const total = (view: readonly StoredMessage[]) => view.reduce((sum, message) => sum + estimate(message), 0);

@@ -9,6 +9,8 @@ interface SummaryRequest {
   /** That much of it the model can read at once. */
   maxCharacters: number;
   maxTokens: number;
+  /** What the person wants it to keep above all. */
+  focus?: string | undefined;
   signal: AbortSignal;
 }
 
@@ -27,10 +29,10 @@ const MAX_INPUT = 400;
 const MAX_RESULT = 600;
 
 export async function summarize(request: SummaryRequest): Promise<string> {
-  const { model, messages, maxCharacters, maxTokens, signal } = request;
+  const { model, messages, maxCharacters, maxTokens, focus, signal } = request;
   const content = `${fitted(messages.map(asText), maxCharacters)}
 
-Condense this conversation in at most ${Math.floor(maxTokens * 0.7)} words.`;
+Condense this conversation in at most ${Math.floor(maxTokens * 0.7)} words.${focus ? `\nThe person wants you to keep this above all: ${focus}` : ""}`;
   const question: StoredMessage = {
     id: "summary",
     role: "user",

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { MessageAttachment, StoredMessage } from "#protocol/agent/messages.ts";
+import { isPicture } from "#protocol/agent/pictures.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
 import { errorCode, messageOf } from "../../core/failure.ts";
 import { writeAtomically } from "../../core/files.ts";
@@ -131,8 +132,6 @@ async function write(path: string, content: Uint8Array) {
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   await writeAtomically(path, content, 0o600);
 }
-
-export const isPicture = ({ mime_type }: MessageAttachment) => /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
 
 /** Two files of one name stay apart. */
 const nameOf = ({ file_id = "", filename }: MessageAttachment) =>

@@ -1,5 +1,5 @@
 import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
-import { estimatePrompt, readBy } from "./size.ts";
+import { estimatePrompt, readBy } from "#protocol/agent/size.ts";
 import type { Prompt } from "../contracts.ts";
 
 /**

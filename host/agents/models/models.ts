@@ -6,7 +6,7 @@ import { DEFAULT_EFFORT, LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protoc
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
 import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
-import { readBy } from "./size.ts";
+import { readBy } from "#protocol/agent/size.ts";
 import type { ModelCall, Prompt, SessionRef } from "../contracts.ts";
 import type { Attachments } from "./attachments.ts";
 import { callModel, type CallSettings, PATIENCE } from "./call.ts";

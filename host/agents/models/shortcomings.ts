@@ -2,7 +2,8 @@ import type { CapabilityNotice } from "#protocol/agent/events.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import type { ModelRoute } from "#protocol/api/llm.ts";
 import type { SessionRef } from "../contracts.ts";
-import { type Attachments, isPicture } from "./attachments.ts";
+import type { Attachments } from "./attachments.ts";
+import { isPicture } from "#protocol/agent/pictures.ts";
 
 /** What a model can't do with this conversation, for the person who may want another one. */
 export async function shortcomingsOf(

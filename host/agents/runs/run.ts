@@ -6,7 +6,7 @@ import { toolFailure, type ToolResult } from "#protocol/agent/toolResults.ts";
 import { SMALLEST_WINDOW } from "#machine/serviceRefusal.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { Log } from "../../core/log.ts";
-import { estimatePrompt } from "../models/size.ts";
+import { estimatePrompt } from "#protocol/agent/size.ts";
 import type {
   BlockEvent,
   FinishedCall,

@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { EngineEvent, RunSync, ToolNotice, ToolProgressNotice } from "#protocol/agent/events.ts";
+import type {
+  CompactionNotice,
+  EngineEvent,
+  RunSync,
+  ToolNotice,
+  ToolProgressNotice,
+} from "#protocol/agent/events.ts";
 import type { InteractionOutcome } from "#protocol/agent/interactions.ts";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES, type StartRunAnswer, type StartRunRequest } from "#protocol/agent/operations.ts";
@@ -67,6 +73,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   let wasStopped = false;
   /** The conversation itself is being changed. */
   let isResting = false;
+  /** The person has the conversation condensed: what they send meanwhile waits. */
+  let condensing: { stop: AbortController; ended: Promise<void> } | undefined;
   /** What the last run left behind is being put in order. */
   let tidying: Promise<unknown> = Promise.resolve();
   const children = await openChildren({
@@ -174,10 +182,24 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     commandEnded: (run: RunRef, ended: FinishedCall & { message: string }) =>
       run.child ? children.commandEnded(run, ended) : hasEndedLater(run, ended),
 
+    /** Of what was said, only a summary is read from now on. Answers once it is stored. */
+    async condense(focus: string, modelId?: string): Promise<void> {
+      if (active || isResting || condensing)
+        throw new HostFailure("STILL_RUNNING", "The agent is at work. Wait until it has finished.");
+      const stop = new AbortController();
+      const work = condenseNow({ focus, modelId, signal: stop.signal }).finally(() => {
+        condensing = undefined;
+        next();
+      });
+      condensing = { stop, ended: work.catch(() => undefined) };
+      await work;
+    },
+
     /** Somebody else works here now, or Norvane ends: what waits stays until it is sent. */
     async pause(reason?: Error) {
       queue = hold(queue);
-      await Promise.all([active && stopActive(reason), children.stopAll(reason)]);
+      condensing?.stop.abort(reason);
+      await Promise.all([active && stopActive(reason), children.stopAll(reason), condensing?.ended]);
     },
 
     /** Nothing begins here while `work` goes on, and what ran has ended with all that it left behind. */
@@ -228,7 +250,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     const createdAt = new Date().toISOString();
     const record: RunRecord = { runId: randomUUID(), createdAt, message, options, state: "queued" };
     await journal.add(record);
-    if (!active || line.canPassOver()) {
+    if ((!active && !condensing) || line.canPassOver()) {
       queue = addFirst(queue, record);
       if (active) goOnWithout(active.turn);
       else next();
@@ -258,7 +280,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
   /** Begins what waits first, unless it waits for somebody to send it. */
   function next() {
     const record = nextOf(queue);
-    if (active || isResting || !record) return;
+    if (active || isResting || condensing || !record) return;
     queue = withoutRun(queue, record.runId);
     const turn = createTurn(record, {
       session: ref,
@@ -276,6 +298,25 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     stream.keepAlive(true);
     tellRunSync();
     active.ended = turn.perform().then((end) => finish(turn, end));
+  }
+
+  async function condenseNow({
+    focus,
+    modelId,
+    signal,
+  }: {
+    focus: string;
+    modelId?: string | undefined;
+    signal: AbortSignal;
+  }) {
+    const { organizationId } = ref;
+    const last = journal.runs().at(-1)?.options ?? { clientMessageId: randomUUID(), organizationId };
+    const options = { ...last, ...(modelId && { modelId }) };
+    const run = runRefOf(ref, { runId: randomUUID(), options }, journal.agentMode(), signal);
+    const [model, opened] = await Promise.all([around.openModel(run), openTranscript()]);
+    const tell = (payload: CompactionNotice) => stream.emit({ type: "agent.stream.compaction", payload });
+    await around.readPrompt({ run, model, transcript: opened, isTooLong: false, asked: { focus }, tell });
+    transcript = undefined;
   }
 
   async function finish({ run }: Turn, end: RunEnd) {

@@ -59,6 +59,8 @@ export interface PromptReading {
   transcript: Transcript;
   /** The service has just said so. */
   isTooLong: boolean;
+  /** The person wants it condensed now. */
+  asked?: { focus: string };
   tell(notice: CompactionNotice): void;
 }
 

@@ -5,6 +5,8 @@ const MAX_BYTES = 300_000;
 export interface FitPicture {
   mediaType: "image/jpeg" | "image/png";
   data: Uint8Array;
+  width?: number;
+  height?: number;
 }
 
 /** A picture as every model that sees takes it; nothing for what is no picture, or a damaged one. */
@@ -20,17 +22,24 @@ export async function fitPicture(bytes: Uint8Array): Promise<FitPicture | null> 
     if (isSmall && (format === "png" || format === "jpeg")) {
       // a damaged one would be refused, and with it the whole conversation
       await fitting.clone().stats();
-      return asFit(bytes);
+      return { ...asFit(bytes), width, height };
     }
+    const whole = { resolveWithObject: true } as const;
     if (hasAlpha) {
-      const png = await fitting.clone().png().toBuffer();
-      if (png.length <= MAX_BYTES) return asFit(png);
+      const png = await fitting.clone().png().toBuffer(whole);
+      if (png.data.length <= MAX_BYTES) return withSize(png);
     }
-    return asFit(await fitting.flatten({ background: "white" }).jpeg({ quality: 80 }).toBuffer());
+    return withSize(await fitting.flatten({ background: "white" }).jpeg({ quality: 80 }).toBuffer(whole));
   } catch {
     return null;
   }
 }
+
+const withSize = ({ data, info }: { data: Buffer; info: { width: number; height: number } }): FitPicture => ({
+  ...asFit(data),
+  width: info.width,
+  height: info.height,
+});
 
 /** One that was made to fit before. */
 export const asFit = (data: Uint8Array): FitPicture => ({

@@ -1,8 +1,9 @@
 import type { FinishedCall, SessionRef, ToolCall } from "../contracts.ts";
 import type { TodoItem } from "#protocol/agent/todo.ts";
 import type { SubagentStatus } from "#protocol/agent/subagents.ts";
+import type { KeptPicture } from "#protocol/agent/pictures.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
-import { type KeptPicture, readPicture } from "./pictures.ts";
+import { readPicture } from "./pictures.ts";
 
 /** The answer as the conversation keeps it. `room` is what of it the model can hold, in bytes. */
 export function finish(call: ToolCall, result: ToolResult, room = Infinity): FinishedCall {
@@ -177,11 +178,6 @@ export function textForModel(toolName: string, content: string): string {
   if (!result) return content;
   if (!result.success) return `${result.error.message} (${result.error_kind})`;
   return WORDS[toolName]?.(result.data) ?? JSON.stringify(result.data);
-}
-
-export function showsPicture(content: string): boolean {
-  const result = content.includes('"picture"') ? parse(content) : null;
-  return result?.success === true && isPicture(result.data.picture);
 }
 
 function parse(content: string): ToolResult | null {

@@ -18,7 +18,6 @@ import { cx } from "#src/ui/className.ts";
 import { ComposerParts } from "./attachmentChips.tsx";
 import { COUNTED_LENGTH, MAX_MESSAGE_LENGTH } from "./constants.ts";
 import { ContextRing } from "./contextRing.tsx";
-import { AgentModeButton } from "./controls/agentMode.tsx";
 import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
@@ -104,8 +103,7 @@ function Sheet(place: ComposerPlace) {
         <div className="flex min-w-0 flex-1 items-center gap-0.5">
           <AttachButton scopeKey={scopeKey} />
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
-          <PermissionMenu spaceId={spaceId} sessionId={sessionId} />
-          <AgentModeButton scopeKey={scopeKey} sessionId={sessionId} />
+          <PermissionMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
         </div>
         <TextLength scopeKey={scopeKey} />
         <ContextRing scopeKey={scopeKey} sessionId={sessionId} />

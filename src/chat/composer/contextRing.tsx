@@ -1,6 +1,5 @@
 import { useTranslation } from "react-i18next";
-import { isCompactionSummary } from "#src/chat/runtime/messageKinds.ts";
-import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { tokensInView } from "#protocol/agent/size.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { getCurrentLanguage } from "#src/services/i18n.ts";
 import { Tooltip } from "#src/ui/tooltip.tsx";
@@ -34,18 +33,5 @@ export function ContextRing(place: WritingPlace) {
         <span aria-label={explanation}>{percent}</span>
       </span>
     </Tooltip>
-  );
-}
-
-/** As the service has counted for the newest answer; nothing after older messages were condensed since. */
-export function tokensInView(messages: readonly ChatMessage[] = []): number {
-  const message = messages.findLast((one) => isCompactionSummary(one) || one.usage_json?.input_tokens);
-  if (!message || isCompactionSummary(message)) return 0;
-  const usage = message.usage_json!;
-  return (
-    (usage.input_tokens ?? 0) +
-    (usage.cache_read_input_tokens ?? 0) +
-    (usage.cache_creation_input_tokens ?? 0) +
-    (usage.output_tokens ?? 0)
   );
 }

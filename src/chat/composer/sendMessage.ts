@@ -1,5 +1,6 @@
 import type { ContentBlock } from "#protocol/agent/messages.ts";
 import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { noteListed } from "#src/chat/runtime/composerState.ts";
 import { removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { isSessionBusy } from "#src/chat/runtime/runState.ts";
@@ -62,6 +63,8 @@ export async function sendMessage(
     if (!answer.success) throw new Error(answer.error);
     if (answer.runDisposition === "started") listMessage(sessionId, outgoing);
     else if (isListedAtOnce) removeMessages(sessionId, [messageId], "queued");
+    if (options.agentMode)
+      noteAgentMode(sessionId, options.agentMode).catch((error) => log.warn("a mode isn't noted:", error));
     if (session.title_is_default) triggerTitleGeneration({ sessionId, userMessage: shownText(outgoing) });
     noteInList(sessionId, shownText(outgoing));
     return { accepted: true };

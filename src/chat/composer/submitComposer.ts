@@ -5,6 +5,7 @@ import type { ChatAttachment, SendOptions, SendResult } from "#src/chat/runtime/
 import { useModelStore } from "#src/chat/runtime/useModelStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useConnectionStateStore } from "#src/realtime/connectionState.ts";
+import { focusOfCompact, handleManualCompact } from "./compactCommand.ts";
 import { hasNoModel } from "./controls/connectModel.tsx";
 import { obstacleTo, tellObstacle } from "./send/obstacle.ts";
 
@@ -24,6 +25,8 @@ export async function submitComposer(
 ): Promise<void> {
   const content = composerContent(scopeKey);
   if (isBlank(content)) return;
+  const focus = focusOfCompact(content.text);
+  if (focus !== null) return handleManualCompact(scopeKey, sessionId, focus);
   const obstacle = obstacleTo(content, {
     connection: useConnectionStateStore.getState().phase,
     hasNoModel: hasNoModel(useModelStore.getState()),

@@ -1,8 +1,10 @@
+import type { InteractionAnswer } from "#protocol/agent/operations.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { barrierAnswer } from "./accessBarriers.ts";
+import { noteAgentMode } from "./agentMode.ts";
 import { getSessionController } from "./sessionController.ts";
 import { closeQuestion } from "./sessionQuestions.ts";
 import type { AccessBarrier, ChatAttachment, PendingAskUser } from "./types.ts";
@@ -37,27 +39,43 @@ export const submitAskUserApprovalForSession = (sessionId: string, approved: boo
 export const skipAskUserForSession = (sessionId: string) =>
   answer(sessionId, { skipped: true }, () => ({ action: "skipped" }));
 
+/** With a yes the conversation goes on in the mode that the agent has proposed. */
+export const settleModeProposal = (sessionId: string, isApproved: boolean) =>
+  settle(sessionId, async ({ interruptId: proposalId, ...question }) => {
+    const outcome = isApproved ? "approved" : "cancelled";
+    const answer = await getSessionController(sessionId).executeModeSwitch(proposalId, outcome);
+    if (isApproved && answer.success && question.kind === "mode_switch")
+      await noteAgentMode(sessionId, question.targetMode);
+    return answer;
+  });
+
 const log = createLogger("Questions");
 
 type Payload = Record<string, unknown>;
 
-/** One answer at a time. At a barrier on the web the agent reads it in other words. */
-async function answer(
+/** At a barrier on the web the agent reads it in other words. */
+const answer = (
   sessionId: string,
   payload: Payload,
   atBarrier: (barrier: AccessBarrier) => Payload = () => payload,
+) =>
+  settle(sessionId, ({ interruptId, accessBarrierMeta: barrier }) =>
+    getSessionController(sessionId).answerAskUser(interruptId, barrier ? atBarrier(barrier) : payload),
+  );
+
+/** One answer at a time. */
+async function settle(
+  sessionId: string,
+  send: (question: PendingAskUser) => Promise<InteractionAnswer>,
 ): Promise<void> {
   const { pendingAskUserBySessionId, askUserSubmittingBySessionId } = useChatStore.getState();
   const question = pendingAskUserBySessionId[sessionId];
   if (!question || question.canResolve === false || askUserSubmittingBySessionId[sessionId]) return;
 
-  const { interruptId, accessBarrierMeta: barrier } = question;
+  const { interruptId } = question;
   note(sessionId, interruptId, true);
   try {
-    const { status } = await getSessionController(sessionId).answerAskUser(
-      interruptId,
-      barrier ? atBarrier(barrier) : payload,
-    );
+    const { status } = await send(question);
     if (status === "not_found") {
       const elsewhere = i18n.t("chat:approval.answerElsewhere", "请在 Agent 正在运行的设备上处理");
       return note(sessionId, interruptId, false, elsewhere);

@@ -19,6 +19,7 @@ export const isCompactionSummary = ({ message_kind }: ChatMessage): boolean =>
 export function isVisibleSystemMessage(message: ChatMessage): boolean {
   const { role, metadata = {} } = message;
   if (role !== "system" || isPushNotification(message) || isCompactionSummary(message)) return true;
+  if (metadata.kind === "plan_proposal") return isRecord(metadata["plan_proposal"]);
   return metadata.source === "manual_compact_status" && metadata.status === "running";
 }
 

@@ -6,6 +6,7 @@ import type {
   RunOptions,
   StartRunAnswer,
 } from "#protocol/agent/operations.ts";
+import type { AgentEngineOperations } from "#protocol/host/agentEngine.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { createLogger } from "#src/services/log.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
@@ -26,6 +27,8 @@ export interface SessionController {
   /** Where the person is: known to the next turn. */
   pushContext(context: Record<string, unknown>): void;
   answerAskUser(interruptId: string, payload: Record<string, unknown>): Promise<InteractionAnswer>;
+  /** Answers the agent's proposal to go on in another mode. */
+  executeModeSwitch(proposalId: string, outcome: "approved" | "cancelled"): Promise<InteractionAnswer>;
   submitApprovals(batchId: string, decisions: ApprovalDecision[]): Promise<InteractionAnswer>;
   /** The agent goes on without an answer. */
   cancelHitlInteraction(request: {
@@ -33,6 +36,10 @@ export interface SessionController {
     requestKey: string;
     reason: string;
   }): Promise<InteractionAnswer>;
+  /** A summary takes the place of older messages, for the agent alone. */
+  compact(
+    request: Omit<Parameters<AgentRunOperations["compactSession"]>[0], "sessionId">,
+  ): ReturnType<AgentRunOperations["compactSession"]>;
   retryTool(toolName: string, input: Record<string, unknown>): ReturnType<AgentRunOperations["retryTool"]>;
   cancelActiveRun(options?: { withdraw?: boolean }): Promise<AbortAnswer>;
 }
@@ -72,15 +79,18 @@ export const getSessionController = (sessionId: string): SessionController => ({
 
   answerAskUser: async (interruptId, payload) =>
     engine().answerInteraction({ sessionId, interruptId, payload }),
+  executeModeSwitch: async (proposalId, outcome) =>
+    engine().executeModeSwitch({ sessionId, proposalId, outcome }),
   submitApprovals: async (batchId, decisions) => engine().resolveApproval({ sessionId, batchId, decisions }),
   cancelHitlInteraction: async (request) => engine().cancelInteraction({ sessionId, ...request }),
 
+  compact: async (request) => engine().compactSession({ sessionId, ...request }),
   retryTool: async (toolName, input) => engine().retryTool({ sessionId, toolName, input }),
   cancelActiveRun: async (options) => engine().abortRun(sessionId, options),
 });
 
-function engine(): AgentRunOperations {
+function engine(): AgentEngineOperations {
   const operations = norvane()?.agentEngine;
   if (!operations?.startRun) throw new Error("This window has no agent engine.");
-  return operations as AgentRunOperations;
+  return operations as AgentEngineOperations;
 }

@@ -5,6 +5,7 @@ import type {
   ChoiceRequest,
   ConfirmationRequest,
   FormRequest,
+  ModeSwitchRequest,
 } from "#protocol/agent/interactions.ts";
 import type { StoredInteraction } from "#protocol/agent/messages.ts";
 import { without } from "#src/services/byId.ts";
@@ -20,7 +21,7 @@ import { useChatStore } from "./useChatStore.ts";
  */
 
 type QuestionKind = PendingAskUser["kind"];
-type QuestionRequest = ChoiceRequest | FormRequest | ConfirmationRequest;
+type QuestionRequest = ChoiceRequest | FormRequest | ConfirmationRequest | ModeSwitchRequest;
 
 const log = createLogger("SessionQuestions");
 
@@ -129,6 +130,7 @@ const QUESTION_KINDS: Partial<Record<string, QuestionKind>> = {
   ask_user: "choice",
   ask_form: "form",
   request_approval: "approval",
+  mode_switch: "mode_switch",
 };
 
 /** What a stored message says of a request: it opens the panel again, or closes the one that stands open. */
@@ -181,6 +183,10 @@ function questionOf(sessionId: string, kind: QuestionKind, request: QuestionRequ
   if (kind === "form") {
     const { fields, addons, form_mode } = request as FormRequest;
     return { ...base, kind, fields, ...(addons && { addons }), formMode: form_mode ?? "fields" };
+  }
+  if (kind === "mode_switch") {
+    const { target_mode_id, from_mode_id, reason } = request as ModeSwitchRequest;
+    return { ...base, kind, targetMode: target_mode_id, fromMode: from_mode_id, reason };
   }
   const { rationale, risk_level, details } = request as ConfirmationRequest;
   return { ...base, kind, rationale, riskLevel: risk_level, ...(details && { details }) };

@@ -23,6 +23,8 @@ export interface ToolCard {
   View?: ComponentType<ToolViewProps>;
   /** The step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
+  /** Its View shows by itself, without the step's line, unless the call has failed. */
+  standsAlone?: boolean;
   /** The step is open until somebody closes it. */
   staysOpen?: boolean;
 }

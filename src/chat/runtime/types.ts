@@ -173,6 +173,8 @@ export type PendingAskUser = PendingAskUserBase &
         formMode: "fields" | "text_fallback";
       }
     | { kind: "approval"; rationale: string; riskLevel: RiskLevel; details?: unknown }
+    /** The agent wants to go on in another mode. */
+    | { kind: "mode_switch"; targetMode: AgentMode; fromMode: AgentMode; reason: string }
   );
 
 interface PendingAskUserBase {
@@ -264,6 +266,8 @@ export interface SendOptions {
   /** What the bubble shows in place of the message. */
   displayMessage?: string;
   triggeredBy?: string;
+  /** The conversation goes on in this mode once the agent has the message. */
+  agentMode?: AgentMode;
 }
 
 /** What stopped a message was told to the person; it is still its sender's. */

@@ -4,6 +4,7 @@ import { type ById, keepEntries } from "#src/services/byId.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
 import type { LiveSubagent } from "./subagents.ts";
+import type { StatusLine } from "./statusLine.ts";
 import type { CapabilityBanner, OpenMessage, RunPhase, RunProjection, ToolEvent } from "./types.ts";
 
 /** What agents do in the sessions right now, as far as it isn't a message. */
@@ -20,6 +21,7 @@ export interface ChatRuntimeState {
   modelRetryBySessionId: ById<ModelRetry>;
   /** By the session of whoever has started them. */
   subagentsBySessionId: ById<readonly LiveSubagent[]>;
+  statusLineBySessionId: ById<StatusLine>;
 }
 
 export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
@@ -30,6 +32,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   capabilityBannersBySessionId: {},
   modelRetryBySessionId: {},
   subagentsBySessionId: {},
+  statusLineBySessionId: {},
 }));
 
 registerStoreReset("chat-runtime", useChatRuntimeStore);

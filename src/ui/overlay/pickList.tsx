@@ -26,6 +26,8 @@ export interface PickOption<Value extends string> {
   /** More words by which it is found. */
   keywords?: string;
   disabled?: boolean;
+  /** Where the list holds several choices, each under its heading. */
+  isChosen?: boolean;
 }
 
 /** An option, or what names those that follow. */
@@ -81,15 +83,10 @@ export function PickList<Value extends string>({
     event.preventDefault();
   };
 
+  const hasSearch = search !== "" || entries.length >= searchFrom;
   return (
     <div className="flex min-h-0 flex-col">
-      <div
-        className={
-          search || entries.length >= searchFrom
-            ? "flex shrink-0 items-center gap-2 border-b border-line px-3"
-            : "sr-only"
-        }
-      >
+      <div className={hasSearch ? "flex shrink-0 items-center gap-2 border-b border-line px-3" : "sr-only"}>
         <Search size={14} aria-hidden className="shrink-0 text-faint" />
         <input
           role="combobox"
@@ -112,7 +109,8 @@ export function PickList<Value extends string>({
         keyOf={(entry, index) => (isOption(entry) ? `${entry.value} ${index}` : `heading ${index}`)}
         rowHeight={28}
         listRef={list}
-        className="max-h-72 p-1"
+        // what nobody needs to search shows whole
+        className={cx("p-1", hasSearch ? "max-h-72" : "max-h-104")}
       >
         {(entry, index) =>
           isOption(entry) ? (
@@ -120,7 +118,7 @@ export function PickList<Value extends string>({
             <div
               id={`${id}-${index}`}
               role="option"
-              aria-selected={entry.value === value}
+              aria-selected={entry.isChosen ?? entry.value === value}
               aria-disabled={entry.disabled}
               aria-setsize={shown.length}
               aria-posinset={index + 1}
@@ -133,7 +131,10 @@ export function PickList<Value extends string>({
               <span className={SIGN}>
                 <Check
                   aria-hidden
-                  className={cx("size-4 text-muted", entry.value !== value && "invisible")}
+                  className={cx(
+                    "size-4 text-muted",
+                    !(entry.isChosen ?? entry.value === value) && "invisible",
+                  )}
                 />
               </span>
               {entry.icon && <span className={SIGN}>{entry.icon}</span>}

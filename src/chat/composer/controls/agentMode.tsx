@@ -1,56 +1,37 @@
 import { useTranslation } from "react-i18next";
 import { AGENT_MODES, type AgentMode } from "#protocol/agent/operations.ts";
-import { CHAT } from "#protocol/api/chat.ts";
 import { notifyModeSwitched } from "#src/bridge/agentEngine.ts";
-import { useSessionBusy } from "#src/chat/runtime/runState.ts";
+import { noteAgentMode } from "#src/chat/runtime/agentMode.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
-import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { keyedQueue } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { Button } from "#src/ui/button.tsx";
-import { formatKeys } from "#src/ui/keys.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { WritingPlace } from "./turnModel.ts";
 
 const log = createLogger("AgentMode");
-const steps = keyedQueue();
+const changes = keyedQueue();
 
 /** Shift makes another sign of the key on many keyboards. */
 const KEYS = ["Mod+Shift+.", "Mod+Shift+>", "Mod+Shift+:"];
 
 /** No agent leads a group yet. */
-const OFFERED = AGENT_MODES.filter((mode) => mode !== "group");
+export const OFFERED_MODES = AGENT_MODES.filter((mode) => mode !== "group");
 
-/** What the agent may do at all with the next message. The usual mode needs no sign, the others are to be seen. */
-export function AgentModeButton(place: WritingPlace) {
+/** The key that goes on to the next mode. */
+export function useAgentModeKey(place: WritingPlace): void {
   const { t } = useTranslation("chat");
-  const mode = useAgentMode(place);
-  const isBusy = useSessionBusy(place.sessionId);
   const label = t("input.cycleAgentMode", "切换 Agent 模式");
-  const step = () => void stepAgentMode(place);
-  useShortcut({ id: "chat.agentMode", keys: KEYS, label: () => label, run: step, isEnabled: () => !isBusy });
-  const name = t(`agentMode.${mode}.name`);
-  return (
-    <span role="status" className="flex">
-      {mode !== "agent" && (
-        <Button
-          variant="quiet"
-          size="small"
-          disabled={isBusy}
-          onClick={step}
-          title={`${label} (${formatKeys(KEYS[0]!)})`}
-          aria-label={`${label}: ${name}`}
-        >
-          {name}
-        </Button>
-      )}
-    </span>
-  );
+  useShortcut({
+    id: "chat.agentMode",
+    keys: KEYS,
+    label: () => label,
+    run: () => void stepAgentMode(place),
+  });
 }
 
 export function useAgentMode({ scopeKey, sessionId }: WritingPlace): AgentMode {
@@ -60,21 +41,29 @@ export function useAgentMode({ scopeKey, sessionId }: WritingPlace): AgentMode {
   return (sessionId ? ofSession : ofDraft) ?? usual;
 }
 
-/** Goes on to the next mode, and from the last to the first. Each step waits for the one before. */
-export async function stepAgentMode({ scopeKey, sessionId }: WritingPlace): Promise<void> {
-  const { agentMode: usual, getSessionById, updateSessionInCaches } = useChatStore.getState();
+/** Goes on to the next mode, and from the last to the first. */
+export const stepAgentMode = (place: WritingPlace): Promise<void> => change(place, modeAfter);
+
+export const chooseAgentMode = (place: WritingPlace, mode: AgentMode): Promise<void> =>
+  change(place, () => mode);
+
+/** Holds at once, also for an agent at work. Each change waits for the one before. */
+async function change(
+  { scopeKey, sessionId }: WritingPlace,
+  next: (mode: AgentMode) => AgentMode,
+): Promise<void> {
+  const { agentMode: usual, getSessionById } = useChatStore.getState();
   if (!sessionId) {
     const { draftMessages, changeDraftMessage } = useDraftMessageStore.getState();
-    changeDraftMessage(scopeKey, { mode: modeAfter(draftMessages[scopeKey]?.mode ?? usual) });
+    changeDraftMessage(scopeKey, { mode: next(draftMessages[scopeKey]?.mode ?? usual) });
     return;
   }
   const isSameAccount = watchAccount();
   try {
-    await steps(sessionId, async () => {
-      const agent_mode = modeAfter(getSessionById(sessionId)?.agent_mode ?? usual);
-      await apiService.call(CHAT.UPDATE(sessionId), { method: "PUT", body: { agent_mode } });
-      await notifyModeSwitched({ sessionId, toMode: agent_mode });
-      if (isSameAccount()) updateSessionInCaches(sessionId, { agent_mode });
+    await changes(sessionId, async () => {
+      const toMode = next(getSessionById(sessionId)?.agent_mode ?? usual);
+      await noteAgentMode(sessionId, toMode);
+      await notifyModeSwitched({ sessionId, toMode });
     });
   } catch (error) {
     log.error("a conversation keeps its mode:", error);
@@ -84,4 +73,4 @@ export async function stepAgentMode({ scopeKey, sessionId }: WritingPlace): Prom
 }
 
 const modeAfter = (mode: AgentMode): AgentMode =>
-  OFFERED[(OFFERED.findIndex((offered) => offered === mode) + 1) % OFFERED.length]!;
+  OFFERED_MODES[(OFFERED_MODES.findIndex((offered) => offered === mode) + 1) % OFFERED_MODES.length]!;

@@ -1,7 +1,12 @@
-import { Shield, ShieldAlert, ShieldOff } from "lucide-react";
+import { ListChecks, MessageCircleQuestionMark, Play, Shield, ShieldAlert, ShieldOff } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { APPROVAL_MODES, type ApprovalMode } from "#protocol/agent/operations.ts";
+import {
+  AGENT_MODES,
+  type AgentMode,
+  APPROVAL_MODES,
+  type ApprovalMode,
+} from "#protocol/agent/operations.ts";
 import { allowMode, effectiveMode, useApprovalLimits } from "#src/chat/runtime/approvalLimits.ts";
 import { chosenMode, useApprovalModeStore } from "#src/chat/runtime/useApprovalModeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -10,6 +15,7 @@ import { createLogger } from "#src/services/log.ts";
 import { ComboboxSelect } from "#src/ui/combobox.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { chooseAgentMode, OFFERED_MODES, useAgentMode, useAgentModeKey } from "./agentMode.tsx";
 
 const ICONS: Record<ApprovalMode, ReactNode> = {
   always_ask: <Shield size={14} aria-hidden />,
@@ -17,16 +23,26 @@ const ICONS: Record<ApprovalMode, ReactNode> = {
   full_access: <ShieldOff size={14} aria-hidden className="text-danger" />,
 };
 
+const MODE_ICONS: Partial<Record<AgentMode, ReactNode>> = {
+  ask: <MessageCircleQuestionMark size={14} aria-hidden />,
+  plan: <ListChecks size={14} aria-hidden />,
+  agent: <Play size={14} aria-hidden />,
+};
+
 const log = createLogger("ApprovalMode");
 
 export interface PermissionMenuProps {
+  scopeKey: string;
   spaceId: string;
   /** Null for a new task. */
   sessionId: string | null;
 }
 
-/** How much the agent may do here without asking. What it shows is what holds, not only what was chosen. */
-export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
+/**
+ * What the agent may do here at all, and how much of it without asking. What it shows is what holds, not only what was
+ * chosen: for who only asks or plans, that nothing is changed.
+ */
+export function PermissionMenu({ scopeKey, spaceId, sessionId }: PermissionMenuProps) {
   const { t } = useTranslation("chat");
   const workspaceId = useChatStore(
     (state) => (sessionId && state.getSessionById(sessionId)?.workspace_id) || spaceId,
@@ -34,6 +50,9 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
   const limits = useApprovalLimits(workspaceId);
   const chosen = useApprovalModeStore((state) => chosenMode(state, sessionId));
   const mode = effectiveMode(chosen, limits);
+  const place = { scopeKey, sessionId };
+  const agentMode = useAgentMode(place);
+  useAgentModeKey(place);
   const [isAsking, setIsAsking] = useState(false);
 
   const apply = async (next: ApprovalMode) => {
@@ -48,27 +67,48 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
     }
   };
   const nameOf = (one: ApprovalMode) => t(`permissionMode.${one}.name`);
+  const shown = agentMode === "agent" ? nameOf(mode) : t(`agentMode.${agentMode}.name`);
 
   return (
     <>
+      <span role="status" className="sr-only">
+        {t(`agentMode.${agentMode}.name`)}
+      </span>
       <ComboboxSelect
         variant="quiet"
         size="small"
-        value={mode}
-        options={APPROVAL_MODES.map((one) => ({
-          value: one,
-          label: nameOf(one),
-          icon: ICONS[one],
-          description: t(`permissionMode.${one}.description`),
-          disabled: !limits.isFree && one !== "always_ask",
-        }))}
-        onSelect={(next) => {
+        value={agentMode === "agent" ? mode : agentMode}
+        options={[
+          {
+            heading: t("agentMode.heading", "模式"),
+            options: OFFERED_MODES.map((one) => ({
+              value: one,
+              label: t(`agentMode.${one}.name`),
+              icon: MODE_ICONS[one],
+              description: t(`agentMode.${one}.description`),
+              isChosen: one === agentMode,
+            })),
+          },
+          {
+            heading: t("permissionMode.heading", "权限"),
+            options: APPROVAL_MODES.map((one) => ({
+              value: one,
+              label: nameOf(one),
+              icon: ICONS[one],
+              description: t(`permissionMode.${one}.description`),
+              disabled: !limits.isFree && one !== "always_ask",
+              isChosen: one === mode,
+            })),
+          },
+        ]}
+        onSelect={(next: AgentMode | ApprovalMode) => {
+          if (isAgentMode(next)) return void chooseAgentMode(place, next);
           // a freer choice that a limit holds back is taken back by the same press
           if (next === mode && next === chosen) return;
           if (next === "full_access") setIsAsking(true);
           else void apply(next);
         }}
-        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}: ${nameOf(mode)}`}
+        aria-label={`${t("input.permissionSettings", "管理 Agent 权限")}: ${shown}`}
         searchPlaceholder={t("input.permissionSettings", "管理 Agent 权限")}
         searchFrom={Infinity}
         popoverWidth={300}
@@ -96,3 +136,6 @@ export function PermissionMenu({ spaceId, sessionId }: PermissionMenuProps) {
     </>
   );
 }
+
+const isAgentMode = (choice: AgentMode | ApprovalMode): choice is AgentMode =>
+  AGENT_MODES.some((mode) => mode === choice);

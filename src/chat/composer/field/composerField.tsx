@@ -14,7 +14,7 @@ import { MAX_MESSAGE_LENGTH } from "../constants.ts";
 import { useAgentMode } from "../controls/agentMode.tsx";
 import type { WritingPlace } from "../controls/turnModel.ts";
 import { pastedFiles } from "./pastedFiles.ts";
-import { placeholderKey } from "./placeholder.ts";
+import { endsWithPlan, placeholderKey } from "./placeholder.ts";
 import { takeFocus } from "./takeFocus.ts";
 import { tellObstacle } from "../send/obstacle.ts";
 import { useMentions } from "./useMentions.tsx";
@@ -82,6 +82,7 @@ function usePlaceholder(place: WritingPlace): string {
   const id = sessionId ?? "";
   const isApprovalPending = useChatStore((state) => Boolean(state.pendingApprovalBySessionId[id]));
   const isQuestionPending = useChatStore((state) => Boolean(state.pendingAskUserBySessionId[id]));
+  const hasPlan = useChatStore((state) => endsWithPlan(state.messagesBySessionId[id]));
   const isBusy = useSessionBusy(sessionId);
   const workspaceId = useChatStore((state) => state.getSessionById(id)?.workspace_id);
   const isElsewhere = useDeviceStore(() => resolveRunLocation({ spaceId: workspaceId }) === "remote");
@@ -89,7 +90,10 @@ function usePlaceholder(place: WritingPlace): string {
   const agentId = useChatStore((state) => state.getSessionById(id)?.agent_id);
   const agent = useAgentStore((state) => (agentId ? state.agents[agentId] : state.selectedAgent));
   const agentName = agent?.name?.trim() || t("input.defaultAgentName", "Agent");
-  return t(placeholderKey({ isApprovalPending, isQuestionPending, isElsewhere, isBusy, agentMode }), {
-    agentName,
-  });
+  return t(
+    placeholderKey({ isApprovalPending, isQuestionPending, isElsewhere, isBusy, agentMode, hasPlan }),
+    {
+      agentName,
+    },
+  );
 }

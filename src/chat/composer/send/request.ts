@@ -65,7 +65,7 @@ export function runOptions(
     // the one that the composer shows, where the session's own is gone
     modelId:
       modelFor(session.current_model_id, session.agent_id)?.id ?? session.current_model_id ?? undefined,
-    agentMode: session.agent_mode ?? modes.agentMode,
+    agentMode: options.agentMode ?? session.agent_mode ?? modes.agentMode,
     approvalMode: chosenMode(useApprovalModeStore.getState(), session.id),
     attachments: attachments.length > 0 ? attachments.map(messageAttachment) : undefined,
     displayMessage: displayMessage === message ? undefined : displayMessage,

@@ -13,8 +13,10 @@ import {
   noteSubagentQueued,
   noteSubagentStarted,
 } from "../subagents.ts";
+import { removeStatusLine } from "../statusLine.ts";
 import { changeRuntime } from "../useChatRuntimeStore.ts";
 import { useChatStore } from "../useChatStore.ts";
+import { handleCompactionEvent } from "./compactionEvents.ts";
 import { finalizeTurn } from "./finishTurn.ts";
 import {
   breakMessage,
@@ -53,8 +55,11 @@ const HANDLERS: {
   "agent.stream.ask_form_required": (sessionId, request) => openQuestion(sessionId, "form", request),
   "agent.stream.request_approval_required": (sessionId, request) =>
     openQuestion(sessionId, "approval", request),
+  "agent.stream.mode_switch_proposal": (sessionId, request) =>
+    openQuestion(sessionId, "mode_switch", request),
   "agent.stream.access_barrier_required": openAccessBarrier,
   "agent.stream.single_hitl_resolved": (sessionId, { request_id }) => closeQuestion(sessionId, request_id),
+  "agent.stream.compaction": handleCompactionEvent,
   "agent.stream.capability": pushCapabilityBanner,
   "agent.stream.model_retry": (sessionId, retry) => {
     if (retry.message_id) breakMessage(sessionId, retry.message_id);
@@ -108,6 +113,7 @@ function followLifecycle(
   sessionId: string,
   { phase, started_at }: EngineEvents["agent.stream.lifecycle"],
 ): void {
+  removeStatusLine(sessionId);
   if (phase === "start") return beginPhases(sessionId, started_at ?? Date.now());
   const isSameAccount = watchAccount();
   setTimeout(() => {

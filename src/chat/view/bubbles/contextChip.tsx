@@ -6,6 +6,7 @@ import {
   Folder,
   Globe,
   Link2,
+  ListChecks,
   type LucideIcon,
   MessagesSquare,
   Presentation,
@@ -14,6 +15,7 @@ import {
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
+import { text } from "#src/bridge/values.ts";
 import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
 import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
@@ -22,6 +24,7 @@ import { useState } from "react";
 import { openerOfReference } from "../openReference.ts";
 
 const ICONS: Partial<Record<string, LucideIcon>> = {
+  plan: ListChecks,
   table: Table2,
   table_selection: Table2,
   field: Table2,
@@ -55,7 +58,8 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
   if (!reference) return null;
   const Icon = ICONS[reference.type] ?? Link2;
   const open = openerOfReference(reference, tabScopeKey);
-  const quoted = reference.preview?.trim();
+  // an agent was given all of a plan
+  const quoted = (text(reference.meta?.text) ?? reference.preview)?.trim();
   const press = quoted ? () => setOpen(true) : open;
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>

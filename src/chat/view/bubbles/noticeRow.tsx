@@ -3,11 +3,19 @@ import { isCompactionSummary } from "#src/chat/runtime/messageKinds.ts";
 import { exitReason } from "#src/chat/runtime/toolSummary.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { cx } from "#src/ui/className.ts";
+import { PlanProposalCard } from "../plans/planCard.tsx";
+import { parsePlanProposal } from "../plans/readPlan.ts";
+import { SummaryRow } from "./summaryRow.tsx";
 import { parseTaskNotifications, type TaskNews } from "./taskNews.ts";
 
+export interface NoticeRowProps {
+  message: ChatMessage;
+  sessionId: string;
+  tabScopeKey: string | null;
+}
+
 /** Something that nobody said: a quiet line between the turns. */
-export function NoticeRow({ message }: { message: ChatMessage }) {
-  const { t } = useTranslation("chat");
+export function NoticeRow({ message, ...place }: NoticeRowProps) {
   const describe = useTaskNews();
   const news = parseTaskNotifications(message.content);
   if (news)
@@ -20,6 +28,9 @@ export function NoticeRow({ message }: { message: ChatMessage }) {
         ))}
       </ul>
     );
+  const plan = parsePlanProposal(message.metadata);
+  if (isCompactionSummary(message)) return <SummaryRow message={message} {...place} />;
+  if (plan) return <PlanProposalCard plan={plan} {...place} />;
   return (
     <p
       className={cx(
@@ -27,9 +38,7 @@ export function NoticeRow({ message }: { message: ChatMessage }) {
         message.metadata?.status === "running" && "text-running",
       )}
     >
-      {isCompactionSummary(message)
-        ? t("agentSteps.compactionCheckpoint", "以上对话已压缩")
-        : message.content}
+      {message.content}
     </p>
   );
 }

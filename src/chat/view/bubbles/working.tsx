@@ -34,11 +34,14 @@ export function Working({ sessionId, activity, sign }: WorkingProps) {
     silence === "long"
       ? t("stream.stalledStrong", "回复生成似乎已停滞")
       : t("stream.stalledSoft", "AI 思考时间较长");
-  const text = retry
-    ? t(`stream.retry.${retry.reason}`, { seconds: retry.seconds })
-    : isStalled
-      ? stalledText
-      : texts[activity ?? "settledTool"];
+  const status = useChatRuntimeStore((state) => state.statusLineBySessionId[sessionId]);
+  const text = status
+    ? status.text
+    : retry
+      ? t(`stream.retry.${retry.reason}`, { seconds: retry.seconds })
+      : isStalled
+        ? stalledText
+        : texts[activity ?? "settledTool"];
   return (
     <div role="status" data-testid="agent-awaiting-thought" className="flex h-6 items-center">
       {text && (

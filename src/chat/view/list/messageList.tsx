@@ -3,6 +3,7 @@ import { memo, useCallback, useEffect, useLayoutEffect, useMemo, useReducer, use
 import { useTranslation } from "react-i18next";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatRuntimeStore } from "#src/chat/runtime/useChatRuntimeStore.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
 import { cx } from "#src/ui/className.ts";
@@ -148,6 +149,7 @@ export function MessageList({
           ))}
           <div style={{ height: drawn.below }} />
           {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
+          {!isBusy && <Status sessionId={sessionId} />}
         </div>
       </div>
       <Announcement sessionId={sessionId} />
@@ -197,6 +199,19 @@ export function EmbeddedMessages({ sessionId, tabScopeKey = null }: EmbeddedMess
       ))}
       {isBusy && rows.at(-1)?.kind !== "turn" && <AwaitedTurn sessionId={sessionId} />}
     </div>
+  );
+}
+
+/** What Norvane says of the conversation right now. */
+function Status({ sessionId }: { sessionId: string }) {
+  const line = useChatRuntimeStore((state) => state.statusLineBySessionId[sessionId]);
+  return (
+    <p
+      role="status"
+      className={cx("pb-3 text-center text-sm text-muted empty:hidden", line?.isRunning && "text-running")}
+    >
+      {line?.text}
+    </p>
   );
 }
 
@@ -258,7 +273,7 @@ function BrokenRow({ row }: { row: MessageRow }) {
 
 function RowContent({ row, next, ...rest }: RowProps) {
   if (row.kind === "person") return <UserMessageBubble message={row.message} {...rest} />;
-  if (row.kind === "notice") return <NoticeRow message={row.message} />;
+  if (row.kind === "notice") return <NoticeRow message={row.message} {...rest} />;
   return (
     <AssistantTurn
       messages={row.messages}

@@ -200,6 +200,8 @@ export function createViewport<Row extends { key: string }>(
 
   function followLatest(): void {
     sought = undefined;
+    clearTimeout(pressed);
+    pressed = undefined;
     follow(true);
     settle();
   }

@@ -10,6 +10,7 @@ import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
 import { registerResultView, type ResultViewProps, resultViewOf } from "#src/chat/runtime/resultViews.ts";
 import { Picture } from "#src/ui/picture.tsx";
+import { PlanResult } from "../plans/planCard.tsx";
 import { isFirstOpening } from "./openOnce.ts";
 import { linkTo, nameOf, type Payload } from "./resultLink.ts";
 
@@ -19,6 +20,7 @@ registerEntryView("rich_content", ResultView);
 registerResultView("image", PictureView);
 registerResultView("file", LinkView);
 registerResultView("resource_ref", LinkView);
+registerResultView("plan", PlanResult);
 
 /** Something that an agent hands over besides words: a picture, a file, a table or document that it has made. */
 function ResultView({ entry: { block }, sessionId, tabScopeKey }: EntryViewProps) {

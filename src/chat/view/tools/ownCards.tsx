@@ -7,6 +7,7 @@ import {
   FileText,
   Folder,
   Globe,
+  ListChecks,
   ListTodo,
   Search,
   SquareTerminal,
@@ -15,6 +16,7 @@ import {
 import { isRecord, text } from "#src/bridge/values.ts";
 import { fileNameOf } from "#src/services/paths.ts";
 import { registerToolCards, type ToolCard } from "#src/chat/runtime/toolCards.tsx";
+import { ProposedPlan } from "../plans/planCard.tsx";
 import { AnswersView } from "./answersView.tsx";
 import { ChangeView } from "./changeView.tsx";
 import { CommandView } from "./commandView.tsx";
@@ -123,4 +125,17 @@ registerToolCards({
   ask_user: { ...asking, name: "chat:tool.ask" },
   ask_form: { ...asking, name: "chat:tool.ask" },
   request_approval: { ...asking, name: "chat:tool.askApproval" },
+  switch_mode: {
+    icon: ListChecks,
+    name: "chat:tool.switchMode",
+    done: "chat:step.proposedMode",
+    subject: ({ reason }) => text(reason),
+  },
+  propose_plan: {
+    icon: ListChecks,
+    name: "chat:tool.proposePlan",
+    subject: ({ plan_name: name }) => text(name),
+    View: ProposedPlan,
+    standsAlone: true,
+  },
 });

@@ -41,6 +41,8 @@ function ToolStep({ block, isInFocus, tabScopeKey, ...sources }: EntryViewProps 
   // while it waits, the approval shows the same
   const opensItself = card?.isOpenFirst === true && !["waiting", "failed", "dropped"].includes(call.phase);
   const [isOpen, setOpen] = useKeptOpen(`tool:${call.id}`, card?.staysOpen || (isInFocus && opensItself));
+  if (card?.standsAlone && card.View && !["failed", "dropped"].includes(call.phase))
+    return <card.View call={call} sessionId={sources.sessionId} tabScopeKey={tabScopeKey} />;
   const View = call.phase === "failed" ? CallDetails : (card?.View ?? CallDetails);
   return (
     <>

@@ -1,0 +1,70 @@
+import type { Lasting } from "#protocol/agent/compaction.ts";
+import { isBlock, type StoredMessage } from "#protocol/agent/messages.ts";
+import { deriveTodoState } from "#protocol/agent/todo.ts";
+import { NEWS } from "../models/contextBlock.ts";
+import { describeTodos } from "../tools/result.ts";
+
+const MAX_REQUEST = 4_000;
+const MAX_FILES = 50;
+
+/** `upTo` is the last message that the summary stands for. */
+export function lastingOf(
+  messages: readonly StoredMessage[],
+  upTo: string,
+  atWork: readonly string[],
+): Lasting {
+  const summarized = messages.slice(0, messages.findIndex(({ id }) => id === upTo) + 1);
+  const asked = summarized.findLast(
+    ({ role, metadata }) => role === "user" && metadata?.triggered_by !== NEWS,
+  );
+  const tasks = deriveTodoState(messages).activeTodos;
+  const files = changedFiles(messages);
+  return {
+    ...(asked?.content && { latest_request: asked.content.slice(0, MAX_REQUEST) }),
+    ...(tasks.length > 0 && { open_tasks: tasks }),
+    ...(files.length > 0 && { changed_files: files }),
+    ...(atWork.length > 0 && { at_work: [...atWork] }),
+  };
+}
+
+/** As the model reads it behind the summary. */
+export function describeLasting({ latest_request, open_tasks, changed_files, at_work }: Lasting): string {
+  const parts: [title: string, text: string | undefined][] = [
+    ["The person’s latest request so far, word for word:", latest_request],
+    ["The list of tasks as it stands:", open_tasks && describeTodos(open_tasks)],
+    ["Files changed so far, the latest first:", changed_files?.join("\n")],
+    ["Still at work in the background:", at_work?.join("\n")],
+  ];
+  return parts.flatMap(([title, text]) => (text ? [`${title}\n${text}`] : [])).join("\n\n");
+}
+
+const CHANGING = ["write_file", "edit_file"];
+
+/** What turns have noted of them, commands' changes too, and the calls of the turn under way. */
+function changedFiles(messages: readonly StoredMessage[]): string[] {
+  const files = new Set<string>();
+  const note = (path: string, isDeleted: boolean) => {
+    files.delete(path);
+    if (!isDeleted) files.add(path);
+  };
+  for (const { content_blocks_json: blocks = [], diff_summary } of messages) {
+    for (const { file, status } of diff_summary?.files ?? []) note(file, status === "deleted");
+    for (const call of blocks) {
+      if (!isBlock(call, "tool_use") || ![...CHANGING, "delete_file"].includes(call.name)) continue;
+      const result = blocks.find((one) => isBlock(one, "tool_result") && one.tool_use_id === call.id);
+      const path = result && isBlock(result, "tool_result") && !result.is_error && pathIn(result.content);
+      if (path) note(path, call.name === "delete_file");
+    }
+  }
+  return [...files].toReversed().slice(0, MAX_FILES);
+}
+
+/** Where it really lies: calls name it in many ways. */
+function pathIn(result: string): string | undefined {
+  try {
+    const { path } = JSON.parse(result).data;
+    return typeof path === "string" ? path : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,33 @@
+/** What stands beside a summary that takes the place of older messages, in its `metadata`. */
+import type { TodoItem } from "./todo.ts";
+
+export interface CondensedInto {
+  /** The last message that it stands for. */
+  compacted_up_to_message_id: string;
+  /** Norvane did it by itself, or the person wanted it. */
+  source: "auto" | "manual";
+  /** What the person wanted it to keep above all. */
+  focus?: string;
+  stats: CompactionStats;
+  lasting: Lasting;
+}
+
+/** Tokens are estimated. */
+export interface CompactionStats {
+  messages_before: number;
+  messages_after: number;
+  tokens_before: number;
+  tokens_after: number;
+  tokens_freed: number;
+}
+
+/** What no summary may lose: it is found in the whole conversation, and not in a model's words. */
+export interface Lasting {
+  /** Of what the summary stands for, word for word. */
+  latest_request?: string;
+  open_tasks?: TodoItem[];
+  /** The latest first. */
+  changed_files?: string[];
+  /** Commands and subagents that go on by themselves. */
+  at_work?: string[];
+}

@@ -1,0 +1,25 @@
+import type { MessageAttachment } from "./messages.ts";
+
+/** A picture that a tool showed the model: as it was then, whatever becomes of the file. */
+export interface KeptPicture {
+  media_type: string;
+  /** Beside the outputs of commands, on the computer where the agent worked. */
+  file: string;
+  width?: number;
+  height?: number;
+}
+
+/** Models see it. */
+export const isPicture = ({ mime_type }: MessageAttachment): boolean =>
+  /^image\/(png|jpeg|gif|webp)$/.test(mime_type);
+
+/** What a tool's stored answer shows besides its words. */
+export function pictureIn(result: string): KeptPicture | null {
+  if (!result.includes('"picture"')) return null;
+  try {
+    const { success, data } = JSON.parse(result);
+    return success === true && data.picture?.file && data.picture.media_type ? data.picture : null;
+  } catch {
+    return null;
+  }
+}
