@@ -1,4 +1,7 @@
-import type { DocumentNode } from "./nodes.ts";
+import { imageSource, isImageSource, isLinkTarget } from "./addresses.ts";
+import { writeDirective } from "./directives.ts";
+import { escapeHtml, escapeHtmlAndMarkdown, escapeLineStarts, escapeText } from "./escape.ts";
+import { type DocumentMark, type DocumentNode } from "./nodes.ts";
 
 export interface WriterOptions {
   /**
@@ -10,6 +13,351 @@ export interface WriterOptions {
   assets?: Readonly<Record<string, { url: string }>>;
 }
 
-export function documentToMarkdown(_document: DocumentNode, _options: WriterOptions = {}): string {
-  return "";
+/** `markdownToDocument` reads all of it back but for underlines and colours. */
+export function documentToMarkdown(document: DocumentNode, options: WriterOptions = {}): string {
+  return joinBlocks(document.content, 0, options);
+}
+
+/** `depth` counts the lists around it. */
+function writeBlock(node: DocumentNode, depth: number, options: WriterOptions): string {
+  const { type, attrs = {}, content } = node;
+  switch (type) {
+    case "paragraph":
+      return escapeLineStarts(writeInline(content, options));
+    case "heading": {
+      const level = Math.min(6, Math.max(1, Math.trunc(Number(attrs.level ?? 1)) || 1));
+      const text = onOneLine(writeInline(content, options)).trimEnd();
+      // at the end they would belong to the heading's signs
+      return `${"#".repeat(level)} ${text.replace(/(^|\s)(#+)$/, "$1\\$2")}`;
+    }
+    case "blockquote":
+      return joinBlocks(content, depth, options).replace(/^/gm, "> ").replace(/^> $/gm, ">");
+    case "codeBlock": {
+      const code = textOf(node);
+      const longest = Math.max(2, ...(code.match(/`{3,}/g) ?? []).map((run) => run.length));
+      const fence = "`".repeat(longest + 1);
+      return `${fence}${typeof attrs.language === "string" ? attrs.language : ""}\n${code}\n${fence}`;
+    }
+    case "bulletList":
+    case "orderedList":
+    case "taskList":
+      return writeList(node, depth, options);
+    case "table":
+      return writeTable(node, options);
+    case "horizontalRule":
+      return "---";
+    case "youtube":
+      return isLinkTarget(attrs.src) ? `[YouTube](${destination(attrs.src)})` : "";
+    case "kivdataBlock":
+    case "kivwhiteboard":
+    case "htmlBlock":
+      return writeDirective(node);
+    case "mathematicsBlock":
+      return writeFormula(attrs.latex, true);
+    case "mathematics":
+    case "math":
+      return writeFormula(attrs.latex, attrs.display === true);
+    case "text":
+    case "image":
+    case "hardBreak":
+    case "emoji":
+      return writeInline([node], options);
+    default:
+      return joinBlocks(content, depth, options);
+  }
+}
+
+function joinBlocks(blocks: DocumentNode[] = [], depth: number, options: WriterOptions): string {
+  return blocks
+    .map((block) => writeBlock(block, depth, options))
+    .filter((text) => text !== "")
+    .join("\n\n");
+}
+
+// ---- Lists
+
+function writeList(
+  { type, attrs, content = [] }: DocumentNode,
+  depth: number,
+  options: WriterOptions,
+): string {
+  const start = Math.trunc(Number(attrs?.start ?? 1)) || 0;
+  const writeItem = options.whole ? writeItemForAll : writeItemToStore;
+  return content
+    .filter((item) => item.type === (type === "taskList" ? "taskItem" : "listItem"))
+    .map((item, place) => {
+      const check = item.attrs?.checked === true ? "x" : " ";
+      const marker = { orderedList: `${start + place}.`, taskList: `- [${check}]` }[type] ?? "-";
+      return writeItem(item, marker, depth, options);
+    })
+    .join("\n");
+}
+
+/** Nested lists bring their own indentation and get that of their item on top: 4 blanks, then 10. */
+function writeItemToStore(item: DocumentNode, marker: string, depth: number, options: WriterOptions): string {
+  const indent = "  ".repeat(depth);
+  const [first = "", ...others] = (item.content ?? [])
+    .map((block) => writeBlock(block, depth + 1, options))
+    .filter((text, place) => place === 0 || text !== "")
+    .join("\n")
+    .split("\n");
+  if (!first && others.length === 0) return `${indent}${marker} `;
+  return [`${indent}${marker} ${first}`, ...others.map((line) => `${indent}  ${line}`)]
+    .map((line) => line.replace(/[ \t]+$/, ""))
+    .join("\n");
+}
+
+function writeItemForAll(item: DocumentNode, marker: string, depth: number, options: WriterOptions): string {
+  const width = " ".repeat(marker.startsWith("- [") ? 2 : marker.length + 1);
+  const text = (item.content ?? [])
+    .map((block, place) => {
+      const isList = block.type.endsWith("List");
+      const written = writeBlock(block, depth + 1, options);
+      return place === 0 || written === "" ? written : `${isList ? "\n" : "\n\n"}${written}`;
+    })
+    .join("");
+  return `${marker} ${text.replace(/\n(?=[^\n])/g, `\n${width}`)}`;
+}
+
+// ---- Tables
+
+function writeTable(table: DocumentNode, options: WriterOptions): string {
+  const rows = (table.content ?? []).filter((row) => row.type === "tableRow").map((row) => row.content ?? []);
+  if (rows.length === 0) return "";
+  if (rows.flat().some(hasSpan)) return writeHtmlTable(rows);
+
+  const width = Math.max(1, ...rows.map((row) => row.length));
+  const line = (cells: string[]) => `| ${cells.join(" | ")} |`;
+  const texts = rows.map((row) =>
+    Array.from({ length: width }, (_, column) => (row[column] ? writeCell(row[column], options) : "")),
+  );
+  const separator = Array.from({ length: width }, (_, column) =>
+    options.whole ? (ALIGNMENTS[String(rows[0]![column]?.attrs?.align)] ?? "---") : "---",
+  );
+  return [line(texts[0]!), line(separator), ...texts.slice(1).map(line)].join("\n");
+}
+
+const ALIGNMENTS: Record<string, string> = { left: ":---", center: ":---:", right: "---:" };
+
+const hasSpan = ({ attrs = {} }: DocumentNode) => Number(attrs.colspan) > 1 || Number(attrs.rowspan) > 1;
+
+function writeCell(cell: DocumentNode, options: WriterOptions): string {
+  return lineBlocksOf(cell)
+    .map((block) => writeInline(block.content, options))
+    .join(options.whole ? "<br>" : " ")
+    .replace(/\|/g, "\\|")
+    .replace(/ {2}\n/g, options.whole ? "<br>" : " ")
+    .replace(/\n/g, " ")
+    .trim();
+}
+
+/** The blocks with words in them; lists and quotes in a cell give theirs one after another. */
+function lineBlocksOf({ content = [] }: DocumentNode): DocumentNode[] {
+  return content.flatMap((block) => {
+    const holdsBlocks = block.content?.some((child) => child.content && child.type !== "text");
+    if (holdsBlocks) return lineBlocksOf(block);
+    return [block.content ? block : { type: "paragraph", content: [block] }];
+  });
+}
+
+function writeHtmlTable(rows: DocumentNode[][]): string {
+  const cells = (row: DocumentNode[]) =>
+    row.map((cell) => {
+      const tag = cell.type === "tableHeader" ? "th" : "td";
+      const spans = ["colspan", "rowspan"].map((name) => {
+        const span = Number(cell.attrs?.[name]);
+        return span > 1 ? ` ${name}="${Math.trunc(span)}"` : "";
+      });
+      const words = lineBlocksOf(cell).map((block) => (block.content ?? []).map(writeInlineHtml).join(""));
+      return `<${tag}${spans.join("")}>${words.join(" ")}</${tag}>`;
+    });
+  return ["<table>", ...rows.flatMap((row) => ["<tr>", ...cells(row), "</tr>"]), "</table>"].join("\n");
+}
+
+function writeInlineHtml(node: DocumentNode): string {
+  if (node.type === "hardBreak") return "<br>";
+  if (node.type === "image") {
+    const source = imageSource(node);
+    if (!isImageSource(source)) return "";
+    return `<img src="${escapeHtml(source)}" alt="${escapeHtml(String(node.attrs?.alt ?? ""))}">`;
+  }
+  if (node.type !== "text") return "";
+  return (node.marks ?? []).reduce(
+    (text, { type, attrs }) => {
+      if (type === "link") {
+        return isLinkTarget(attrs?.href) ? `<a href="${escapeHtml(attrs.href)}">${text}</a>` : text;
+      }
+      const tag = HTML_TAGS[type];
+      return tag ? `<${tag}>${text}</${tag}>` : text;
+    },
+    escapeHtmlAndMarkdown((node.text ?? "").replace(/\s/g, " ")),
+  );
+}
+
+const HTML_TAGS: Record<string, string> = {
+  code: "code",
+  strong: "strong",
+  bold: "strong",
+  em: "em",
+  italic: "em",
+  strike: "del",
+};
+
+// ---- Words
+
+/** What Markdown can tell of the marks. */
+interface Run {
+  node: DocumentNode;
+  code: boolean;
+  strong: boolean;
+  em: boolean;
+  strike: boolean;
+  link: string;
+}
+
+function writeInline(nodes: DocumentNode[] = [], options: WriterOptions): string {
+  const runs = runsOf(nodes);
+  const isAmongOthers = runs.some(couldPairWithPrice);
+  const written = runs.map((run, place) =>
+    writeRun(run, runs[place - 1], runs[place + 1], isAmongOthers, options),
+  );
+  return wrapTogether(runs, written, OUTERMOST_FIRST);
+}
+
+/** Neighbours that differ only in what Markdown can't tell become one. */
+function runsOf(nodes: DocumentNode[]): Run[] {
+  const runs: Run[] = [];
+  for (const node of nodes) {
+    if (node.type === "text" && !node.text) continue;
+    const has = (...names: string[]) => node.marks?.some(({ type }) => names.includes(type)) ?? false;
+    const run: Run = {
+      node: node.type === "text" ? { type: "text", text: node.text!.replace(/[\r\n]+/g, " ") } : node,
+      code: node.type === "text" && has("code"),
+      strong: has("strong", "bold"),
+      em: has("em", "italic"),
+      strike: has("strike"),
+      link: linkOf(node.marks),
+    };
+    const last = runs.at(-1);
+    const isMarkedAlike =
+      last && (["code", ...OUTERMOST_FIRST] as const).every((mark) => last[mark] === run[mark]);
+    if (isMarkedAlike && last.node.type === "text" && node.type === "text") last.node.text! += run.node.text!;
+    else runs.push(run);
+  }
+  return runs;
+}
+
+function linkOf(marks: DocumentMark[] = []): string {
+  const href = marks.find(({ type }) => type === "link")?.attrs?.href;
+  return isLinkTarget(href) ? href : "";
+}
+
+/** A price begins with a "$"; the next one after something else than a blank would make a formula of it. */
+function couldPairWithPrice({ node, link, strong, em, strike }: Run, place: number, runs: Run[]): boolean {
+  if (link.includes("$")) return true;
+  if (node.type !== "mathematics" && node.type !== "math") return false;
+  const previous = runs[place - 1];
+  const isApart = !previous || (!previous.link && /\s$/.test(previous.node.text ?? ""));
+  return strong || em || strike || link !== "" || !isApart;
+}
+
+const OUTERMOST_FIRST = ["link", "strike", "em", "strong"] as const;
+const SIGNS = { strike: "~~", em: "*", strong: "**" };
+
+/** Neighbours with the same mark share its signs: no program reads those of "**a****b**". */
+function wrapTogether(
+  runs: Run[],
+  written: string[],
+  marks: readonly (typeof OUTERMOST_FIRST)[number][],
+): string {
+  const [mark, ...inner] = marks;
+  if (!mark) return written.join("");
+  let text = "";
+  let from = 0;
+  while (from < runs.length) {
+    const value = runs[from]![mark];
+    let to = from + 1;
+    while (to < runs.length && runs[to]![mark] === value) to += 1;
+    const within = wrapTogether(runs.slice(from, to), written.slice(from, to), inner);
+    if (!value) text += within;
+    else if (mark === "link") text += within && `[${within}](${destination(String(value))})`;
+    else {
+      // signs beside a blank mark nothing
+      const [, lead = "", words = "", trail = ""] = /^(\s*)(.*?)(\s*)$/s.exec(within)!;
+      text += words ? lead + SIGNS[mark] + words + SIGNS[mark] + trail : within;
+    }
+    from = to;
+  }
+  return text;
+}
+
+function writeRun(
+  { node, code, link, strong, em, strike }: Run,
+  previous: Run | undefined,
+  next: Run | undefined,
+  isAmongOthers: boolean,
+  options: WriterOptions,
+): string {
+  if (node.type !== "text") return writeLeaf(node, options);
+  if (code) return writeCode(node.text!);
+  const isMarked = strong || em || strike || link !== "";
+  const beside = (run?: Run) => (!isMarked && (!run || run.node.type === "hardBreak") ? "" : "*");
+  // blanks at the ends of marked words come to stand beside their signs
+  const [, lead = "", words = "", trail = ""] = /^(\s*)(.*?)(\s*)$/s.exec(node.text!)!;
+  const escaped = escapeText(words, {
+    before: lead && !isMarked ? " " : beside(previous),
+    after: trail && !isMarked ? " " : next?.link && !isMarked ? "[" : beside(next),
+    isInLink: link !== "",
+    isAmongOthers,
+  });
+  return lead + escaped + trail;
+}
+
+function writeCode(text: string): string {
+  const runs = new Set((text.match(/`+/g) ?? []).map((run) => run.length));
+  let length = 1;
+  while (runs.has(length)) length += 1;
+  const fence = "`".repeat(length);
+  const needsRoom = /^`|`$/.test(text) || /^ .*\S.* $/.test(text);
+  return needsRoom ? `${fence} ${text} ${fence}` : fence + text + fence;
+}
+
+function writeLeaf(node: DocumentNode, options: WriterOptions): string {
+  const { type, attrs = {}, content } = node;
+  if (type === "hardBreak") return "  \n";
+  if (type === "emoji") return String(attrs.name ?? "");
+  if (type === "image") return writeImage(node, options);
+  if (type === "mathematics" || type === "math") return writeFormula(attrs.latex, false);
+  return writeInline(content, options);
+}
+
+function writeImage(node: DocumentNode, { whole, assets }: WriterOptions): string {
+  const { alt, title, fileId, src } = node.attrs ?? {};
+  const stored = whole && !src ? assets?.[String(fileId)]?.url : undefined;
+  const source = stored ?? imageSource(node);
+  if (!isImageSource(source)) return "";
+  const beside = { before: "*", after: "*", isInLink: true, isAmongOthers: true };
+  const text = escapeText(onOneLine(String(alt ?? "")), beside);
+  const quoted = title ? ` "${onOneLine(String(title)).replace(/"|\\(?=[!-/:-@[-`{-~]|$)/g, "\\$&")}"` : "";
+  return `![${text}](${destination(source)}${quoted})`;
+}
+
+function writeFormula(latex: unknown, isDisplay: boolean): string {
+  const formula = typeof latex === "string" ? latex : "";
+  if (!formula.trim()) return "";
+  // blanks at its ends mean nothing in a formula, and make prices of it here
+  return isDisplay ? `$$\n${formula}\n$$` : `$${onOneLine(formula).trim().replace(/\$/g, "\\$")}$`;
+}
+
+/** An address that ends where it should, whatever is in it. */
+function destination(address: string): string {
+  const isPlain = /^(?:[^\s<>()\\]|\([^\s<>()\\]*\))+$/.test(address);
+  return isPlain ? address : `<${onOneLine(address).replace(/[\\<>]/g, "\\$&")}>`;
+}
+
+const onOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ");
+
+/** All text in a node, without any signs. */
+export function textOf(node: DocumentNode): string {
+  return node.text ?? (node.content ?? []).map(textOf).join("");
 }

@@ -1,0 +1,36 @@
+/** Blanks and tabs at the start of a line, in columns. */
+export function indentOf(line: string): number {
+  let columns = 0;
+  for (const sign of line) {
+    if (sign === " ") columns += 1;
+    else if (sign === "\t") columns += 4 - (columns % 4);
+    else break;
+  }
+  return columns;
+}
+
+/** Takes up to so many columns of blanks away. */
+export function withoutIndent(line: string, columns: number): string {
+  const [blanks = ""] = /^[ \t]*/.exec(line)!;
+  return " ".repeat(Math.max(0, indentOf(line) - columns)) + line.slice(blanks.length);
+}
+
+export const isBlankLine = (line: string) => /^[ \t]*$/.test(line);
+
+export interface ListMarker {
+  type: "bulletList" | "orderedList" | "taskList";
+  text: string;
+  /** Of a task: " " or "x". */
+  check: string;
+  /** Of an ordered list. */
+  number: number;
+}
+
+/** Whether a line is an item of a list, and of which. */
+export function readListMarker(line: string): ListMarker | null {
+  const [, sign, digits, rest = ""] = /^(?:([-*+])|(\d{1,9})[.)])(?:[ \t]+(.*))?$/.exec(line.trim()) ?? [];
+  if (!sign && !digits) return null;
+  const [, check, task = ""] = (sign && /^\[([ xX])\](?:[ \t]+(.*))?$/.exec(rest)) || [];
+  if (check) return { type: "taskList", text: task, check, number: 1 };
+  return { type: sign ? "bulletList" : "orderedList", text: rest, check: "", number: Number(digits ?? 1) };
+}
