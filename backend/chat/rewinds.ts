@@ -83,7 +83,7 @@ export async function rewind(
       at: isoTime(now()),
       target_message_id,
       keep,
-      messages_removed: going.length,
+      messages_removed: countSeen(going),
       reason,
       restored,
       left,
@@ -101,6 +101,7 @@ export async function rewind(
     return { runIds, kinds };
   });
   if (pending && pending.kinds.length > 0) {
+    await noteRecords(backend, asker, id, pending.runIds, leave);
     const { failed } = await resources.takeBack(actorOf(asker, `rewind:${id}`), pending.runIds, leave);
     noteFailed(backend, sessionId, id, failed);
   }
@@ -167,7 +168,7 @@ export async function takeBackRun(
   runId: string,
 ): Promise<TakeBackRunAnswer> {
   const { userId, sessionId } = asker;
-  const messages = db.all<GoingRow>`SELECT id, position, created_at, run_id FROM chat_messages
+  const messages = db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
     WHERE session_id = ${sessionId} AND run_id = ${runId} AND rewind_id IS NULL`;
   if (messages.length === 0) throw failure("NOT_FOUND");
   const runIds = runsOf(db, sessionId, messages);
@@ -188,7 +189,12 @@ interface GoingRow {
   position: number;
   created_at: string;
   run_id: string | null;
+  role: string;
 }
+
+/** As people count: an agent writes many messages, which are one answer. */
+const countSeen = (messages: readonly GoingRow[]) =>
+  new Set(messages.map(({ id, role, run_id }) => (role === "user" ? id : (run_id ?? id)))).size;
 
 /** The place of the first message that goes. */
 export function cutAt(db: Backend["db"], sessionId: string, messageId: string, keep: RewindKeep): number {
@@ -202,7 +208,7 @@ export function cutAt(db: Backend["db"], sessionId: string, messageId: string, k
 }
 
 const messagesFrom = (db: Backend["db"], sessionId: string, position: number) =>
-  db.all<GoingRow>`SELECT id, position, created_at, run_id FROM chat_messages
+  db.all<GoingRow>`SELECT id, position, created_at, run_id, message ->> 'role' AS role FROM chat_messages
     WHERE session_id = ${sessionId} AND position >= ${position} AND rewind_id IS NULL ORDER BY position`;
 
 /** With those of the subagents that they started, and which these started, as the calls' results name them. */
@@ -250,6 +256,22 @@ const answerOf = (db: Backend["db"], sessionId: string, id: string): RewindAnswe
   rewind: rewindOf(requireRewind(db, sessionId, id)),
   revision: headOf(db, sessionId).revision,
 });
+
+/** How many it is about, as long as they can still be told. */
+async function noteRecords(
+  { db, resources }: Storage,
+  { userId, sessionId }: Asker,
+  id: string,
+  runIds: readonly string[],
+  leave: readonly string[],
+) {
+  // what only tells a number holds nothing up
+  const records = await resources.impactOf({ userId }, runIds).catch(() => []);
+  const { length } = records.filter((record) => !record.reason && !leave.includes(record.id));
+  if (length > 0)
+    db.run`UPDATE chat_rewinds SET record = json_set(record, '$.records', ${length})
+      WHERE id = ${id} AND session_id = ${sessionId}`;
+}
 
 function noteFailed(backend: Storage, sessionId: string, id: string, failed: Rewind["failed"]) {
   const { db } = backend;

@@ -57,6 +57,8 @@ export interface Rewind {
   /** Number of files. */
   restored: number;
   left: LeftFile[];
+  /** Number of documents, tables and decks that it was about; absent where there was none. */
+  records?: number;
   /** Kinds of records that could not be taken back. */
   failed: ResourceType[];
   undone_at: string | null;

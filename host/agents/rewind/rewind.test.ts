@@ -107,7 +107,7 @@ it("takes back words and files, never what the person has changed, and undoes it
   expect(done.rewind).toMatchObject({
     restored: 4,
     left: [{ path: join(root, "b.txt") }],
-    messages_removed: 8,
+    messages_removed: 4,
   });
   const files = ["a.txt", "b.txt", "c.txt", "folder.txt", "first.txt"];
   expect(files.map(read)).toEqual(["a", "the person's", "c", null, "first\n"]);

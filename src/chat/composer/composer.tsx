@@ -1,9 +1,10 @@
-import { Paperclip, Undo2, X } from "lucide-react";
+import { Paperclip, Pencil, Undo2, X } from "lucide-react";
 import { type ChangeEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import {
   discardReturned,
+  endRewrite,
   isBlank,
   restoreReturned,
   useComposerContent,
@@ -91,6 +92,7 @@ function Sheet(place: ComposerPlace) {
   return (
     <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
       <ReturnedNotice scopeKey={scopeKey} />
+      {sessionId && <RewriteNotice scopeKey={scopeKey} sessionId={sessionId} />}
       {sessionId && <ReplyPreview sessionId={sessionId} />}
       <ComposerParts scopeKey={scopeKey} />
       <ComposerField
@@ -171,6 +173,32 @@ function ReturnedNotice({ scopeKey }: { scopeKey: string }) {
       <Button size="small" variant="quiet" onClick={() => discardReturned(scopeKey)}>
         {t("input.discardInterruptedMessage", "丢弃")}
       </Button>
+    </div>
+  );
+}
+
+/** What is written goes in the place of a message that was sent: nothing is taken back before it is sent itself. */
+function RewriteNotice({ scopeKey, sessionId }: { scopeKey: string; sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const rewrites = useComposerContent(scopeKey, (content) => content.rewrites);
+  if (!rewrites) return null;
+  const end = () => {
+    const messages = useChatStore.getState().messagesBySessionId[sessionId];
+    endRewrite(
+      scopeKey,
+      messages?.find(({ id }) => id === rewrites),
+    );
+    focusComposer(sessionId);
+  };
+  return (
+    <div className="flex items-center gap-2 border-b border-line py-1 pr-1 pl-3 text-sm text-muted">
+      <Pencil size={14} aria-hidden className="shrink-0" />
+      <span className="min-w-0 flex-1">
+        {t("input.rewrites", "正在编辑已发送的消息。发送后，对话会从那里重新开始。")}
+      </span>
+      <IconButton size="small" label={t("input.endRewrite", "取消编辑")} onClick={end}>
+        <X size={14} />
+      </IconButton>
     </div>
   );
 }

@@ -111,6 +111,8 @@ function noteInList(sessionId: string, text: string): void {
   const { getSessionById, updateSessionInCaches } = useChatStore.getState();
   updateSessionInCaches(sessionId, {
     last_message_at: new Date().toISOString(),
+    // what was taken back before it stays so
+    rollback_state: null,
     message_count: (getSessionById(sessionId)?.message_count ?? 0) + 1,
     ...(text && { last_message_preview: text.slice(0, PREVIEW_LENGTH) }),
   });

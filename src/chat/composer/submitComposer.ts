@@ -37,7 +37,12 @@ export async function submitComposer(
 
   const replyTo = sessionId ? useChatStore.getState().replyTargetBySessionId[sessionId] : undefined;
   const blocks = content.contextRefs.flatMap((ref) => blockFromContextRef(ref) ?? []);
-  const options = { existingClientMessageId: attempt.messageId, ...(replyTo && { replyTo }) };
+  const { rewrites } = content;
+  const options = {
+    existingClientMessageId: attempt.messageId,
+    ...(replyTo && { replyTo }),
+    ...(rewrites && { rewrites }),
+  };
   let isAccepted = false;
   try {
     isAccepted = (await send(content.text.trim(), content.attachments, blocks, options)).accepted;

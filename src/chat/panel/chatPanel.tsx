@@ -10,6 +10,7 @@ import { MessagesPending } from "#src/chat/sessions/messagesPending.tsx";
 import { SessionHeader } from "#src/chat/sessions/sessionHeader.tsx";
 import { CapabilityBanners } from "#src/chat/view/capabilityBanners.tsx";
 import { MessageView } from "#src/chat/view/messageView.tsx";
+import { WayBack } from "#src/chat/view/wayBack.tsx";
 import { WaitingForPerson } from "#src/chat/view/waitingForPerson.tsx";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { WorkingDirNotice } from "#src/spaces/workingDirNotice.tsx";
@@ -69,6 +70,7 @@ export function ChatPanel({ spaceId, organizationId, headerActions }: ChatPanelP
         <WorkingDirNotice spaceId={spaceId} />
         <CapabilityBanners sessionId={sessionId} />
         <WaitingForPerson key={sessionId} sessionId={sessionId} />
+        <WayBack key={`back:${sessionId}`} sessionId={sessionId} />
         {composer}
       </div>
     </ComposerDropZone>

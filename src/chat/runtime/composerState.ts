@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { type ById, without } from "#src/services/byId.ts";
 import { registerResetAction } from "#src/services/resets.ts";
 import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
@@ -16,15 +17,19 @@ import {
   withAttemptReturned,
   withOwnWork,
   withRestored,
+  withoutRewrite,
   withReturned,
+  withRewrite,
+  withWithdrawn,
 } from "./composer/content.ts";
 import type { ChatAttachment } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
+import { contentOfMessage } from "./composer/fromMessage.ts";
 import { dropDrafts, keepDraft, readDraft, watchDrafts } from "./composer/keptDrafts.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
 export { isBlank } from "./composer/content.ts";
-export { contentOfMessage } from "./composer/fromMessage.ts";
+export { contentOfMessage };
 
 /**
  * What people have written and not sent, by the scope of its conversation or new task. It is kept on this computer
@@ -117,6 +122,19 @@ export function changeAttachment(id: string, change: Partial<ChatAttachment>): v
 /** A message comes back to be written anew. What stands in the composer stays. */
 export const returnToComposer = (scopeKey: string, message: MessageContent): void =>
   changeComposer(scopeKey, (content) => withReturned(content, message));
+
+/** What a rewind had brought back goes with it when that is undone. */
+export const withdrawFromComposer = (scopeKey: string, message: MessageContent): void =>
+  changeComposer(scopeKey, (content) => withWithdrawn(content, message));
+
+/** A sent message, to be written anew and sent in its own place. Nothing is taken back before that. */
+export const rewriteInComposer = (scopeKey: string, message: StoredMessage): void =>
+  changeComposer(scopeKey, (content) => withRewrite(content, message.id, contentOfMessage(message)));
+
+export const endRewrite = (scopeKey: string, original: StoredMessage | undefined): void =>
+  changeComposer(scopeKey, (content) =>
+    withoutRewrite(content, original ? contentOfMessage(original) : null),
+  );
 
 /** The latest message that came back changes places with what stands in the composer. */
 export const restoreReturned = (scopeKey: string): void => changeComposer(scopeKey, withRestored);

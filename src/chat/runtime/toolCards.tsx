@@ -21,6 +21,8 @@ export interface ToolCard {
   exactly?: (input: Readonly<Record<string, unknown>>) => string | undefined;
   /** What a press on the step opens. Without one: arguments and result as they are. */
   View?: ComponentType<ToolViewProps>;
+  /** It writes into documents, tables or decks, and below the turn it is offered to take that back. */
+  changesRecords?: boolean;
   /** The step opens by itself while the person follows it. */
   isOpenFirst?: boolean;
   /** Its View shows by itself, without the step's line, unless the call has failed. */

@@ -268,6 +268,8 @@ export interface SendOptions {
   triggeredBy?: string;
   /** The conversation goes on in this mode once the agent has the message. */
   agentMode?: AgentMode;
+  /** The id of the message in whose place it goes. */
+  rewrites?: string;
 }
 
 /** What stopped a message was told to the person; it is still its sender's. */

@@ -1,7 +1,7 @@
 import { type ChatGatewayEvents, isActiveRun } from "#protocol/api/chat.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { forgetComposer, moveComposer } from "#src/chat/runtime/composerState.ts";
-import { projectionOf } from "#src/chat/runtime/runState.ts";
+import { isSessionBusy, projectionOf } from "#src/chat/runtime/runState.ts";
 import { applySessionRunStateEvent } from "#src/chat/runtime/serverRunState.ts";
 import { applySessionModelEvent } from "#src/chat/runtime/sessionModel.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
@@ -16,15 +16,18 @@ import { MESSAGES_SETTLE_MS } from "./constants.ts";
 import { isArchiving } from "./archive/pendingArchives.ts";
 import { forgetSession } from "./forgetSession.ts";
 import { noteListChange } from "./lists/listChanges.ts";
+import { reloadMessages } from "./messageLoading.ts";
 import { startDraftSessionForSpace } from "./sessionCore.ts";
 import { tellRunEnd } from "./runNotices.ts";
 import { refreshSession } from "./sessionLists.ts";
+import { goingMessages } from "./timeline/goingMessages.ts";
 
 /** Keeps lists and open sessions as the person's other windows and devices leave them. */
 export function followServer(): void {
   const gateway = getGateway();
   gateway.on("chat.session.changed", applyChange);
   gateway.on("chat.session.messages_updated", ({ session_id }) => readNewMessages(session_id));
+  gateway.on("chat.session.rewound", followRewind);
   gateway.on("chat.session.title_updated", ({ session_id, title, title_is_default }) =>
     useChatStore.getState().updateSessionTitleInCaches(session_id, title, {
       title_is_default,
@@ -56,6 +59,15 @@ function readNewMessages(sessionId: string): void {
   reading = setTimeout(() => {
     void reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "told-by-server" });
   }, MESSAGES_SETTLE_MS);
+}
+
+/** Done in another window or on another device. Where this one's agent is at work again, the host has told it all. */
+function followRewind({ session_id, ...rewind }: ChatGatewayEvents["chat.session.rewound"]): void {
+  const { target_message_id, keep, is_undone } = rewind;
+  const messages = useChatStore.getState().messagesBySessionId[session_id];
+  if (!messages || isSessionBusy(session_id)) return;
+  if (is_undone || goingMessages(messages, target_message_id, keep).length > 0)
+    void reloadMessages(session_id);
 }
 
 function applyChange({ session_id, space_id, action }: ChatGatewayEvents["chat.session.changed"]): void {

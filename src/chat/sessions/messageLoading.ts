@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { CHAT, type MessagePage, type MessageQuery } from "#protocol/api/chat.ts";
 import { subagentOf } from "#protocol/agent/subagents.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { getMessagesEpoch, commitServerMerge } from "#src/chat/runtime/messageWriteGate.ts";
+import { commitServerMerge, getMessagesEpoch, removeMessages } from "#src/chat/runtime/messageWriteGate.ts";
 import { reconcileServerMessages } from "#src/chat/runtime/serverMessages.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
 import { applyStoredInteraction } from "#src/chat/runtime/sessionQuestions.ts";
@@ -68,6 +68,29 @@ export async function fetchLatestMessages(sessionId: string) {
   } catch (error) {
     if (isGone(error) && isSameAccount()) forgetSession(sessionId);
     throw error;
+  }
+}
+
+/**
+ * As the server has them, and no others: some were taken back, or came again. Those that are only now being sent stay.
+ * Never fails: the next look at the session asks again.
+ */
+export async function reloadMessages(sessionId: string): Promise<void> {
+  const before = useChatStore.getState().messagesBySessionId[sessionId];
+  if (!before) return;
+  const isSameAccount = watchAccount();
+  try {
+    const page = await readMessages(sessionId, { limit: FIRST_PAGE });
+    if (!isSameAccount()) return;
+    const known = new Set(page.messages.map(({ id }) => id));
+    const first = before.findIndex(({ id }) => known.has(id));
+    const gone = before
+      .slice(Math.max(first, 0))
+      .flatMap(({ id, sendStatus }) => (known.has(id) || sendStatus === "sending" ? [] : [id]));
+    if (gone.length > 0) removeMessages(sessionId, gone, "no longer on the server");
+    reconcileServerMessages(sessionId, getMessagesEpoch(sessionId), page);
+  } catch (error) {
+    log.warn("messages could not be read anew", sessionId.slice(0, 8), error);
   }
 }
 

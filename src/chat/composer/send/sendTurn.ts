@@ -1,7 +1,9 @@
+import { changeComposer } from "#src/chat/runtime/composerState.ts";
 import type { SendResult } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { reviveSession } from "#src/chat/sessions/archiveSession.ts";
 import { ensureSessionForSpace, showSession } from "#src/chat/sessions/sessionCore.ts";
+import { requestRewindPreview } from "#src/chat/sessions/timeline.ts";
 import { useDraftMessageStore } from "#src/chat/sessions/useDraftMessageStore.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -22,10 +24,21 @@ export async function sendTurn(place: ComposerPlace, ...turn: Parameters<SendTur
   const [message, attachments, contextBlocks, options] = turn;
   const sessionId = place.sessionId ?? (await beginConversation(place));
   if (!sessionId) return { accepted: false, reason: "no_session" };
+  if (options.rewrites && !(await goBackTo(options.rewrites, sessionId)))
+    return { accepted: false, reason: "not_rewound" };
   void syncContext(sessionId, place.spaceId, tabScope(conversationScopeKey(sessionId)));
   const result = await sendMessage(message, attachments, contextBlocks, sessionId, options);
   if (result.accepted) void reviveSession(sessionId);
   return result;
+}
+
+/** Whatever becomes of the new words: the old message has gone then, and isn't taken back twice. */
+async function goBackTo(messageId: string, sessionId: string): Promise<boolean> {
+  const request = { sessionId, targetMessageId: messageId, keep: "before", intent: "edit" } as const;
+  const isBack = await requestRewindPreview(request);
+  const isThere = useChatStore.getState().messagesBySessionId[sessionId]?.some(({ id }) => id === messageId);
+  if (isBack || !isThere) changeComposer(conversationScopeKey(sessionId), { rewrites: null });
+  return isBack;
 }
 
 async function beginConversation({

@@ -8,6 +8,8 @@ export interface MessageContent {
 
 /** What stands in a composer. */
 export interface ComposerContent extends MessageContent {
+  /** The id of the message in whose place this one goes: the conversation goes back to there first. */
+  rewrites: string | null;
   /** Messages that came back while something else stood here, the latest last. */
   returned: readonly MessageContent[];
   /** What was sent last, until it is known to have arrived. */
@@ -24,10 +26,11 @@ export interface SendAttempt {
   isOut: boolean;
 }
 
+const EMPTY_MESSAGE: MessageContent = { text: "", attachments: [], contextRefs: [] };
+
 export const EMPTY_COMPOSER: ComposerContent = {
-  text: "",
-  attachments: [],
-  contextRefs: [],
+  ...EMPTY_MESSAGE,
+  rewrites: null,
   returned: [],
   attempt: null,
 };
@@ -38,8 +41,8 @@ export const isBlank = ({ text, attachments, contextRefs }: MessageContent): boo
 export function withAttempt(before: ComposerContent): ComposerContent & { attempt: SendAttempt } {
   // a window that ended may have left one here
   const content = before.attempt?.isOut ? withAttemptReturned(before) : before;
-  const { text, attachments, contextRefs, attempt } = content;
-  const message = { text, attachments, contextRefs };
+  const { attempt } = content;
+  const message = messageIn(content);
   const messageId = attempt && isSame(attempt.message, message) ? attempt.messageId : crypto.randomUUID();
   return { ...content, attempt: { messageId, message, isOpen: true, isOut: false } };
 }
@@ -73,14 +76,39 @@ export function withReturned(content: ComposerContent, message: MessageContent):
     : { ...content, returned: [...content.returned, message] };
 }
 
+/** It isn't wanted back after all. What somebody has changed of it, or written since, stays. */
+export const withWithdrawn = (content: ComposerContent, message: MessageContent): ComposerContent => ({
+  ...content,
+  ...(isSame(content, message) && EMPTY_MESSAGE),
+  returned: content.returned.filter((one) => !isSame(one, message)),
+});
+
+/** A message is there to be written anew and sent in its own place. What stood here waits beside it. */
+export function withRewrite(
+  content: ComposerContent,
+  messageId: string,
+  message: MessageContent,
+): ComposerContent {
+  const before = messageIn(content);
+  const returned =
+    isBlank(before) || isSame(before, message) ? content.returned : [...content.returned, before];
+  return { ...content, ...message, rewrites: messageId, returned };
+}
+
+/** The old message stays as it was sent. What was written in its place stays, too, and what stood here comes again. */
+export function withoutRewrite(content: ComposerContent, original: MessageContent | null): ComposerContent {
+  const plain = { ...content, rewrites: null };
+  const isUnchanged = original !== null && isSame(content, original);
+  return withRestored(isUnchanged ? { ...plain, ...EMPTY_MESSAGE } : plain);
+}
+
 /** The latest message that came back changes places with what stands in the composer. */
 export function withRestored(content: ComposerContent): ComposerContent {
   const message = content.returned.at(-1);
   if (!message) return content;
-  const { text, attachments, contextRefs } = content;
   const others = content.returned.slice(0, -1);
-  const before = { text, attachments, contextRefs };
-  return { ...content, ...message, returned: isBlank(before) ? others : [before, ...others] };
+  const before = messageIn(content);
+  return { ...content, ...message, rewrites: null, returned: isBlank(before) ? others : [before, ...others] };
 }
 
 /** A file has got further on its way: in the composer, or in a message that came back there. */
@@ -119,6 +147,7 @@ export function joined(one: ComposerContent, other: ComposerContent): ComposerCo
     text: [one.text, other.text].filter((text) => text.trim()).join("\n\n"),
     attachments: [...one.attachments, ...other.attachments],
     contextRefs: [...one.contextRefs, ...other.contextRefs],
+    rewrites: one.rewrites ?? other.rewrites,
     returned: [...one.returned, ...other.returned],
     attempt: one.attempt ?? other.attempt,
   };
@@ -140,6 +169,12 @@ function withoutMessage(content: ComposerContent, message: MessageContent): Comp
 
 const isSame = (one: MessageContent, other: MessageContent) =>
   one.text === other.text && partIdsOf(one).join() === partIdsOf(other).join();
+
+const messageIn = ({ text, attachments, contextRefs }: MessageContent): MessageContent => ({
+  text,
+  attachments,
+  contextRefs,
+});
 
 const partIdsOf = ({ attachments, contextRefs }: MessageContent): string[] =>
   [...attachments, ...contextRefs].map(({ id }) => id);

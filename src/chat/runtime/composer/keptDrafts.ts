@@ -77,9 +77,10 @@ function parse(record: string | null): ComposerContent {
 
 /** Nothing for a composer in which nobody has left anything. */
 function keptPartOf(content: ComposerContent): ComposerContent | null {
-  const { attempt, returned } = content;
+  const { attempt, returned, rewrites } = content;
   const kept = {
     ...keptMessage(content),
+    rewrites,
     returned: returned.map(keptMessage),
     attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
   };

@@ -45,6 +45,9 @@ const HANDLERS: {
   "agent.stream.message_committed": findCommittedMessage,
   "agent.stream.rollback": (sessionId, { message_ids }) =>
     removeMessages(sessionId, message_ids, "taken-back"),
+  "agent.stream.unrevert": (sessionId) => void reconcile(sessionId, "unrevert"),
+  "agent.stream.checkpoint_success": (sessionId, { message_id, diff_summary }) =>
+    useChatStore.getState().patchMessageById(sessionId, message_id, { diff_summary }),
   "agent.stream.system_notice": (sessionId, notice) =>
     notice.notice_type === "tool_progress"
       ? noteToolProgress(sessionId, notice)

@@ -65,9 +65,7 @@ export function AssistantTurn({
           sign={blocks}
         />
       )}
-      {!isLive && !isContinued && (
-        <TurnFooter messages={messages} blocks={blocks} sessionId={sessionId} isLast={isLast} />
-      )}
+      {!isLive && !isContinued && <TurnFooter {...{ messages, blocks, sessionId, tabScopeKey, isLast }} />}
     </article>
   );
 }

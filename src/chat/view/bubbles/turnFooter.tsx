@@ -10,6 +10,8 @@ import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { CopyButton } from "#src/ui/copy.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
+import { AnswerActions } from "../rewind/turnActions.tsx";
+import { TurnFiles } from "../rewind/turnFiles.tsx";
 import { QUOTE_LENGTH } from "../constants.ts";
 import { describeRunError } from "./runErrors.ts";
 import { durationOf, formatDuration, formatTokens, tokensOf } from "./turnFigures.ts";
@@ -18,11 +20,12 @@ export interface TurnFooterProps {
   messages: readonly ChatMessage[];
   blocks: readonly (readonly ContentBlockEntry[])[];
   sessionId: string;
+  tabScopeKey: string | null;
   isLast: boolean;
 }
 
 /** When it was and what it took; under the pointer, what one can do with the answer. */
-export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterProps) {
+export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }: TurnFooterProps) {
   const { t, i18n } = useTranslation("chat");
   const last = messages.at(-1)!;
   const entries = blocks.flat();
@@ -31,21 +34,27 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
   const duration = durationOf(entries);
   // after an interruption the agent may have gone on, at its person's word
   const isCut = isInterrupted(last);
+  const changed = messages.findLast(
+    ({ diff_summary: files }) => files && (files.changed || files.is_incomplete),
+  );
+  const isQuiet = !isLast && !changed;
   const isToldAbove =
     entries.some(saysSoItself) || (isLast && describeRunError(last.error_info_json) !== null);
   return (
     <div
       className={cx(
-        "flex h-6 items-center gap-3 text-xs text-faint tabular-nums",
+        "@container/footer flex h-6 items-center gap-3 text-xs text-faint tabular-nums",
         // empty until the pointer comes, it is the room between two turns
-        !isLast && !isCut && "-mb-3",
+        isQuiet && !isCut && "-mb-3",
       )}
     >
       {isCut && !isToldAbove && <span>{t("message.interrupted", "已中断")}</span>}
-      <div className={cx("flex items-center gap-3", !isLast && SHOWN_ON_HOVER)}>
+      <div className={cx("flex min-w-0 items-center gap-3 whitespace-nowrap", isQuiet && SHOWN_ON_HOVER)}>
         <time dateTime={last.created_at}>{formatSmartTime(last.created_at, i18n.language)}</time>
+        {changed && <TurnFiles sessionId={sessionId} message={changed} tabScopeKey={tabScopeKey} />}
         {tokens.written > 0 && (
           <span
+            className={ROOMY}
             title={t("turnFooter.tokens", "读取 {{read}}，写出 {{written}}", {
               read: formatTokens(tokens.read),
               written: formatTokens(tokens.written),
@@ -57,20 +66,26 @@ export function TurnFooter({ messages, blocks, sessionId, isLast }: TurnFooterPr
           </span>
         )}
         {duration !== null && duration >= 1_000 && (
-          <span title={t("roundTiming.tooltipDone", "本轮耗时")}>
+          <span className={ROOMY} title={t("roundTiming.tooltipDone", "本轮耗时")}>
             {formatDuration(duration, i18n.language)}
           </span>
         )}
       </div>
-      {text && (
-        <div className={cx("ml-auto flex", SHOWN_ON_HOVER)}>
-          {!subagentOf(sessionId) && <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />}
-          <CopyButton text={text} isMarkdown />
-        </div>
-      )}
+      <div className={cx("ml-auto flex shrink-0 items-center", !isLast && SHOWN_ON_HOVER)}>
+        <AnswerActions sessionId={sessionId} message={last} blocks={entries} isLast={isLast} />
+        {text && (
+          <>
+            {!subagentOf(sessionId) && <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />}
+            <CopyButton text={text} isMarkdown />
+          </>
+        )}
+      </div>
     </div>
   );
 }
+
+/** Shown where the line has room beside what one can do. */
+const ROOMY = "hidden @2xl/footer:inline";
 
 /** A text that was cut off ends with why. */
 const saysSoItself = ({ block, partial }: ContentBlockEntry) =>

@@ -15,6 +15,7 @@ import { LONG_MESSAGE } from "../constants.ts";
 import { useKeptOpen } from "../kept.ts";
 import { Attachment } from "./attachments.tsx";
 import { ContextChip } from "./contextChip.tsx";
+import { QuestionActions } from "../rewind/turnActions.tsx";
 import { ReplyButton, SHOWN_ON_HOVER } from "./turnFooter.tsx";
 
 export interface UserMessageBubbleProps {
@@ -115,6 +116,7 @@ function Author({ message, sessionId, author: { name, userId, avatarUrl } }: Aut
   return (
     <div className="flex items-center gap-2 text-sm text-muted">
       <span className={cx("flex items-center", SHOWN_ON_HOVER)}>
+        <QuestionActions sessionId={sessionId} message={message} />
         {content.trim() && (
           <>
             <ReplyButton sessionId={sessionId} messageId={message.id} text={content} />

@@ -50,7 +50,7 @@ interface ChangeProps {
   tabScopeKey: string | null;
 }
 
-function Change({ id, path, hunks, isGrowing, hasNumbers, isCut, tabScopeKey }: ChangeProps) {
+export function Change({ id, path, hunks, isGrowing, hasNumbers, isCut, tabScopeKey }: ChangeProps) {
   const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
   const { lines, numbers, marks } = useMemo(() => layOut(hunks), [hunks]);
   const total = lines.length;

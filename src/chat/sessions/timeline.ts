@@ -1,0 +1,16 @@
+/** Going back in a conversation, with what its agent did. */
+export { goingMessages, isOwnWord } from "./timeline/goingMessages.ts";
+export { resendMessage } from "./timeline/resendMessage.ts";
+export {
+  cancelRewindPreview,
+  confirmRewindPreview,
+  previewRewind,
+  readFileChange,
+  requestRewindPreview,
+  retryFailedResourceRestore,
+  rollbackAgentRun,
+  tellMissing,
+  textOfFailure,
+  unrevertSession,
+} from "./timeline/rewind.ts";
+export { type RewindRequest, useTimelineStore } from "./timeline/useTimelineStore.ts";

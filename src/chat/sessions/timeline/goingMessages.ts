@@ -1,0 +1,26 @@
+import type { RewindKeep } from "#protocol/agent/timeline.ts";
+import { isPushNotification, isSentForPerson } from "#src/chat/runtime/messageKinds.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+
+/** The messages that a rewind takes out of the conversation: with one of a turn the whole turn, as the server has it. */
+export function goingMessages(
+  messages: readonly ChatMessage[],
+  targetId: string,
+  keep: RewindKeep,
+): readonly ChatMessage[] {
+  const at = messages.findIndex(({ id }) => id === targetId);
+  const run = messages[at]?.agent_run_id;
+  if (at < 0) return [];
+  const isOfTurn = ({ id, agent_run_id }: ChatMessage) => id === targetId || (run && agent_run_id === run);
+  return messages.slice(
+    keep === "before" ? messages.findIndex(isOfTurn) : messages.findLastIndex(isOfTurn) + 1,
+  );
+}
+
+/** What people themselves have written. */
+export const isOwnWord = (message: ChatMessage): boolean =>
+  message.role === "user" &&
+  message.message_kind !== "hitl_interaction" &&
+  message.message_kind !== "compaction_summary" &&
+  !isPushNotification(message) &&
+  !isSentForPerson(message);

@@ -1,0 +1,27 @@
+import { isBlock } from "#protocol/agent/messages.ts";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { contentOfMessage, returnToComposer } from "#src/chat/runtime/composerState.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import i18n from "#src/services/i18n.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { requestRewindPreview } from "./rewind.ts";
+
+/** The same message once more, in its own place: what came after it goes back first. */
+export async function resendMessage(sessionId: string, message: ChatMessage): Promise<void> {
+  const { id: targetMessageId, content_blocks_json: blocks = [] } = message;
+  const request = { sessionId, targetMessageId, keep: "before", intent: "resend" } as const;
+  if (!(await requestRewindPreview(request))) return;
+  const words = contentOfMessage(message);
+  const references = blocks.filter((block) => !isBlock(block, "text"));
+  // under a new id: the old one belongs to what was taken back
+  const sent = await chatActions().sendMessage(words.text, words.attachments, references, sessionId);
+  if (sent.accepted) return;
+  returnToComposer(conversationScopeKey(sessionId), words);
+  toast.warning(
+    i18n.t(
+      "chat:checkpoint.editResendPausedSendRejected",
+      "对话已回退，但编辑内容未能发送；草稿已保留，请重试",
+    ),
+  );
+}

@@ -1,0 +1,249 @@
+import { CHAT } from "#protocol/api/chat.ts";
+import type { TimelineAnswer, TimelineOperations } from "#protocol/agent/timeline.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
+import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { without } from "#src/services/byId.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { listUnsavedResources } from "#src/shell/unsavedResources.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { reloadMessages } from "../messageLoading.ts";
+import { refreshSession } from "../sessionLists.ts";
+import { goingMessages, isOwnWord } from "./goingMessages.ts";
+import { type RewindChoice, type RewindRequest, useTimelineStore } from "./useTimelineStore.ts";
+
+const log = createLogger("Timeline");
+
+let answerPending: ((isBack: boolean) => void) | undefined;
+
+/**
+ * Goes back to a message, once the person has seen what that changes. To send a message again they are asked only where
+ * more than itself and its answer goes. False: all is as it was.
+ */
+export async function requestRewindPreview(request: RewindRequest): Promise<boolean> {
+  const { sessionId, intent } = request;
+  let preview: Awaited<ReturnType<typeof previewRewind>> | undefined;
+  if (intent !== "rollback") {
+    preview = await previewRewind(request);
+    if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
+    const isMore = !preview.success || preview.files.length + preview.records.length > 0;
+    if (preview.success && !isMore && ownWordsIn(request).length <= 1)
+      return perform(request, { revision: preview.revision, leave: [], filesToo: true });
+  }
+  answerPending?.(false);
+  return new Promise((resolve) => {
+    answerPending = resolve;
+    log.info(`the person is asked whether to go back: ${intent}`, sessionId.slice(0, 8));
+    useTimelineStore.setState({ rewindPreview: { ...request, ...(preview?.success && { preview }) } });
+  });
+}
+
+export function cancelRewindPreview(): void {
+  useTimelineStore.setState({ rewindPreview: null });
+  answerPending?.(false);
+  answerPending = undefined;
+}
+
+export async function confirmRewindPreview(choice: RewindChoice): Promise<void> {
+  const { rewindPreview: request } = useTimelineStore.getState();
+  if (!request) return;
+  const answer = answerPending;
+  answerPending = undefined;
+  useTimelineStore.setState({ rewindPreview: null });
+  answer?.(await perform(request, choice));
+}
+
+/** Taken back elsewhere, or never stored. */
+export function tellMissing(sessionId: string): false {
+  toast.warning(
+    i18n.t(
+      "chat:rewind.targetMissingResynced",
+      "该消息已无法回退（可能已被清理或与服务端不同步），已为你刷新对话",
+    ),
+  );
+  void reloadMessages(sessionId);
+  return false;
+}
+
+export function previewRewind({ sessionId, targetMessageId, keep }: RewindRequest) {
+  return ask("previewRewind", {
+    ...placeOf(sessionId),
+    messageId: targetMessageId,
+    keep,
+    unsaved: unsavedPaths(),
+  });
+}
+
+export const readFileChange = (
+  { sessionId, targetMessageId, keep }: RewindRequest,
+  file: { folder: string; path: string },
+) => ask("readFileChange", { ...placeOf(sessionId), messageId: targetMessageId, keep, ...file });
+
+async function perform(request: RewindRequest, choice: RewindChoice): Promise<boolean> {
+  const { sessionId, targetMessageId, keep, intent } = request;
+  const [firstWord] = ownWordsIn(request);
+  const answer = await whileRestoring(sessionId, () =>
+    ask("rewindSession", {
+      ...placeOf(sessionId),
+      messageId: targetMessageId,
+      keep,
+      ...choice,
+      reason: "",
+      unsaved: unsavedPaths(),
+    }),
+  );
+  if (!answer.success) {
+    tellFailure(answer, i18n.t("chat:checkpoint.rollbackFailed", "回退失败，请稍后重试"));
+    // it shows what has changed
+    if (answer.code === "PREVIEW_STALE" || answer.code === "MESSAGE_GONE") void reloadMessages(sessionId);
+    return false;
+  }
+  await Promise.all([reloadMessages(sessionId), refreshSession(sessionId)]);
+  if (intent === "rollback" && firstWord) {
+    const words = contentOfMessage(firstWord);
+    returnToComposer(conversationScopeKey(sessionId), words);
+    noteReturned(sessionId, words);
+  }
+  return true;
+}
+
+/** What the last rewind took back comes again, except for files that somebody has changed since. */
+export async function unrevertSession(sessionId: string): Promise<void> {
+  const rewindId = useChatStore.getState().getSessionById(sessionId)?.rollback_state?.rewind_id;
+  if (!rewindId) return;
+  const answer = await whileRestoring(sessionId, () =>
+    ask("undoRewind", { ...placeOf(sessionId), rewindId, unsaved: unsavedPaths() }),
+  );
+  if (!answer.success) {
+    tellFailure(answer, i18n.t("chat:checkpoint.unrevertFailed", "撤销回退失败，请稍后重试"));
+    void refreshSession(sessionId);
+    return;
+  }
+  const words = useTimelineStore.getState().returnedBySessionId[sessionId];
+  if (words) withdrawFromComposer(conversationScopeKey(sessionId), words);
+  noteReturned(sessionId, undefined);
+  await Promise.all([
+    reconcileSessionMessages(sessionId, { force: true, silentOnError: true, reason: "undone" }),
+    refreshSession(sessionId),
+  ]);
+  const { length: count } = answer.left;
+  if (count > 0)
+    toast.warning(
+      i18n.t("chat:checkpoint.unrevertFilesPartialFailed", {
+        count,
+        defaultValue: "撤销回退时 {{count}} 个文件未能还原，请手动检查工作区",
+      }),
+    );
+  else toast.success(i18n.t("chat:checkpoint.unrevertSuccess", "已撤销回退，对话已恢复"));
+}
+
+/** Documents, tables and decks that could not be taken back, once more; `again` after their rewind was undone. */
+export async function retryFailedResourceRestore(
+  sessionId: string,
+  request: { rewind_id?: string; again?: boolean } = {},
+): Promise<void> {
+  try {
+    const { rewind } = await apiService.call(CHAT.RETRY_RECORDS(sessionId), { body: request });
+    await refreshSession(sessionId);
+    const { length: failed } = rewind.failed;
+    if (failed === 0) toast.success(i18n.t("chat:checkpoint.retryRestoreSuccess", "资源恢复重试成功"));
+    else toast.warning(i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试"));
+  } catch (error) {
+    log.warn("records were not taken back", sessionId.slice(0, 8), error);
+    toast.error(
+      failureText(error, i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试")),
+    );
+  }
+}
+
+/** What one run did to documents, tables and decks goes back. Words and files stay. */
+export async function rollbackAgentRun(sessionId: string, runId: string): Promise<void> {
+  try {
+    const { records, failed } = await apiService.call(CHAT.TAKE_BACK_RUN(sessionId, runId), {
+      method: "POST",
+    });
+    if (failed.length > 0) throw new Error(failed.join());
+    toast.success(
+      records.length > 0
+        ? i18n.t("chat:checkpoint.agentRunRollbackSuccess", "AI 操作已回滚")
+        : i18n.t("chat:checkpoint.agentRunNoChanges", "此次 AI 操作无可回滚的资源变更"),
+    );
+  } catch (error) {
+    log.warn("a run's changes were not taken back", sessionId.slice(0, 8), error);
+    toast.error(
+      failureText(error, i18n.t("chat:checkpoint.retryRestoreFailed", "资源恢复重试失败，请稍后再试")),
+    );
+  }
+}
+
+const placeOf = (sessionId: string) => ({
+  sessionId,
+  organizationId: useChatStore.getState().getSessionById(sessionId)?.organization_id ?? "",
+});
+
+/** An editor's unsaved words count like a change of the file. */
+const unsavedPaths = () => listUnsavedResources().flatMap(({ type, id }) => (type === "file" ? [id] : []));
+
+const ownWordsIn = ({ sessionId, targetMessageId, keep }: RewindRequest) =>
+  goingMessages(useChatStore.getState().messagesBySessionId[sessionId] ?? [], targetMessageId, keep).filter(
+    isOwnWord,
+  );
+
+type Operations = Pick<
+  TimelineOperations,
+  "previewRewind" | "readFileChange" | "rewindSession" | "undoRewind"
+>;
+
+/** Never fails: what the host can't do, it answers. */
+async function ask<Name extends keyof Operations>(
+  name: Name,
+  request: Parameters<Operations[Name]>[0],
+): Promise<Awaited<ReturnType<Operations[Name]>>> {
+  type Answer = Awaited<ReturnType<Operations[Name]>>;
+  const operation = norvane()?.agentEngine?.[name] as
+    | ((request: Parameters<Operations[Name]>[0]) => Promise<Answer>)
+    | undefined;
+  try {
+    if (operation) return await operation(request);
+    return { success: false, code: "UNAVAILABLE", error: "" } as Answer;
+  } catch (error) {
+    log.error(`the host could not do "${name}"`, error);
+    return { success: false, code: "UNAVAILABLE", error: "" } as Answer;
+  }
+}
+
+async function whileRestoring<Answer>(sessionId: string, work: () => Promise<Answer>): Promise<Answer> {
+  useTimelineStore.setState({ restoringSessionId: sessionId });
+  try {
+    return await work();
+  } finally {
+    useTimelineStore.setState(({ restoringSessionId }) =>
+      restoringSessionId === sessionId ? { restoringSessionId: null } : {},
+    );
+  }
+}
+
+function noteReturned(sessionId: string, words: ReturnType<typeof contentOfMessage> | undefined): void {
+  useTimelineStore.setState(({ returnedBySessionId: all }) => ({
+    returnedBySessionId: words ? { ...all, [sessionId]: words } : without(all, sessionId),
+  }));
+}
+
+export function textOfFailure(
+  { code, error }: Extract<TimelineAnswer<object>, { success: false }>,
+  whatFailed: string,
+): string {
+  return code === "UNAVAILABLE"
+    ? i18n.t("chat:checkpoint.runtimeRollbackUnavailable", "本地运行时回退能力不可用，无法执行回退")
+    : failureText({ code, message: error }, whatFailed);
+}
+
+function tellFailure(answer: Extract<TimelineAnswer<object>, { success: false }>, whatFailed: string): void {
+  log.warn(`going back in time failed: ${answer.code} ${answer.error}`);
+  toast.error(textOfFailure(answer, whatFailed));
+}

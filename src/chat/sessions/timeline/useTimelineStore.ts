@@ -1,0 +1,43 @@
+import { create } from "zustand";
+import type { RewindKeep, RewindPreview } from "#protocol/agent/timeline.ts";
+import type { MessageContent } from "#src/chat/runtime/composerState.ts";
+import type { ById } from "#src/services/byId.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+export interface RewindRequest {
+  sessionId: string;
+  targetMessageId: string;
+  keep: RewindKeep;
+  /** What for: to go back alone, or to send the target again, with other words or the same. */
+  intent: "rollback" | "edit" | "resend";
+}
+
+/** What the person chose in the dialog. */
+export interface RewindChoice {
+  /** Of the preview that they saw. */
+  revision: number;
+  /** Paths of files, and ids of records. */
+  leave: string[];
+  /** False: the conversation alone. */
+  filesToo: boolean;
+}
+
+interface TimelineState {
+  /** The person is being asked about it. */
+  rewindPreview: (RewindRequest & { preview?: RewindPreview }) | null;
+  /** Going back, or forward again. */
+  restoringSessionId: string | null;
+  /** Of each session the rewind that the person has taken note of: its notice is a line from then on. */
+  revertBannerCollapsedBySessionId: ById<string>;
+  /** What a rewind has put into the composer: undone, it goes from there. */
+  returnedBySessionId: ById<MessageContent>;
+}
+
+export const useTimelineStore = create<TimelineState>()(() => ({
+  rewindPreview: null,
+  restoringSessionId: null,
+  revertBannerCollapsedBySessionId: {},
+  returnedBySessionId: {},
+}));
+
+registerStoreReset("timeline", useTimelineStore);

@@ -1,0 +1,171 @@
+import { useQuery } from "@tanstack/react-query";
+import { History } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { RewindPreview } from "#protocol/agent/timeline.ts";
+import type { ChatMessage } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import {
+  goingMessages,
+  isOwnWord,
+  cancelRewindPreview,
+  confirmRewindPreview,
+  previewRewind,
+  tellMissing,
+  textOfFailure,
+  type RewindRequest,
+} from "#src/chat/sessions/timeline.ts";
+import { resolveRunLocation } from "#src/spaces/runLocation.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+import { StatusNotice } from "#src/ui/notices.tsx";
+import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
+import { formatSmartTime } from "#src/ui/times.ts";
+import { RewindFiles } from "./rewindFiles.tsx";
+import { sentenceGap } from "./sentenceGap.ts";
+import { RewindRecords } from "./rewindRecords.tsx";
+
+export interface RewindDialogProps {
+  request: RewindRequest & { preview?: RewindPreview };
+  onShowHistory: () => void;
+}
+
+/** Names everything that goes back, and everything that stays, before anybody presses. */
+export default function RewindDialog({ request, onShowHistory }: RewindDialogProps) {
+  const { t, i18n } = useTranslation("chat");
+  const { sessionId, targetMessageId, keep, intent } = request;
+  const messages = useChatStore((state) => state.messagesBySessionId[sessionId] ?? NO_MESSAGES);
+  const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
+  const { data, isFetching, refetch } = useQuery({
+    queryKey: ["rewind-preview", sessionId, targetMessageId, keep],
+    queryFn: () => previewRewind(request),
+    ...(request.preview && { initialData: { success: true, ...request.preview } as const }),
+    // the conversation may have changed since it was last asked
+    gcTime: 0,
+    staleTime: Infinity,
+    retry: false,
+  });
+  const isMissing = data?.success === false && data.code === "MESSAGE_GONE";
+  useEffect(() => {
+    if (!isMissing) return;
+    tellMissing(sessionId);
+    cancelRewindPreview();
+  }, [isMissing, sessionId]);
+
+  const going = goingMessages(messages, targetMessageId, keep);
+  const lastToStay = messages[messages.length - going.length - 1];
+  const words = going.filter(isOwnWord);
+  const preview = data?.success ? data : undefined;
+  const hasMore = preview !== undefined && preview.files.length + preview.records.length > 0;
+  const toggle = (key: string) => {
+    const others = new Set(left);
+    if (!others.delete(key)) others.add(key);
+    setLeft(others);
+  };
+  const confirm = (filesToo: boolean) =>
+    void confirmRewindPreview({ revision: preview!.revision, leave: [...left], filesToo });
+  const title = {
+    rollback: lastToStay
+      ? t("rewind.title", "回到 {{time}}？", { time: formatSmartTime(lastToStay.created_at, i18n.language) })
+      : t("rewind.titleStart", "回到对话开始？"),
+    edit: t("rewind.simpleTitleEdit", "编辑并重新发送"),
+    resend: t("rewind.simpleTitleResend", "重新发送"),
+  }[intent];
+  return (
+    <Dialog open onOpenChange={cancelRewindPreview}>
+      <DialogContent className="max-w-[540px]">
+        <IconButton
+          label={t("checkpoint.history", "查看历史")}
+          onClick={onShowHistory}
+          className="absolute top-3 right-11"
+        >
+          <History size={16} />
+        </IconButton>
+        <DialogHeader>
+          <DialogTitle className="pr-16">{title}</DialogTitle>
+          <DialogDescription>
+            {t("rewind.turnsGo", { count: words.length, defaultValue: "{{count}} 条消息及其回答将被收回。" })}
+            {sentenceGap(i18n.language)}
+            {intent === "rollback"
+              ? t("rewind.undoUntilNext", "发送下一条消息之前，你随时可以撤销。")
+              : t("rewind.sentAfterwards", "随后会重新发送你的消息，之后无法再撤销。")}
+          </DialogDescription>
+        </DialogHeader>
+        {(preview ? hasMore : true) && (
+          <DialogScrollBody className="flex flex-col gap-4">
+            {words[0]?.content?.trim() && (
+              <p className="truncate border-l-2 border-line-strong pl-2 text-muted">{words[0].content}</p>
+            )}
+            {isFetching && <ListRowsSkeleton count={4} compact />}
+            {data?.success === false && !isFetching && (
+              <StatusNotice
+                tone="warning"
+                title={t("rewind.previewFailed", "预览加载失败")}
+                description={textOfFailure(data, "")}
+                actions={
+                  <Button size="small" onClick={() => void refetch()}>
+                    {t("rewind.editResendRecheck", "重新检查")}
+                  </Button>
+                }
+              />
+            )}
+            {preview && !isFetching && (
+              <>
+                <RewindFiles request={request} files={preview.files} left={left} onToggle={toggle} />
+                <RewindRecords records={preview.records} left={left} onToggle={toggle} />
+              </>
+            )}
+          </DialogScrollBody>
+        )}
+        {preview && <FilesElsewhere sessionId={sessionId} going={going} preview={preview} />}
+        <DialogFooter>
+          {hasMore && (
+            <Button variant="ghost" className="mr-auto -ml-2" onClick={() => confirm(false)}>
+              {t("rewind.onlyConversation", "仅回退对话")}
+            </Button>
+          )}
+          <Button onClick={cancelRewindPreview}>{t("rewind.cancel", "取消")}</Button>
+          <Button variant="primary" disabled={!preview || isFetching} onClick={() => confirm(true)}>
+            {intent === "rollback"
+              ? t("rewind.confirmRollback", "确认回退")
+              : t("rewind.confirmEditAndResend", "确认并重新发送")}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+const NO_MESSAGES: readonly ChatMessage[] = [];
+
+interface FilesElsewhereProps {
+  sessionId: string;
+  going: readonly ChatMessage[];
+  preview: RewindPreview;
+}
+
+/** Files were changed, and nothing of it is on this computer. */
+function FilesElsewhere({ sessionId, going, preview }: FilesElsewhereProps) {
+  const { t } = useTranslation("chat");
+  const workspaceId = useChatStore((state) => state.getSessionById(sessionId)?.workspace_id);
+  const hadFiles = going.some(({ diff_summary }) => (diff_summary?.changed ?? 0) > 0);
+  if (!hadFiles || preview.files.length > 0) return null;
+  return (
+    <StatusNotice
+      size="sm"
+      description={
+        resolveRunLocation({ spaceId: workspaceId }) === "remote"
+          ? t("rewind.filesOnOtherDevice", "这个对话的文件在另一台设备上，会保持现状。")
+          : t("rewind.filesNotKept", "这台电脑上已没有文件的早期版本，文件会保持现状。")
+      }
+    />
+  );
+}

@@ -1,0 +1,143 @@
+import { GitFork, History, Pencil, RotateCw, Table2 } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import { chatActions } from "#src/chat/runtime/chatActions.ts";
+import { rewriteInComposer } from "#src/chat/runtime/composerState.ts";
+import { toolCardOf } from "#src/chat/runtime/toolCards.tsx";
+import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { forkSession } from "#src/chat/sessions/forkSession.ts";
+import {
+  goingMessages,
+  isOwnWord,
+  resendMessage,
+  requestRewindPreview,
+  rollbackAgentRun,
+} from "#src/chat/sessions/timeline.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { isBlock } from "#protocol/agent/messages.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { useCanRewind } from "./useCanRewind.ts";
+
+export interface AnswerActionsProps {
+  sessionId: string;
+  /** The last of its turn. */
+  message: ChatMessage;
+  blocks: readonly ContentBlockEntry[];
+  /** Nothing stands below it: there is nothing to take back. */
+  isLast: boolean;
+}
+
+/** Other ways on from an answer. */
+export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActionsProps) {
+  const { t } = useTranslation("chat");
+  const canRewind = useCanRewind(sessionId);
+  if (!canRewind) return null;
+  const { id, agent_run_id: runId } = message;
+  const hasRecords = blocks.some(
+    ({ block }) => isBlock(block, "tool_use") && toolCardOf(block.name)?.changesRecords,
+  );
+  const again = () => {
+    const messages = useChatStore.getState().messagesBySessionId[sessionId] ?? [];
+    const question =
+      goingMessages(messages, id, "before").find(isOwnWord) ??
+      // a run that began by itself answers the person's last word
+      messages.slice(0, messages.indexOf(message)).findLast(isOwnWord);
+    if (question) void resendMessage(sessionId, question);
+  };
+  const fork = () => {
+    const spaceId = useChatStore.getState().getSessionById(sessionId)?.space_id;
+    if (spaceId) void forkSession(spaceId, sessionId, id);
+  };
+  return (
+    <>
+      <Action
+        icon={<RotateCw />}
+        label={t("messageActions.regenerate", "重新生成")}
+        explanation={t("messageActions.regenerateTooltip", "重新生成回复，将重新执行上一条指令")}
+        onPress={again}
+      />
+      {!isLast && (
+        <Action
+          icon={<History />}
+          label={t("rewind.simpleTitle", "回退到此消息")}
+          explanation={t(
+            "checkpoint.rollbackToThisTooltip",
+            "回退对话到此处：移除之后的消息，并恢复工作区文件与资源",
+          )}
+          onPress={() =>
+            void requestRewindPreview({ sessionId, targetMessageId: id, keep: "upTo", intent: "rollback" })
+          }
+        />
+      )}
+      <Action
+        icon={<GitFork />}
+        label={t("messageActions.fork", "分叉")}
+        explanation={t("session.forkFromHereHint", "将复制本条及之前的全部消息到新会话（不包含其后消息）")}
+        onPress={fork}
+      />
+      {hasRecords && runId && (
+        <IconButton
+          size="small"
+          label={t(
+            "checkpoint.rollbackAgentRunTooltip",
+            "撤销本轮 AI 对文档、表格等资源的改动（对话消息不受影响）",
+          )}
+          onClick={() => void rollbackAgentRun(sessionId, runId)}
+        >
+          <Table2 size={14} />
+        </IconButton>
+      )}
+    </>
+  );
+}
+
+interface ActionProps {
+  icon: ReactNode;
+  label: string;
+  explanation: string;
+  onPress: () => void;
+}
+
+/** With its name where the line has room for it. */
+const Action = ({ icon, label, explanation, onPress }: ActionProps) => (
+  <Button
+    size="small"
+    variant="quiet"
+    aria-label={label}
+    title={explanation}
+    onClick={onPress}
+    className="shrink-0 gap-1.5 px-1.5 text-xs [&_svg]:size-3.5"
+  >
+    {icon}
+    <span className="hidden @md/footer:inline">{label}</span>
+  </Button>
+);
+
+/** The same beside the person's own words. */
+export function QuestionActions({ sessionId, message }: { sessionId: string; message: ChatMessage }) {
+  const { t } = useTranslation("chat");
+  const canRewind = useCanRewind(sessionId);
+  if (!canRewind || message.sendStatus === "sending") return null;
+  const edit = () => {
+    rewriteInComposer(conversationScopeKey(sessionId), message);
+    chatActions().focusComposer(sessionId);
+  };
+  const goBack = () =>
+    void requestRewindPreview({
+      sessionId,
+      targetMessageId: message.id,
+      keep: "before",
+      intent: "rollback",
+    });
+  return (
+    <>
+      <IconButton size="small" label={t("checkpoint.edit", "编辑并重新发送")} onClick={edit}>
+        <Pencil size={14} />
+      </IconButton>
+      <IconButton size="small" label={t("rewind.simpleTitle", "回退到此消息")} onClick={goBack}>
+        <History size={14} />
+      </IconButton>
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { lazy, Suspense, useState } from "react";
+import { useTimelineStore } from "#src/chat/sessions/timeline.ts";
+import { RestoreProgressOverlay } from "./rewind/restoreProgressOverlay.tsx";
+import { RevertBanner } from "./rewind/revertBanner.tsx";
+
+const RewindDialog = lazy(() => import("./rewind/rewindDialog.tsx"));
+const RevertHistorySheet = lazy(() => import("./rewind/revertHistorySheet.tsx"));
+
+/** Going back in a conversation: the question before it, the wait, and the notice after. */
+export function WayBack({ sessionId }: { sessionId: string }) {
+  const request = useTimelineStore(({ rewindPreview }) =>
+    rewindPreview?.sessionId === sessionId ? rewindPreview : null,
+  );
+  const [hasHistory, setHistory] = useState(false);
+  const showHistory = () => setHistory(true);
+  return (
+    <>
+      <RevertBanner sessionId={sessionId} onShowHistory={showHistory} />
+      <RestoreProgressOverlay sessionId={sessionId} />
+      <Suspense>
+        {request && <RewindDialog request={request} onShowHistory={showHistory} />}
+        {hasHistory && <RevertHistorySheet sessionId={sessionId} onClose={() => setHistory(false)} />}
+      </Suspense>
+    </>
+  );
+}
