@@ -117,6 +117,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     transcripts,
     requests: ownRequests,
     send: http.send,
+    keepsRequests: environment.BUILD_DEVELOPER === "true",
     createTools: createTools({
       accounts,
       ownData: dataDir,

@@ -40,6 +40,8 @@ export interface OptionalSettings {
   NORVANE_BACKEND_OF?: string;
   /** Key of a text that stands in the composer of a window's first new task: a demonstration says what to ask. */
   NORVANE_FIRST_TASK?: string;
+  /** "1" keeps what models are sent, and shows it: for whoever works on agents themselves. */
+  NORVANE_DEVELOPER?: string;
   /** Another backend than the local one; the address ends in "/api". The ones below follow from it. */
   NORVANE_API_BASE_URL?: string;
   NORVANE_CHAT_API_URL?: string;

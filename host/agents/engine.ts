@@ -22,6 +22,7 @@ import { createContext } from "./context.ts";
 import { lineageOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
+import { createModelRequests } from "./models/requests.ts";
 import { createModels } from "./models/models.ts";
 import type { Worker } from "./runs/children.ts";
 import { chooseModel, chooseRole } from "./runs/chooseWorker.ts";
@@ -42,6 +43,8 @@ export interface EngineOptions {
   log: Log;
   transcripts: Transcripts;
   createTools: (surroundings: ToolSurroundings) => ToolRunner;
+  /** What models are sent is kept, for whoever works on agents themselves. */
+  keepsRequests?: boolean;
 }
 
 const MAX_STEPS = 100;
@@ -57,7 +60,9 @@ export function createEngine({
   log,
   transcripts,
   createTools,
+  keepsRequests = false,
 }: EngineOptions) {
+  const modelRequests = createModelRequests(accounts, log);
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
   const agentOf = createAgentRecords(requests, context.turn);
@@ -121,6 +126,7 @@ export function createEngine({
     tools,
     transcripts,
     rewinds,
+    modelRequests,
     open,
     find,
     all: () => [...sessions.values()],
@@ -216,8 +222,13 @@ export function createEngine({
         tools,
         openStream,
         chooseWorker,
-        openModel: ({ options: { modelId } }: RunRef) =>
-          models.open({ session: ref, modelId, overrides: context.overrides(ref.sessionId) }),
+        openModel: ({ options: { modelId }, child }: RunRef) =>
+          models.open({
+            session: ref,
+            modelId,
+            overrides: context.overrides(ref.sessionId),
+            note: keepsRequests ? (request) => modelRequests.note(ref, child?.id, request) : undefined,
+          }),
         async contextOf(run) {
           void agentOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));

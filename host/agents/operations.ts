@@ -140,6 +140,12 @@ export function createAgentOperations(around: Surroundings): HostOperations["age
       }
     },
 
+    async readModelRequests({ sessionId, organizationId, subagentRunId }) {
+      const userId = await accountId();
+      if (!userId) return [];
+      return engine.modelRequests.read({ userId, organizationId, sessionId }, subagentRunId);
+    },
+
     async setSessionModelParamOverrides(sessionId, overrides) {
       context.change(sessionId, { overrides });
       return { success: true };

@@ -1,3 +1,4 @@
+import type { ModelRequestOperations } from "../agent/modelRequests.ts";
 import type { AgentRunOperations, InteractionAnswer } from "../agent/operations.ts";
 import type { SubagentOperations } from "../agent/subagents.ts";
 import type { TimelineOperations } from "../agent/timeline.ts";
@@ -8,7 +9,8 @@ export interface HostTurnState {
 }
 
 /** The host's agent engine: its runs, and what it has to know of the person and the place they work in. */
-export interface AgentEngineOperations extends AgentRunOperations, TimelineOperations, SubagentOperations {
+export interface AgentEngineOperations
+  extends AgentRunOperations, TimelineOperations, SubagentOperations, ModelRequestOperations {
   initCapabilityIdentity(request: { reason: string; organizationId?: string }): Promise<{ success: boolean }>;
   upsertHostTurnState(state: HostTurnState): Promise<{ success: boolean }>;
   /** Answers the agent's proposal to go on in another mode, and switches when the person agrees. */

@@ -15,6 +15,8 @@ export interface PageEnvironment {
   BUILD_WEBSITE_BASE_URL: string;
   /** Key of the text with which a new task begins; mostly empty. */
   BUILD_FIRST_TASK: string;
+  /** "true" for whoever works on agents themselves. */
+  BUILD_DEVELOPER: string;
   BUILD_APP_VERSION: string;
   /** Twelve hexadecimal digits, or empty outside a checkout. */
   BUILD_GIT_COMMIT: string;

@@ -45,6 +45,7 @@ export const OPERATIONS = {
     notifyModeSwitched: "call",
     executeModeSwitch: "call",
     compactSession: "call",
+    readModelRequests: "secret",
     setSessionModelParamOverrides: "call",
     setSessionContext: "call",
     readTranscript: "call",

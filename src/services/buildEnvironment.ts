@@ -30,6 +30,8 @@ const DEFAULTS = {
 
   /** Key of the text with which a new task begins, in a demonstration. */
   BUILD_FIRST_TASK: "",
+  /** "true": shows what models are sent. */
+  BUILD_DEVELOPER: "",
   BUILD_ENABLE_OPENAI_CODEX_BYOK_UI: "true",
   /** A language that this build always starts in; empty: the user's own. */
   BUILD_UI_LANGUAGE: "",

@@ -1,6 +1,7 @@
 import type {
   LanguageModelV4,
   LanguageModelV4CallOptions,
+  LanguageModelV4Message,
   LanguageModelV4StreamPart,
 } from "@ai-sdk/provider";
 import type { BlockEvent, Prompt } from "../contracts.ts";
@@ -17,6 +18,8 @@ export interface CallSettings extends Omit<HistoryOptions, "system" | "pictures"
   /** For models of OpenAI: how much they write. */
   verbosity?: "low" | "high";
   patience: Patience;
+  /** Hears what is sent. */
+  note?: ((messages: LanguageModelV4Message[], tools: Prompt["tools"]) => void) | undefined;
 }
 
 /** How long a service may go on without each of these, in milliseconds. */
@@ -39,11 +42,13 @@ export async function* callModel(
   signal: AbortSignal,
 ): AsyncGenerator<BlockEvent> {
   const pictures = await settings.picturesOf(prompt.messages);
+  const messages = toPrompt(prompt.messages, { ...settings, pictures, system: prompt.system });
+  settings.note?.(messages, settings.takesTools ? prompt.tools : []);
   const patience = createPatience(settings.patience, signal);
   const model = open(patience.hear);
   try {
     const { stream } = await model.doStream({
-      prompt: toPrompt(prompt.messages, { ...settings, pictures, system: prompt.system }),
+      prompt: messages,
       abortSignal: patience.signal,
       ...(settings.maxOutputTokens && { maxOutputTokens: settings.maxOutputTokens }),
       ...(settings.reasoning && { reasoning: settings.reasoning }),

@@ -4,7 +4,7 @@ import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { condensedView } from "../compaction/view.ts";
 import { newsMessage } from "../runs/news.ts";
 import { finish, textForModel } from "../tools/result.ts";
-import { toPrompt } from "./history.ts";
+import { sanitizeToolName, toPrompt } from "./history.ts";
 
 const at = { created_at: "2027-01-01T00:00:00.000Z" };
 const asks = (content: string, more: Partial<StoredMessage> = {}): StoredMessage => ({
@@ -104,6 +104,13 @@ it.each<[string, StoredMessage[], (string | RegExp)[]]>([
     expected.map((line) => (typeof line === "string" ? line : expect.stringMatching(line))),
   );
 });
+
+it.each([
+  ["read_file", "read_file"],
+  ["web.search now", "web_search_now"],
+  ["x".repeat(80), "x".repeat(64)],
+  ["", "unknown_tool"],
+])("a call of %j stands in the history as %s", (name, sent) => expect(sanitizeToolName(name)).toBe(sent));
 
 it("a model that doesn't see hears so, and gets no picture", () => {
   const read = asRead([asks("Look"), reads("a.png")], false);

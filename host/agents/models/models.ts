@@ -1,6 +1,7 @@
 import { Readable } from "node:stream";
 import type { ReadableStream as WebStream } from "node:stream/web";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
+import type { ModelRequestRecord } from "#protocol/agent/modelRequests.ts";
 import type { ModelParamOverrides } from "#protocol/agent/operations.ts";
 import { DEFAULT_EFFORT, LLM_CATALOG, LLM_MODEL, type ModelRoute } from "#protocol/api/llm.ts";
 import { messageOf } from "../../core/failure.ts";
@@ -31,6 +32,8 @@ export interface ModelChoice {
   /** Left out: the model that the person chose as default. */
   modelId?: string | undefined;
   overrides?: ModelParamOverrides | null | undefined;
+  /** Hears of each request as it is sent. */
+  note?: ((request: Omit<ModelRequestRecord, "at">) => void) | undefined;
 }
 
 export type Models = ReturnType<typeof createModels>;
@@ -51,7 +54,7 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
     /** Loads what the first run needs, so that it needn't wait. */
     prepare: () => void import("./services.ts").catch(() => undefined),
 
-    async open({ session, modelId, overrides }: ModelChoice): Promise<OpenModel> {
+    async open({ session, modelId, overrides, note }: ModelChoice): Promise<OpenModel> {
       const { userId } = session;
       const id = modelId || (await defaultModel(session));
       const [found, { openService }] = await Promise.all([readRoute(userId, id), import("./services.ts")]);
@@ -117,6 +120,14 @@ export function createModels(requests: OwnRequests, settings: ModelSettings) {
           takesTools: capabilities.supports_function_calling,
           maxOutputTokens: roomToWrite(route),
           patience: PATIENCE,
+          note:
+            note &&
+            ((messages, tools) =>
+              note({
+                model: route.display_name,
+                tools: tools.map(({ parameters: inputSchema, ...tool }) => ({ ...tool, inputSchema })),
+                messages,
+              })),
         };
       }
 

@@ -69,7 +69,8 @@ export function createInteractionLine({ emit, keep, onWaiting }: Surroundings) {
       return settle({ kind: "dismissed", reason: reason.slice(0, MAX_REASON_LENGTH) });
     },
 
-    dismissOpen: (reason: string) => open && settle({ kind: "dismissed", reason }),
+    /** What the agent wanted to be allowed. Its questions stay. */
+    dismissWishes: (reason: string) => (open?.actions || open?.mode) && settle({ kind: "dismissed", reason }),
 
     /** The person may send a message instead of answering. */
     canPassOver: () => open?.isSoft === true && !handled.has(open.key),

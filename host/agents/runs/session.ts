@@ -160,7 +160,7 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
       void noting("the agent's mode can't be kept", journal.switchMode(next));
       if (active) active.turn.run.agentMode = next;
       children.switchMode(next);
-      line.dismissOpen("The person has changed what you may do.");
+      line.dismissWishes("The person has changed what you may do.");
       return true;
     },
 

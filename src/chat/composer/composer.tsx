@@ -29,6 +29,7 @@ import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
 import { sendNow } from "./queuedMessages.ts";
 import { sendTurn } from "./send/sendTurn.ts";
 import { SendButtons } from "./sendButtons.tsx";
+import { SnapshotButton } from "./snapshots/snapshotButton.tsx";
 import { stopFromComposer } from "./stopFromComposer.ts";
 import { submitComposer } from "./submitComposer.ts";
 import { TodoStrip } from "./todo/todoStrip.tsx";
@@ -67,6 +68,7 @@ export function Composer(place: ComposerPlace) {
         <AgentChoice scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
         {!sessionId && <WorkspaceChoice spaceId={spaceId} />}
         <ModelBar scopeKey={scopeKey} sessionId={sessionId} />
+        {sessionId && <SnapshotButton sessionId={sessionId} />}
       </div>
     </div>
   );

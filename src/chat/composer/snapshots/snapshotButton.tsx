@@ -1,0 +1,26 @@
+import { Braces } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { buildEnvironment } from "#src/services/buildEnvironment.ts";
+import { IconButton } from "#src/ui/button.tsx";
+
+const SnapshotDialog = lazy(() => import("./snapshotDialog.tsx"));
+
+/** For whoever works on agents themselves: what the model was sent. */
+export function SnapshotButton({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation("chat");
+  const [isOpen, setOpen] = useState(false);
+  if (!buildEnvironment.BUILD_DEVELOPER) return null;
+  return (
+    <>
+      <IconButton size="small" label={t("llmSnapshot.title", "模型读到的内容")} onClick={() => setOpen(true)}>
+        <Braces size={14} />
+      </IconButton>
+      {isOpen && (
+        <Suspense>
+          <SnapshotDialog sessionId={sessionId} onClose={() => setOpen(false)} />
+        </Suspense>
+      )}
+    </>
+  );
+}
