@@ -29,7 +29,8 @@ export function drawPage({ language, title, body }: PageOptions) {
 
 const LOGO = `<svg class="logo" viewBox="0 0 32 32" width="32" height="32" role="img" aria-label="Norvane"><rect width="32" height="32" rx="8"/><path d="M10.5 22.5v-13l11 13v-13"/></svg>`;
 
-const STYLE = `
+/** The colours of all pages that the backend draws. */
+export const PALETTE = `
 :root {
   color-scheme: light dark;
   --back: hsl(40 14% 97%); --card: #fff; --text: hsl(24 8% 14%); --muted: hsl(24 5% 36%); --line: hsl(30 9% 88%);
@@ -41,6 +42,9 @@ const STYLE = `
     --fill: hsl(28 80% 64%); --on-fill: hsl(24 30% 9%); --done: hsl(150 42% 56%); --problem: hsl(6 80% 72%);
   }
 }
+`;
+
+const STYLE = `${PALETTE}
 * { box-sizing: border-box; margin: 0; }
 body {
   min-height: 100vh; display: grid; place-items: center; padding: 24px; background: var(--back); color: var(--text);

@@ -9,7 +9,16 @@ import {
   type DocumentRecord,
 } from "#protocol/api/document.ts";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
-import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import {
+  type ItemPage,
+  RESOURCE_SHARING,
+  RESOURCE_TRASH,
+  type ShareLink,
+  type SharedRole,
+} from "#protocol/api/resource.ts";
+import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
@@ -163,6 +172,21 @@ describe("a text", () => {
   });
 });
 
+it("is found by what people write in it, and stands in lists with its first words", async () => {
+  const { id } = await create();
+  const window = open(ann, id);
+  await synced(window);
+  window.type("b", "Quarterly ");
+  await synced(window);
+  const item = async () =>
+    (await ask<ItemPage>(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId))).items[0]!;
+  await eventually(async () => expect((await item()).preview).toBe("Aims\nQuarterly Budget\nCalendar"));
+  await backend.search.settled();
+  const query = { q: "quarterly", organization_id: organizationId };
+  const found = await ask<UnifiedSearchResponse>(ann, "GET", withQuery(FTS.SEARCH, query));
+  expect(found.results).toMatchObject([{ resource_id: id, title: "Plan" }]);
+});
+
 describe("rights", () => {
   it("count for the text as they are at each moment", async () => {
     const { id, latest_version } = await create();
@@ -276,7 +300,7 @@ describe("pictures and pages", () => {
   it("belong to the document into which their people put them, and to no other", async () => {
     const { id } = await create();
     await share(id, bob, "editor");
-    const [own, foreign, page] = [
+    const [own, foreign, html] = [
       await upload(bob, GIF, "image/gif"),
       await upload(ann, GIF, "image/gif"),
       await upload(bob, "<script>1</script>", "text/html"),
@@ -291,7 +315,7 @@ describe("pictures and pages", () => {
     const paragraph = node("paragraph", { blockId: "p" });
     paragraph.insert(0, [node("image", { fileId: own }), node("image", { fileId: foreign })]);
     window.add(paragraph);
-    window.add(node("htmlBlock", { blockId: "h", fileId: page }));
+    window.add(node("htmlBlock", { blockId: "h", fileId: html }));
     await synced(window);
 
     await ask(ann, "GET", DOCUMENT.IMAGE_ASSET(id, own));
@@ -312,5 +336,26 @@ describe("pictures and pages", () => {
     expect((await fetch(address(`x${share_id}`))).status).toBe(404);
     backend.skip(2 * HOUR);
     expect((await fetch(address(share_id))).status).toBe(404);
+
+    await backend.renewToken(ann);
+    // whoever has a link to the document sees the same, until the link ends
+    const { share: link } = await ask<{ share: ShareLink }>(
+      ann,
+      "POST",
+      RESOURCE_SHARING.SET_LINK("doc", id),
+      {
+        body: { share_type: "public" },
+      },
+    );
+    const page = await (await fetch(`${backend.url}/shared/docs/${link.share_id}`)).text();
+    const text = page.replaceAll("&amp;", "&");
+    expect(text).toContain("Calendar");
+    const addresses = [...text.matchAll(/ src="(\/[^"]+)"/g)].map(([, path]) => backend.url + path!);
+    expect(addresses).toHaveLength(2);
+    const [picture, block] = addresses;
+    expect((await fetch(picture!)).status).toBe(200);
+    expect(await (await fetch(block!)).text()).toBe("<script>1</script>");
+    await ask(ann, "POST", RESOURCE_SHARING.REFRESH_LINK("doc", id));
+    expect((await fetch(block!)).status).toBe(404);
   });
 });

@@ -1,11 +1,13 @@
 import { z } from "zod";
 import { frameHeaders } from "#machine/frameHeaders.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
+import type { ShareLink } from "#protocol/api/resource.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { roleOn } from "../access/roles.ts";
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readQuery, route } from "../core/http.ts";
-import { HOUR } from "../core/time.ts";
+import { hashOfToken } from "../core/secrets.ts";
+import { HOUR, isoTime } from "../core/time.ts";
 import { admitToDocument } from "./catalog/admit.ts";
 import { placeOf } from "./catalog/records.ts";
 import { readContent } from "./content/settle.ts";
@@ -16,7 +18,23 @@ const PURPOSE = "html-block";
 
 interface Ticket {
   documentId: string;
-  userId: string;
+  /** Who may open it: a person, or whoever has the public link. */
+  userId?: string;
+  linkId?: string;
+}
+
+const pathOf = (documentId: string, blockId: string) =>
+  `/shared/docs/${encodeURIComponent(documentId)}/html/${encodeURIComponent(blockId)}`;
+
+/** For the public page of a document. It doesn't carry the link itself, which the page's scripts could read. */
+export function addressForLink(
+  { tickets, now, url }: Backend,
+  documentId: string,
+  blockId: string,
+  { share_id: linkId }: ShareLink,
+): string {
+  const ticket: Ticket = { documentId, linkId: hashOfToken(linkId) };
+  return `${url()}${pathOf(documentId, blockId)}?share_id=${tickets.give(PURPOSE, ticket, now() + TICKET_LIFE)}`;
 }
 
 /** Pages that stand in a document can be opened by themselves. They run there as in the document, without an origin. */
@@ -38,17 +56,24 @@ export function htmlBlocks(backend: Backend, frameOrigins: readonly string[]) {
   app.get("/shared/docs/:id/html/:blockId", async (c) => {
     const id = pathId(c, "id");
     const ticket = tickets.read<Ticket>(PURPOSE, c.req.query("share_id") ?? "");
-    const document = findDocument(db, id);
-    const mayRead =
-      document && ticket?.documentId === id && roleOn(backend, ticket.userId, placeOf(document)) !== null;
-    const html = mayRead && (await readPage(id, pathId(c, "blockId")));
+    const html = ticket?.documentId === id && mayRead(ticket) && (await readPage(id, pathId(c, "blockId")));
     if (!html) return c.notFound();
-    const origin = url();
+    const [origin, pagesOrigin] = [url(), ticket.linkId ? "'self'" : "'none'"];
     return c.body(html, 200, {
-      ...frameHeaders({ kind: "web", origin, pagesOrigin: "'none'", frameOrigins, shown: [] }),
+      ...frameHeaders({ kind: "web", origin, pagesOrigin, frameOrigins, shown: [] }),
       "Cache-Control": "no-store",
     });
   });
+
+  /** The right is asked anew, whenever the ticket was given. */
+  function mayRead({ documentId, userId, linkId }: Ticket): boolean {
+    const document = findDocument(db, documentId);
+    if (!document) return false;
+    if (userId) return roleOn(backend, userId, placeOf(document)) !== null;
+    const link = db.get<{ id: string }>`SELECT id FROM links WHERE resource_type = 'kivdoc'
+      AND resource_id = ${documentId} AND (expires_at IS NULL OR expires_at > ${isoTime(now())})`;
+    return !document.trashed_at && link !== undefined && hashOfToken(link.id) === linkId;
+  }
 
   /** The stored file of this block, which has to be the document's own. */
   async function readPage(documentId: string, blockId: string) {

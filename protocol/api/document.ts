@@ -417,10 +417,8 @@ export type DocumentCommentPayload = {
   action: "created" | "updated" | "deleted";
 };
 
+/** Beside what all requests and all resources may be refused with. */
 export type DocumentErrorCode =
-  | "DOCUMENT_NOT_FOUND"
-  | "DOCUMENT_ARCHIVED"
-  | "VERSION_CONFLICT"
   | "CONTENT_TOO_LARGE"
   /** An agent's `old_text` isn't there, or is there more than once. */
   | "TEXT_NOT_FOUND"

@@ -7,6 +7,7 @@ import { agentChanges } from "../../versions/agentSteps.ts";
 import { forgetPast } from "../../versions/forget.ts";
 import { nameOf } from "../content/body.ts";
 import { documentPieces } from "../content/takeBack.ts";
+import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findDocument } from "../schema.ts";
 import { factsOf } from "./records.ts";
 
@@ -61,6 +62,7 @@ export function documentKind(backend: Backend): ResourceKind {
       });
       return { text: row.plaintext, blocks };
     },
+    page: (id, link) => publicPage(backend, id, link),
     embeds(id, type, otherId) {
       if (type !== "kivdata") return null;
       const row = db.get<{ added_by: string }>`SELECT added_by FROM document_tables

@@ -3,7 +3,7 @@ import { isoTime } from "../../core/time.ts";
 import { roleOn } from "../../access/roles.ts";
 import { noteSteps } from "../../versions/agentSteps.ts";
 import { findDocument } from "../schema.ts";
-import { documentIn, nameOf } from "./body.ts";
+import { bodyOf, documentIn, nameOf } from "./body.ts";
 import { takeIn } from "./embedded.ts";
 import { settle } from "./settle.ts";
 import { stepsOf } from "./takeBack.ts";
@@ -25,6 +25,8 @@ export function followEdits(backend: Backend) {
   });
 
   collaboration.attend("docs", {
+    // until somebody asks for it by its kind, an edit doesn't say what has changed in it
+    opened: (_name, shared) => void bodyOf(shared),
     edited(name, _shared, transaction, editor) {
       const document = findDocument(db, documentIn(name) ?? "");
       if (!document) return;
