@@ -31,7 +31,8 @@ test("a plan is carried out with one press, and the agent asks before it goes ba
   expect(JSON.stringify(demo.models.requests[2]!.body)).toContain("Begin with **prices**.");
   // a press counts only once the question can have been seen
   await expect(async () => {
-    await page.getByRole("button", { name: "Switch to Plan" }).click({ timeout: 100 });
+    const agree = page.getByRole("button", { name: "Switch to Plan" });
+    if (await agree.isVisible()) await agree.click();
     await expect(page.getByText("I plan again.")).toBeVisible({ timeout: 500 });
   }).toPass();
   await expect(mode).toHaveText("Plan");

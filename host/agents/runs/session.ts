@@ -400,6 +400,8 @@ export async function openSession(ref: SessionRef, around: SessionSurroundings) 
     for (const [index, { record }] of queue.entries()) tell.event(queuedEvent(record, index + 1));
     active?.turn.retell(tell);
     children.retell(tell);
+    if (condensing)
+      tell.event({ type: "agent.stream.compaction", payload: { phase: "start", mode: "manual" } });
     line.retell(tell.event);
   }
 

@@ -38,6 +38,6 @@ export async function handleManualCompact(
   if (answer.success) return;
   if (answer.code === "NOTHING_TO_CONDENSE") tell(nothingYet);
   else if (answer.code === "STILL_RUNNING")
-    tell(i18n.t("chat:compact.stillRunning", "Agent 正在工作，请等它完成后再压缩"));
+    toast.info(i18n.t("chat:compact.stillRunning", "Agent 正在工作，请等它完成后再压缩"));
   else tell(i18n.t("chat:compact.failed", "上下文压缩失败：{{message}}", { message: answer.error }));
 }
