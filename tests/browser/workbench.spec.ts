@@ -196,14 +196,18 @@ test("whoever goes from task to task finds everything where they left it, also a
   await expect(tab(page, "task5.js")).toBeHidden();
   await page.keyboard.press("Control+J");
   await isWhereItWas(5);
-  const panel = page.locator("[role=tabpanel]:not([inert])");
-  const size = await panel.boundingBox();
-  const handle = (await panel.elementHandle())!;
-  await press(page, "Profile and settings");
-  await expect(tab(page, "task5.txt")).toBeHidden();
-  expect(await handle.boundingBox()).toEqual(size);
-  await press(page, "Profile and settings");
-  await isWhereItWas(5);
+  // behind the settings all keeps its size: a terminal would wrap its lines anew
+  for (const shown of ["Only the files", "Chat and files"]) {
+    await page.getByRole("radio", { name: shown }).click();
+    const panel = page.locator("[role=tabpanel]:not([inert])");
+    const size = await panel.boundingBox();
+    const handle = (await panel.elementHandle())!;
+    await press(page, "Profile and settings");
+    await expect(tab(page, "task5.js")).toBeHidden();
+    expect(await handle.boundingBox()).toEqual(size);
+    await press(page, "Profile and settings");
+    await isWhereItWas(5);
+  }
   await page.reload();
   await isWhereItWas(5);
   await expect.poll(placeInAnswer).toBe(read);

@@ -66,13 +66,15 @@ export function FilesSheet({ isInSight, isWide, hasSplit, children }: FilesSheet
   const rest = `100% - ${LayoutConstraints.chatSidePanel.minWidth}px`;
   return (
     <section
+      ref={noteWidth}
       // in a narrow window both have half of it
       style={isWide ? undefined : { width: `max(min(${wanted}, ${rest}), min(${minWidth}px, 50%))` }}
       inert={!isInSight}
       className={cx(
         SHEET,
         // out of sight it keeps its size, so that nothing in it is laid out anew
-        isInSight ? "relative" : "invisible absolute inset-y-0 right-0",
+        isInSight ? "relative" : "invisible absolute inset-y-0 right-0 max-w-full",
+        !isInSight && isWide && "w-[var(--files-width,100%)]",
         // the window's corner, whichever part stands there
         isWide ? "flex-1 rounded-tl-sheet" : "shrink-0",
       )}
@@ -91,4 +93,14 @@ export function FilesSheet({ isInSight, isWide, hasSplit, children }: FilesSheet
       )}
     </section>
   );
+}
+
+/** What takes the room that others leave has no width of its own once it is out of their way. */
+function noteWidth(element: HTMLElement | null) {
+  if (!element) return undefined;
+  const observer = new ResizeObserver(() => {
+    if (!element.inert) element.style.setProperty("--files-width", `${element.offsetWidth}px`);
+  });
+  observer.observe(element);
+  return () => observer.disconnect();
 }
