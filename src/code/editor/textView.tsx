@@ -20,7 +20,7 @@ import {
   lineNumbers,
   rectangularSelection,
 } from "@codemirror/view";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { startTransition, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { resolveCodeLanguage } from "#src/files/codeLanguage.ts";
 import type { TextRequest } from "#src/files/textEditor.ts";
 import { keepInWindow, readFromWindow } from "#src/services/windowMemory.ts";
@@ -86,7 +86,8 @@ export function TextView(props: TextViewProps) {
   const begin = useEffectEvent((parent: HTMLElement, shown: string) => {
     const { state } = fileDocument(shown)!;
     const reactive = EditorView.updateListener.of((update) => {
-      if (update.docChanged || update.selectionSet) setLatest(update.state);
+      // letters that follow each other without a pause come before what stands around the text
+      if (update.docChanged || update.selectionSet) startTransition(() => setLatest(update.state));
     });
     const panel = () => ({
       dom: document.createElement("div"),
