@@ -6,6 +6,7 @@ import { endAgentsToSignOut } from "#src/accounts/contextSwitchGuard.ts";
 import { type Organization, useOrganizationStore } from "#src/accounts/organizationStore.ts";
 import type { SettingsSection } from "#src/shell/settingsSections.ts";
 import { useSettingsSpaceStore } from "#src/shell/useSettingsSpaceStore.ts";
+import { mayEndProgramsToSignOut } from "#src/terminals/guardPrograms.ts";
 import { cx } from "#src/ui/className.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -107,7 +108,8 @@ function SignOutButton() {
   const [isLeaving, setIsLeaving] = useState(false);
   const signOut = async () => {
     setIsLeaving(true);
-    if (await endAgentsToSignOut()) await useAuthStore.getState().logout();
+    if ((await mayEndProgramsToSignOut()) && (await endAgentsToSignOut()))
+      await useAuthStore.getState().logout();
     setIsLeaving(false);
   };
   return (

@@ -12,13 +12,24 @@ export function isProgramRunning(sessionIds?: readonly string[]): boolean {
   );
 }
 
-export const confirmEnd = (description: string): Promise<boolean> =>
+export const confirmEnd = (
+  description: string,
+  confirmLabel = i18n.t("terminal:closing.confirm", "结束并关闭"),
+): Promise<boolean> =>
   notify.confirm({
     title: i18n.t("terminal:closing.title", "结束正在运行的程序？"),
     description,
-    confirmLabel: i18n.t("terminal:closing.confirm", "结束并关闭"),
+    confirmLabel,
     destructive: true,
   });
+
+/** They end with the session of their person: false when that would rather go on. */
+export const mayEndProgramsToSignOut = async (): Promise<boolean> =>
+  !isProgramRunning() ||
+  confirmEnd(
+    i18n.t("terminal:closing.signOut", "退出登录会结束终端中正在运行的程序。"),
+    i18n.t("common:agentSwitch.signOutConfirm", "停止并退出登录"),
+  );
 
 /** Programs end with Norvane, and Norvane with its last window. */
 export function guardPrograms(): void {
