@@ -120,9 +120,12 @@ test("a file that has gone keeps its text, saving makes it anew, and a refusal l
   disk = null;
   await lookAtFile(PATH);
   expect([shown(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", { kind: "gone" }]);
-  refusal = "ENOSPC";
+  refusal = "DISK_FULL";
   await expect(saveDocument(PATH)).rejects.toThrow();
-  expect(fileDocument(PATH)).toMatchObject({ trouble: { kind: "unsaveable", code: "ENOSPC" }, step: "idle" });
+  expect(fileDocument(PATH)).toMatchObject({
+    trouble: { kind: "unsaveable", code: "DISK_FULL" },
+    step: "idle",
+  });
   refusal = undefined;
   await saveDocument(PATH);
   expect([written(), fileDocument(PATH)?.trouble]).toEqual(["one\ntwo\n", undefined]);

@@ -65,7 +65,7 @@ export function TroubleRow({ path, trouble, encoding, isComparing, onCompare }: 
       tone="danger"
       title={t("unsaveable.title", "保存失败")}
       description={
-        trouble.code === "ENOSPC"
+        trouble.code === "DISK_FULL"
           ? t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试")
           : ["EACCES", "EPERM", "EROFS"].includes(trouble.code ?? "")
             ? t("unsaveable.protected", "没有写入这个文件的权限。")

@@ -269,7 +269,7 @@ export function KeywordSearchPanel({ rootPath, focusToken, onOpen }: KeywordSear
         </div>
       </div>
       <div className="flex h-8 shrink-0 items-center gap-1 pr-2 pl-3 text-sm text-muted">
-        <p role="status" className="min-w-0 flex-1 truncate" title={error ?? summary}>
+        <p role="status" className="line-clamp-2 min-w-0 flex-1 leading-4" title={error ?? summary}>
           {summary}
         </p>
         {isLoading && <Spinner late size={14} />}

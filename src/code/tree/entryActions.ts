@@ -83,6 +83,11 @@ export function describeFolderActionError(
   const text = [reason, message].find((part) => typeof part === "string" && part) ?? "";
   if (code === "EEXIST")
     return { message: i18n.t("kivcode:fileOps.nameErrors.taken", "此名称已存在"), tone: "neutral" };
+  if (code === "DISK_FULL")
+    return {
+      message: i18n.t("common:apiErrors.DISK_FULL", "磁盘已满，请腾出空间后重试"),
+      tone: "destructive",
+    };
   if (!isPermissionError(error)) return { message: messageOf(text) || outsideWorkspace, tone: "destructive" };
   const isRight = REFUSED_RIGHT.test(`${String(code)} ${messageOf(text)}`);
   return { message: isRight ? noPermission : outsideWorkspace, tone: "neutral" };

@@ -129,7 +129,12 @@ test.each([
   [{ error: "refused", code: "FS_PERMISSION_DENIED" }, "no right", "neutral"],
   [new Error("Operation not permitted"), "no right", "neutral"],
   [new Error("This path is outside your workspace"), "outside", "neutral"],
-  [{ error: "No space left on device", code: "ENOSPC" }, "No space left on device", "destructive"],
+  [
+    { error: "ENOSPC: no space left on device", code: "DISK_FULL" },
+    "磁盘已满，请腾出空间后重试",
+    "destructive",
+  ],
+  [{ error: "The drive is away", code: "EIO" }, "The drive is away", "destructive"],
   [undefined, "outside", "destructive"],
 ])("%j reads %j", (error, message, tone) => {
   expect(describeFolderActionError(error, "outside", "no right")).toEqual({ message, tone });
