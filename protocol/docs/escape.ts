@@ -37,13 +37,17 @@ export function escapeText(text: string, { before, after, isInLink, isAmongOther
 
 /** The same for signs that only count at the start of a line. */
 export function escapeLineStarts(lines: string): string {
-  return lines
-    .replace(
-      /^(?=#{1,6}(\s|$)|>|[-+*](\s|$)|:::|[-=|:_][-=|:_ \t]*$|\[[ xX]\](\s|$)|\[[^[\]\\`\n]+\]:)/gm,
-      "\\",
-    )
-    .replace(/^(\d{1,9})(?=[.)](\s|$))/gm, "$1\\")
-    .replace(/^[ \t]/gm, (blank) => `&#${blank.charCodeAt(0)};`);
+  return (
+    lines
+      .replace(
+        /^(?=#{1,6}(\s|$)|>|[-+*](\s|$)|:::|[-=|:_][-=|:_ \t]*$|\[[ xX]\](\s|$)|\[[^[\]\\`\n]+\]:)/gm,
+        "\\",
+      )
+      .replace(/^(\d{1,9})(?=[.)](\s|$))/gm, "$1\\")
+      // a second break in a row: a blank line would end the paragraph
+      .replace(/^ {2}$/gm, "&#32;  ")
+      .replace(/^[ \t]/gm, (blank) => `&#${blank.charCodeAt(0)};`)
+  );
 }
 
 export const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);

@@ -2,7 +2,14 @@ import { youtubeEmbedAddress } from "./addresses.ts";
 import { closesDirective, opensDirective, readDirective } from "./directives.ts";
 import { parseHtmlOpenTag } from "./htmlTags.ts";
 import { type Definitions, nameOfDefinition, readWords } from "./inlineMarkdown.ts";
-import { type ListMarker, indentOf, isBlankLine, readListMarker, withoutIndent } from "./markdownLines.ts";
+import {
+  type ListMarker,
+  indentOf,
+  isBlankLine,
+  readListMarker,
+  trimBlanks,
+  withoutIndent,
+} from "./markdownLines.ts";
 import { fitToSchema } from "./normalize.ts";
 import type { DocumentNode } from "./nodes.ts";
 
@@ -51,9 +58,6 @@ function paragraph(text: string, definitions?: Definitions): DocumentNode {
   const content = readWords(trimBlanks(text), definitions);
   return content.length > 0 ? { type: "paragraph", content } : { type: "paragraph" };
 }
-
-/** Wide blanks, which indent Chinese paragraphs, belong to the text. */
-const trimBlanks = (text: string) => text.replace(/^[ \t\n]+|[ \t\n]+$/g, "");
 
 /** How deep lists and quotes may lie in each other. */
 const MAX_DEPTH = 30;
@@ -277,8 +281,9 @@ class BlockReader {
       const marker = readListMarker(line);
       const last = items.at(-1)?.content;
       if (isBlankLine(line)) {
-        const next = this.lines.findIndex((candidate, at) => at > place && !isBlankLine(candidate));
-        if (next < 0) break;
+        let next = place;
+        while (next < this.lines.length && isBlankLine(this.lines[next]!)) next += 1;
+        if (next === this.lines.length) break;
         const isItem = readListMarker(this.lines[next]!) !== null;
         const goesOn = isItem
           ? indentOf(this.lines[next]!) >= indent

@@ -1,6 +1,7 @@
 import { decodeNamedCharacterReference } from "decode-named-character-reference";
 import { isColor, isImageSource, isLinkTarget } from "./addresses.ts";
 import { parseHtmlOpenTag } from "./htmlTags.ts";
+import { trimBlanks } from "./markdownLines.ts";
 import { ASSET_PREFIX, type DocumentMark, type DocumentNode, MARKS } from "./nodes.ts";
 
 /** Addresses that a text names once and uses by their names. */
@@ -59,6 +60,7 @@ class InlineReader {
   private tags: Tag[] = [];
   /** Lengths of code signs that have no partner any more. */
   private readonly unclosedCode = new Set<number>();
+  private isCommentOpen = false;
 
   constructor(text: string, definitions: Definitions) {
     this.text = text;
@@ -69,7 +71,8 @@ class InlineReader {
     while (this.place < this.text.length) {
       SPECIAL.lastIndex = this.place;
       const special = SPECIAL.exec(this.text);
-      this.addText(this.text.slice(this.place, special?.index));
+      const words = this.text.slice(this.place, special?.index);
+      this.addText(special?.[0] === "\n" ? trimBlanks(words, { start: false }) : words);
       if (!special) break;
       this.place = special.index;
       if (!this.readSpecial(special[0])) {
@@ -263,21 +266,18 @@ class InlineReader {
 
   /** Two blanks before it make it a break; else the text goes on, with a blank where the script has blanks. */
   private readLineEnd(): boolean {
-    const last = this.pieces.at(-1);
-    const words = last?.type === "text" ? last.text! : "";
     const [whole = ""] = this.match(/\n[ \t]*/y);
-    if (last?.type === "text") last.text = words.replace(/[ \t]+$/, "");
-    const next = this.text[this.place + whole.length] ?? "";
-    if (/ {2}$/.test(words)) this.pieces.push({ type: "hardBreak" });
-    else if (!(WITHOUT_BLANKS.test(words.at(-1) ?? "") && WITHOUT_BLANKS.test(next))) this.addText(" ");
+    const isBreak = this.text.slice(Math.max(0, this.place - 2), this.place) === "  ";
+    const sides = [this.text[this.place - 1], this.text[this.place + whole.length]];
+    if (isBreak) this.pieces.push({ type: "hardBreak" });
+    else if (!sides.every((sign = "") => WITHOUT_BLANKS.test(sign))) this.addText(" ");
     return this.skip(whole);
   }
 
   // ---- HTML
 
   private readTag(): boolean {
-    const [comment] = this.match(/<!--[\s\S]*?-->/y);
-    if (comment) return this.skip(comment);
+    if (this.text.startsWith("<!--", this.place)) return this.skipComment();
     const [closing, closed = ""] = this.match(/<\/([a-z][a-z\d]*)\s*>/iy);
     if (closing) return this.closeTag(closed.toLowerCase()) && this.skip(closing);
 
@@ -297,6 +297,13 @@ class InlineReader {
       this.pieces.push({ type: "text", text: written });
     } else return false;
     return this.skip(written);
+  }
+
+  private skipComment(): boolean {
+    const end = this.isCommentOpen ? -1 : this.text.indexOf("-->", this.place);
+    this.isCommentOpen = end < 0;
+    if (end >= 0) this.place = end + "-->".length;
+    return end >= 0;
   }
 
   private closeTag(name: string): boolean {

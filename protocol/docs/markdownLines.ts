@@ -17,6 +17,17 @@ export function withoutIndent(line: string, columns: number): string {
 
 export const isBlankLine = (line: string) => /^[ \t]*$/.test(line);
 
+/** Without the blanks at its ends, or at one of them. Wide ones, which indent Chinese paragraphs, belong to the text. */
+export function trimBlanks(text: string, { start = true } = {}): string {
+  let from = 0;
+  let to = text.length;
+  while (start && from < to && BLANKS.has(text[from]!)) from += 1;
+  while (to > from && BLANKS.has(text[to - 1]!)) to -= 1;
+  return text.slice(from, to);
+}
+
+const BLANKS = new Set([" ", "\t", "\n"]);
+
 export interface ListMarker {
   type: "bulletList" | "orderedList" | "taskList";
   text: string;

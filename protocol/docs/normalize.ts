@@ -46,9 +46,10 @@ export function fitToSchema(document: DocumentNode): DocumentNode {
 /** How deep blocks may lie in each other; what lies deeper keeps its words only. */
 const MAX_DEPTH = 100;
 
-type Rules = Partial<Record<string, NodeRule>>;
-const isInline = ({ type }: DocumentNode) => type === "text" || (NODES as Rules)[type]?.inline === true;
-const isBlock = ({ type }: DocumentNode) => (NODES as Rules)[type]?.group?.startsWith("block") === true;
+const RULES = new Map<string, NodeRule>(Object.entries(NODES));
+const isInline = ({ type }: DocumentNode) => RULES.get(type)?.group === "inline";
+const isBlock = ({ type }: DocumentNode) => RULES.get(type)?.group?.startsWith("block") === true;
+const isFormula = ({ type }: DocumentNode) => type === "math" || type === "mathematics";
 const childrenOf = (node: DocumentNode) =>
   Array.isArray(node.content) ? node.content.filter((child) => child && typeof child === "object") : [];
 
@@ -61,11 +62,11 @@ function blocksOf(nodes: DocumentNode[], depth: number): DocumentNode[] {
     words = [];
   };
   for (const node of nodes) {
-    const math = normalizeMathNodes({ ...node, content: undefined }, "doc").node;
-    if (isInline(math)) words.push(...wordsOf([math]));
+    const known = isFormula(node) ? normalizeMathNodes(node, "doc").node : node;
+    if (isInline(known)) words.push(...wordsOf([known]));
     else {
       endParagraph();
-      blocks.push(...fitBlock(math.type === node.type ? node : math, depth));
+      blocks.push(...fitBlock(known, depth));
     }
   }
   endParagraph();
@@ -174,7 +175,7 @@ function spanOf(cell: DocumentNode, name: string, most: number): number {
 
 function wordsOf(nodes: DocumentNode[]): DocumentNode[] {
   return nodes.flatMap((child): DocumentNode[] => {
-    const node = normalizeMathNodes(child, "paragraph").node;
+    const node = isFormula(child) ? normalizeMathNodes(child, "paragraph").node : child;
     const marks = marksOf(node.marks);
     if (node.type === "text") {
       const text = typeof node.text === "string" ? node.text.toWellFormed().replaceAll("\0", "") : "";
@@ -202,7 +203,8 @@ const MARK_ALIASES: Record<string, string> = { strong: "bold", em: "italic" };
 
 /** In the order in which an editor keeps them, each once. */
 function marksOf(marks: unknown): { marks?: DocumentMark[] } {
-  const given = (Array.isArray(marks) ? marks : []) as DocumentMark[];
+  if (!Array.isArray(marks) || marks.length === 0) return {};
+  const given = marks as DocumentMark[];
   const kept = Object.entries(MARKS).flatMap(([type, { attributes = {} }]: [string, MarkRule]) => {
     const mark = given.find((one) => (MARK_ALIASES[one?.type] ?? one?.type) === type);
     if (!mark || !isAllowed(type, mark.attrs)) return [];
@@ -221,7 +223,7 @@ function isAllowed(type: string, attrs: DocumentMark["attrs"]): boolean {
 
 /** Those that the node has, where their values are of the kind that it expects. */
 function attributesOf({ type, attrs }: DocumentNode): { attrs?: Record<string, unknown> } {
-  const known: Readonly<Record<string, unknown>> = (NODES as Rules)[type]?.attributes ?? {};
+  const known: Readonly<Record<string, unknown>> = RULES.get(type)?.attributes ?? {};
   const given = Object.entries(attrs ?? {}).filter(([name, value]) => {
     if (name === "blockId") return typeof value === "string" && value !== "";
     return name in known && value != null && (known[name] === null || typeof known[name] === typeof value);
