@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { StoredMessage } from "#protocol/agent/messages.ts";
 import { AGENT_MODES } from "#protocol/agent/operations.ts";
 import {
+  type SessionContext,
   ACTIVE_RUN_STATUSES,
   CHAT,
   ENDED_RUN_STATUSES,
@@ -278,7 +279,9 @@ export const chat: BackendPart = (backend) => {
   api.put(route(CHAT.PUT_CONTEXT, "id"), async (c) => {
     const context = await readBody(c, requests.context);
     const { sessionId } = admit(c);
-    db.run`UPDATE chat_sessions SET context = ${JSON.stringify(context)} WHERE id = ${sessionId}`;
+    const { group_runtime } = contextOf(sessionId);
+    const next = JSON.stringify({ ...(group_runtime && { group_runtime }), ...context });
+    db.run`UPDATE chat_sessions SET context = ${next} WHERE id = ${sessionId}`;
     return answer<typeof CHAT.PUT_CONTEXT>(c, contextOf(sessionId));
   });
 
@@ -379,7 +382,7 @@ export const chat: BackendPart = (backend) => {
     if (agent.organization_id !== organizationId || !agent.is_active) throw failure("NOT_FOUND");
   }
 
-  function contextOf(sessionId: string) {
+  function contextOf(sessionId: string): SessionContext {
     return JSON.parse(
       db.get<{ context: string }>`SELECT context FROM chat_sessions WHERE id = ${sessionId}`!.context,
     );

@@ -19,6 +19,7 @@ import type {
   Transcripts,
 } from "./contracts.ts";
 import { createContext } from "./context.ts";
+import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
@@ -66,6 +67,7 @@ export function createEngine({
   const ceilings = createCeilings(requests, log);
   const context = createContext(ceilings);
   const agentOf = createAgentRecords(requests, context.turn);
+  const teamOf = createTeams(requests, log);
   const sessions = new Map<string, Session>();
   const watching = new Map<string, Set<Page>>();
   const subagentStreams = new Map<string, WatchedStream>();
@@ -193,18 +195,20 @@ export function createEngine({
   }
 
   async function chooseWorker(
-    { session: { userId, organizationId }, options: { modelId } }: RunRef,
+    { session, options: { modelId } }: RunRef,
     { model, role }: Pick<SubagentTask, "model" | "role">,
   ): Promise<Worker> {
-    const [settings, roles] = await Promise.all([
+    const { userId, organizationId } = session;
+    const [settings, team, roles] = await Promise.all([
       requests.call(userId, LLM_ORGANIZATION.MODELS(organizationId), { method: "GET" }),
+      role ? teamOf(session) : null,
       role ? requests.call(userId, ORGANIZATION_AGENT.LIST(organizationId), { method: "GET" }) : null,
     ]);
     const chosen = chooseModel(model, settings, modelId);
     return {
       modelName: chosen.name,
       ...(chosen.id && { modelId: chosen.id }),
-      ...(role && roles && { agentId: chooseRole(role, roles.agents).id }),
+      ...(role && roles && { agentId: chooseRole(role, team ?? roles.agents).id }),
     };
   }
 
@@ -232,8 +236,11 @@ export function createEngine({
         async contextOf(run) {
           void agentOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
-          const files = await attachments.describe(ref, run.options.attachments ?? []);
-          return [surroundings, files].filter(Boolean).join("\n\n");
+          const [files, team] = await Promise.all([
+            attachments.describe(ref, run.options.attachments ?? []),
+            run.child ? null : teamOf(ref),
+          ]);
+          return [surroundings, team && describeTeam(team), files].filter(Boolean).join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
           const agent = await agentOf(run);

@@ -2,6 +2,8 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, it } from "vitest";
 import { isBlock, type StoredMessage, type ToolResultBlock } from "#protocol/agent/messages.ts";
+import { AGENT, type AgentRecord, type CreateAgentRequest } from "#protocol/api/agent.ts";
+import { CHAT } from "#protocol/api/chat.ts";
 import { type SubagentResult, subagentSessionId } from "#protocol/agent/subagents.ts";
 import type { ModelRequest, Step, Turn } from "../../tests/models/scriptedServer.ts";
 import { startWork } from "../../tests/startWork.ts";
@@ -180,6 +182,41 @@ describe("subagents", () => {
     await page.ask.notifyModeSwitched({ sessionId: test.sessionId, toMode: "plan" });
     await page.ended();
     expect([0, 1].map((name) => existsSync(join(workingDir, `${name}.txt`)))).toEqual([true, false]);
+  });
+
+  it("of the person's choice are named to the agent, and keep their own rules and its limits", async () => {
+    const { test, page, workingDir } = await open({
+      main: mainOnce([
+        { call: "agent", input: { prompt: "critic: x", role: "critic" } },
+        { call: "agent", input: { prompt: "critic: x", role: "Stranger" } },
+      ]),
+      critic: (step) =>
+        step > 0 ? [{ text: "Seen" }] : [{ call: "write_file", input: { path: "a.txt", contents: "a" } }],
+    });
+    const { token } = test.person;
+    const hire = async (name: string, more: Partial<CreateAgentRequest> = {}) => {
+      const body = { organization_id: test.organizationId, name, ...more };
+      return (await test.backend.request<AgentRecord>("POST", AGENT.CREATE, { token, body })).data!.id;
+    };
+    const template_id = await hire("Critic", { custom_rules: "Be strict.", description: "Finds faults" });
+    await hire("Stranger");
+    const agentId = await hire("Lead", { agent_config: { device_permissions: { file_write: "block" } } });
+    const group_runtime = { is_active: true, roles: [{ template_id, enabled: true }] };
+    for (const body of [{ group_runtime }, { open_tabs: [] }])
+      await test.backend.request("PUT", CHAT.PUT_CONTEXT(test.sessionId), { token, body });
+
+    await page.ask.startRun(test.request("Go", { workingDir, agentId }));
+    await page.ended();
+    const [first, second] = test.models.requests.map(({ body }) => JSON.stringify(body.messages));
+    expect(first).toContain("- Critic: Finds faults");
+    expect(second).toContain("Be strict.");
+    const [refused, seen] = (await results()).toSorted((one, other) => +other.is_error - +one.is_error);
+    expect(runsIn(seen!)).toMatchObject([{ summary: "Seen" }]);
+    expect(refused).toMatchObject({
+      is_error: true,
+      content: expect.stringContaining("take one of: Critic."),
+    });
+    expect(existsSync(join(workingDir, "a.txt"))).toBe(false);
   });
 
   it("go on in the background, and their end is told to the agent and to the person", async () => {

@@ -90,7 +90,9 @@ export type SubagentIntent =
   | { kind: "resume"; id: string; prompt: string }
   | { kind: "spawn"; prompt: string };
 
-export function subagentIntentOf(input: Readonly<Record<string, unknown>>): SubagentIntent | undefined {
+export function classifySubagentToolInput(
+  input: Readonly<Record<string, unknown>>,
+): SubagentIntent | undefined {
   const { wait_agent_ids: ids, check_agent_id: checked, resume_agent_id: resumed, prompt } = input;
   if (Array.isArray(ids) && ids.length > 0 && ids.every(isText)) return { kind: "wait", ids };
   if (isText(checked)) return { kind: "check", id: checked };

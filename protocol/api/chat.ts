@@ -325,7 +325,16 @@ export interface TitleAnswer {
 }
 
 /** Where the person is, for the agent; each time as a whole. Keys of the open app's own stand beside these. */
+/** The agents whom the person has chosen to help in a conversation. */
+export interface GroupRuntime {
+  is_active: boolean;
+  /** By the agents' ids. */
+  roles: { template_id: string; enabled: boolean }[];
+}
+
 export interface SessionContext {
+  /** Stays until it is given anew: windows tell the rest with every step of the person. */
+  group_runtime?: GroupRuntime;
   current_space_id?: string | null;
   current_project_id?: string | null;
   workspace_mode?: string | null;

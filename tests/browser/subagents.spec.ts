@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { AGENT } from "#protocol/api/agent.ts";
 import type { ModelRequest, Turn } from "../models/scriptedServer.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { hasStarted } from "./norvane.ts";
@@ -71,4 +72,29 @@ test("people follow subagents, answer one, stop another, and find them again aft
   await page.keyboard.press("Enter");
   await expect(page.getByText("All three have answered.")).toBeVisible();
   await expect(row(page, TASKS[1]!)).toContainText("Noted.");
+});
+
+test("people choose which agents help in a conversation", async ({ demo, page }) => {
+  demo.models.play(() => [{ text: "Hello." }]);
+  const { norvane, person, workspace } = demo;
+  const body = { organization_id: workspace.organization_id, name: "Critic", description: "Finds faults" };
+  await norvane.backend.request("POST", AGENT.CREATE, { token: person.token, body });
+  await open(page, demo);
+  await composer(page).fill("Hello");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("Hello.", { exact: true })).toBeVisible();
+
+  const team = page.getByRole("button", { name: "Team (choose sub-agents to help)" });
+  await team.click();
+  await page.getByRole("switch", { name: "Critic" }).click();
+  await page.getByRole("button", { name: "Save" }).click();
+  await expect(page.getByText("Team saved")).toBeVisible();
+  await team.click();
+  await expect(page.getByRole("switch", { name: "Critic" })).toBeChecked();
+
+  await composer(page).fill("Who helps you?");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => JSON.stringify(demo.models.requests.at(-1)!.body.messages))
+    .toContain("- Critic: Finds faults");
 });

@@ -1,5 +1,9 @@
 import { z } from "zod";
-import { hasSubagentEnded, type SubagentIntent, subagentIntentOf } from "#protocol/agent/subagents.ts";
+import {
+  hasSubagentEnded,
+  type SubagentIntent,
+  classifySubagentToolInput,
+} from "#protocol/agent/subagents.ts";
 import type { ToolResult } from "#protocol/agent/toolResults.ts";
 import type { SubagentReport, Subagents, Tool, ToolJob } from "../contracts.ts";
 import { depthOf } from "../lineage.ts";
@@ -36,7 +40,7 @@ export function agentTool(subagents: Subagents): Tool<Input> {
     access: () => [{ kind: "object", name: "agent", writes: false }],
 
     async run(given, job) {
-      const intent = subagentIntentOf(given);
+      const intent = classifySubagentToolInput(given);
       if (!intent) throw new ToolFailure("missing_required_param", '"prompt" is missing.');
       return perform(intent, given, job);
     },

@@ -23,6 +23,7 @@ import { ConnectModelCard, useHasNoModel } from "./controls/connectModel.tsx";
 import { MentionButton } from "./controls/mentionButton.tsx";
 import { ModelBar } from "./controls/modelBar.tsx";
 import { PermissionMenu } from "./controls/permissionMenu.tsx";
+import { SubagentTeamPopover } from "./controls/subagentTeamPopover.tsx";
 import { ComposerField } from "./field/composerField.tsx";
 import { focusComposer } from "./focusComposer.ts";
 import { SendQueue, useWaitingMessages } from "./queue/sendQueue.tsx";
@@ -75,7 +76,7 @@ export function Composer(place: ComposerPlace) {
 }
 
 function Sheet(place: ComposerPlace) {
-  const { scopeKey, sessionId, spaceId } = place;
+  const { scopeKey, sessionId, spaceId, organizationId } = place;
   const isEmpty = useComposerContent(scopeKey, isBlank);
   const isSending = useComposerContent(scopeKey, ({ attempt }) => attempt?.isOpen === true);
   const canSend = !useHasNoModel() && !isEmpty;
@@ -108,6 +109,7 @@ function Sheet(place: ComposerPlace) {
           <AttachButton scopeKey={scopeKey} />
           <MentionButton scopeKey={scopeKey} sessionId={sessionId} spaceId={spaceId} />
           <PermissionMenu scopeKey={scopeKey} spaceId={spaceId} sessionId={sessionId} />
+          {sessionId && <SubagentTeamPopover sessionId={sessionId} organizationId={organizationId} />}
         </div>
         <TextLength scopeKey={scopeKey} />
         <ContextRing scopeKey={scopeKey} sessionId={sessionId} />

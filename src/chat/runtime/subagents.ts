@@ -43,20 +43,20 @@ export const noteConversation = (subagentRunId: string, sessionId: string): void
   void conversations.set(subagentRunId, conversationOf(sessionId));
 
 export const useSubagents = (sessionId: string): readonly LiveSubagent[] =>
-  useChatRuntimeStore(({ subagentsBySessionId }) => subagentsBySessionId[sessionId] ?? NONE);
+  useChatRuntimeStore(({ subagentRunsBySessionId }) => subagentRunsBySessionId[sessionId] ?? NONE);
 
 /** Wherever it was started. */
 export const useSubagent = (subagentRunId: string): LiveSubagent | undefined =>
-  useChatRuntimeStore(({ subagentsBySessionId }) => find(subagentsBySessionId, subagentRunId));
+  useChatRuntimeStore(({ subagentRunsBySessionId }) => find(subagentRunsBySessionId, subagentRunId));
 
 export const isSubagentAtWork = (subagentRunId: string): boolean => {
-  const run = find(runtimeState().subagentsBySessionId, subagentRunId);
+  const run = find(runtimeState().subagentRunsBySessionId, subagentRunId);
   return run !== undefined && !hasSubagentEnded(run.status);
 };
 
 /** Conversations in which subagents work, perhaps long after the answer of the agent that started them. */
 export const conversationsWithSubagents = (): string[] =>
-  Object.entries(runtimeState().subagentsBySessionId)
+  Object.entries(runtimeState().subagentRunsBySessionId)
     .filter(([, runs]) => runs.some(({ status }) => !hasSubagentEnded(status)))
     .map(([sessionId]) => conversationOf(sessionId));
 
@@ -107,8 +107,8 @@ function note(
 ): void {
   const { subagent_run_id: subagentRunId, parent_tool_call_id: callId } = named;
   noteConversation(subagentRunId, sessionId);
-  changeRuntime(({ subagentsBySessionId }) => {
-    const known = subagentsBySessionId[sessionId] ?? NONE;
+  changeRuntime(({ subagentRunsBySessionId }) => {
+    const known = subagentRunsBySessionId[sessionId] ?? NONE;
     const before = known.find((run) => run.subagentRunId === subagentRunId);
     // of one that this window has never seen, nothing but its beginning tells enough
     if (!before && !news.label) return {};
@@ -116,7 +116,7 @@ function note(
     const all = before
       ? known.map((run) => (run === before ? next : run))
       : [...known, next].slice(-MOST_KEPT);
-    return { subagentsBySessionId: { ...subagentsBySessionId, [sessionId]: all } };
+    return { subagentRunsBySessionId: { ...subagentRunsBySessionId, [sessionId]: all } };
   });
 }
 
@@ -146,7 +146,7 @@ export async function fetchSubagentMessages(sessionId: string) {
   const answer = await read({ parentSessionId, subagentRunId, organizationId });
   if (!answer.ok) throw new SubagentFailure(answer.error);
   const { messages, run } = answer;
-  if (!find(runtimeState().subagentsBySessionId, subagentRunId))
+  if (!find(runtimeState().subagentRunsBySessionId, subagentRunId))
     note(parentSessionId, { subagent_run_id: subagentRunId }, run);
   const page = { messages, has_more: false, total: messages.length };
   const { dropped: _, ...result } = reconcileServerMessages(sessionId, epoch, page);

@@ -20,7 +20,7 @@ export interface ChatRuntimeState {
   /** The last time that the model had to be asked again, also once that has helped. */
   modelRetryBySessionId: ById<ModelRetry>;
   /** By the session of whoever has started them. */
-  subagentsBySessionId: ById<readonly LiveSubagent[]>;
+  subagentRunsBySessionId: ById<readonly LiveSubagent[]>;
   statusLineBySessionId: ById<StatusLine>;
 }
 
@@ -31,7 +31,7 @@ export const useChatRuntimeStore = create<ChatRuntimeState>()(() => ({
   openMessagesBySessionId: {},
   capabilityBannersBySessionId: {},
   modelRetryBySessionId: {},
-  subagentsBySessionId: {},
+  subagentRunsBySessionId: {},
   statusLineBySessionId: {},
 }));
 

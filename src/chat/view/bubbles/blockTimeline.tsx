@@ -4,7 +4,7 @@ import type { ChatMessage, ContentBlockEntry } from "#src/chat/runtime/types.ts"
 import { cx } from "#src/ui/className.ts";
 import { entryViewOf, type EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import "../results/resultView.tsx";
-import { SubagentGroup } from "../subagents/subagentGroup.tsx";
+import { SubagentDispatchGroup } from "../subagents/subagentDispatchGroup.tsx";
 import { isQuietTodo } from "../tools/todoView.tsx";
 import "../tools/toolStep.tsx";
 import {
@@ -67,7 +67,7 @@ export function BlockTimeline({ messages, blocks, results, ...rest }: BlockTimel
           {item.kind === "entry" ? (
             draw(item, inFocus.includes(item))
           ) : item.kind === "subagents" ? (
-            <SubagentGroup id={item.key} calls={item.calls} results={results} {...rest} />
+            <SubagentDispatchGroup id={item.key} calls={item.calls} results={results} {...rest} />
           ) : (
             <StepFold
               id={item.key}

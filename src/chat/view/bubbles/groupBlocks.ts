@@ -1,5 +1,5 @@
 import { isBlock } from "#protocol/agent/messages.ts";
-import { subagentIntentOf } from "#protocol/agent/subagents.ts";
+import { classifySubagentToolInput } from "#protocol/agent/subagents.ts";
 import type { ContentBlockEntry } from "#src/chat/runtime/types.ts";
 
 /** An entry with the message that it stands in. */
@@ -85,7 +85,7 @@ const CHANGING = ["edit_file", "write_file"];
 /** A call that gives a subagent work; others only ask after one. */
 function handsOut({ block }: ContentBlockEntry): boolean {
   if (!isBlock(block, "tool_use") || block.name !== "agent") return false;
-  const kind = subagentIntentOf(block.input)?.kind;
+  const kind = classifySubagentToolInput(block.input)?.kind;
   return kind !== "wait" && kind !== "check";
 }
 

@@ -72,7 +72,10 @@ export function TurnFooter({ messages, blocks, sessionId, tabScopeKey, isLast }:
         )}
       </div>
       <div className={cx("ml-auto flex shrink-0 items-center", !isLast && SHOWN_ON_HOVER)}>
-        <AnswerActions sessionId={sessionId} message={last} blocks={entries} isLast={isLast} />
+        {/* a subagent's messages go back with the conversation that it works for */}
+        {!subagentOf(sessionId) && (
+          <AnswerActions sessionId={sessionId} message={last} blocks={entries} isLast={isLast} />
+        )}
         {text && (
           <>
             {!subagentOf(sessionId) && <ReplyButton sessionId={sessionId} messageId={last.id} text={text} />}

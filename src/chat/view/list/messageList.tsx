@@ -184,10 +184,10 @@ export function MessageList({
   );
 }
 
-export type EmbeddedMessagesProps = Pick<MessageViewProps, "sessionId" | "tabScopeKey">;
+export type EmbeddedMessageTimelineProps = Pick<MessageViewProps, "sessionId" | "tabScopeKey">;
 
 /** The same inside of something else that scrolls, as below the line of a subagent. */
-export function EmbeddedMessages({ sessionId, tabScopeKey = null }: EmbeddedMessagesProps) {
+export function EmbeddedMessageTimeline({ sessionId, tabScopeKey = null }: EmbeddedMessageTimelineProps) {
   const messages = useChatStore((state) => state.messagesBySessionId[sessionId] ?? NO_MESSAGES);
   const isBusy = useSessionBusy(sessionId);
   const [buildRows] = useState(rowBuilder);

@@ -5,8 +5,8 @@ import { hasSubagentEnded } from "#protocol/agent/subagents.ts";
 import { cancelSubagentRun, useSubagent } from "#src/chat/runtime/subagents.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { MessageView } from "../messageView.tsx";
-import { SubagentError, SubagentSkeleton } from "./subagentStates.tsx";
-import { formatClock, useElapsed } from "./useElapsed.ts";
+import { SubagentDetailErrorView, SubagentSkeleton } from "./subagentStates.tsx";
+import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 import { useSubagentMessages } from "./useSubagentMessages.ts";
 
 export interface SubagentPaneProps {
@@ -27,7 +27,7 @@ export default function SubagentPane({
   const { sessionId, isLoading, error, reload } = useSubagentMessages(subagentRunId, parentSessionId);
   const run = useSubagent(subagentRunId);
   const isAtWork = run !== undefined && !hasSubagentEnded(run.status);
-  const elapsed = useElapsed(run?.started_at ?? 0, run?.ended_at, run?.status === "running");
+  const elapsed = useLiveElapsedMs(run?.started_at ?? 0, run?.ended_at, run?.status === "running");
   const [isStopping, setStopping] = useState(false);
   const stop = async () => {
     setStopping(true);
@@ -62,7 +62,7 @@ export default function SubagentPane({
       </header>
       {isLoading || error ? (
         <div className="p-4">
-          {error ? <SubagentError code={error} onRetry={reload} /> : <SubagentSkeleton />}
+          {error ? <SubagentDetailErrorView code={error} onRetry={reload} /> : <SubagentSkeleton />}
         </div>
       ) : (
         <MessageView sessionId={sessionId} tabScopeKey={tabScopeKey} />

@@ -14,7 +14,7 @@ export const SubagentSkeleton = () => (
 /** Its messages stay with the computer that it has worked on. */
 const ELSEWHERE = "file_missing";
 
-export function SubagentError({ code, onRetry }: { code: string; onRetry: () => void }) {
+export function SubagentDetailErrorView({ code, onRetry }: { code: string; onRetry: () => void }) {
   const { t } = useTranslation("chat");
   if (code === ELSEWHERE)
     return (

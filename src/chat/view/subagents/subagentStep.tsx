@@ -1,7 +1,7 @@
 import { Bot } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isBlock } from "#protocol/agent/messages.ts";
-import { hasSubagentEnded, subagentIntentOf, type SubagentRun } from "#protocol/agent/subagents.ts";
+import { hasSubagentEnded, classifySubagentToolInput, type SubagentRun } from "#protocol/agent/subagents.ts";
 import type { EntryViewProps } from "#src/chat/runtime/entryViews.ts";
 import { useSubagents } from "#src/chat/runtime/subagents.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
@@ -11,7 +11,7 @@ import { runsIn } from "./runsOfCall.ts";
 export function SubagentStep({ entry: { block }, result, sessionId, isLive }: EntryViewProps) {
   const known = useSubagents(sessionId);
   const describe = useDescription();
-  const intent = isBlock(block, "tool_use") ? subagentIntentOf(block.input) : undefined;
+  const intent = isBlock(block, "tool_use") ? classifySubagentToolInput(block.input) : undefined;
   const ids = intent?.kind === "wait" ? intent.ids : intent?.kind === "check" ? [intent.id] : [];
   const told = runsIn(result);
   const runs = told.length > 0 ? told : known.filter(({ subagentRunId }) => ids.includes(subagentRunId));

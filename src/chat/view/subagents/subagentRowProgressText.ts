@@ -6,7 +6,7 @@ const SUBJECT_LENGTH = 56;
 const SUMMARY_LENGTH = 72;
 
 /** How far a subagent is, or what came of it, in one line. */
-export function progressText(run: ShownSubagent, t: TFunction<"chat">): string {
+export function subagentRowProgressText(run: ShownSubagent, t: TFunction<"chat">): string {
   const { status, steps, latest, summary } = run;
   const stepCount = steps > 0 && t("subagent.steps", "{{count}} 步", { count: steps });
   switch (status) {

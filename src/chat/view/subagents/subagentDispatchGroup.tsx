@@ -12,16 +12,16 @@ import { cx } from "#src/ui/className.ts";
 import type { TurnEntry } from "../bubbles/groupBlocks.ts";
 import { StepLine } from "../bubbles/stepLine.tsx";
 import { useKeptOpen } from "../kept.ts";
-import { progressText } from "./progressText.ts";
+import { subagentRowProgressText } from "./subagentRowProgressText.ts";
 import { runsOfCall, type ShownSubagent } from "./runsOfCall.ts";
 import { SubagentSign } from "./subagentSign.tsx";
 import { SubagentSkeleton } from "./subagentStates.tsx";
-import { formatClock, useElapsed } from "./useElapsed.ts";
+import { formatClock, useLiveElapsedMs } from "./useLiveElapsedMs.ts";
 
 /** Messages within messages. */
-const SubagentDetails = lazy(() => import("./subagentDetails.tsx"));
+const SubagentDetailPane = lazy(() => import("./subagentDetailPane.tsx"));
 
-export interface SubagentGroupProps {
+export interface SubagentDispatchGroupProps {
   id: string;
   calls: readonly TurnEntry[];
   results: ReadonlyMap<string, ToolResultBlock>;
@@ -35,7 +35,14 @@ const MOST_SHOWN = 6;
 const FIRST_SHOWN = 5;
 
 /** Work that an agent has handed out: a line for each subagent, and on a press what that one does. */
-export function SubagentGroup({ id, calls, results, sessionId, tabScopeKey, isLive }: SubagentGroupProps) {
+export function SubagentDispatchGroup({
+  id,
+  calls,
+  results,
+  sessionId,
+  tabScopeKey,
+  isLive,
+}: SubagentDispatchGroupProps) {
   const { t } = useTranslation("chat");
   const known = useSubagents(sessionId);
   const [isOpen, setOpen] = useKeptOpen(`subagents:${id}`, true);
@@ -119,7 +126,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
         ({ subagent_context: asker }) => asker?.parentToolCallId === callId,
       ) === true,
   );
-  const elapsed = useElapsed(started_at, ended_at, isRunning);
+  const elapsed = useLiveElapsedMs(started_at, ended_at, isRunning);
   const { activeKey } = useTabScope(tabScopeKey ?? "");
   const isInTab = id !== undefined && activeKey === `${SUBAGENT_TAB}:${id}`;
   const name = label || t("subagent.tab.fallbackTitle", "子 Agent");
@@ -146,7 +153,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
             <span className="min-w-0 shrink-[2] truncate text-sm text-faint">{model}</span>
           </span>
           <span className={cx("block truncate text-sm", isAsking ? "text-warning" : "text-muted")}>
-            {isAsking ? t("step.waiting", "等待你的决定") : progressText(run, t)}
+            {isAsking ? t("step.waiting", "等待你的决定") : subagentRowProgressText(run, t)}
           </span>
         </span>
         {id && (
@@ -185,7 +192,7 @@ function SubagentRow({ run, callId, sessionId, tabScopeKey, isOpen, onToggle }: 
         <div className="px-3 py-2">
           <HeadersAbove value={top + ROW_PX}>
             <Suspense fallback={<SubagentSkeleton />}>
-              <SubagentDetails subagentRunId={id} parentSessionId={sessionId} tabScopeKey={tabScopeKey} />
+              <SubagentDetailPane subagentRunId={id} parentSessionId={sessionId} tabScopeKey={tabScopeKey} />
             </Suspense>
           </HeadersAbove>
         </div>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 
 /** Since the start, second by second, until there is an end. Nothing where no start is known. */
-export function useElapsed(
+export function useLiveElapsedMs(
   startedAt: number,
   endedAt: number | undefined,
   isRunning: boolean,

@@ -1,0 +1,129 @@
+import { Users } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { CHAT } from "#protocol/api/chat.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useAgentStore } from "#src/spaces/useAgentStore.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import { Switch } from "#src/ui/switch.tsx";
+import { toast } from "#src/ui/toast.tsx";
+
+const log = createLogger("SubagentTeam");
+
+export interface SubagentTeamPopoverProps {
+  sessionId: string;
+  organizationId: string;
+}
+
+/** Which other agents help in this conversation. Where there are none, there is nothing to choose. */
+export function SubagentTeamPopover({ sessionId, organizationId }: SubagentTeamPopoverProps) {
+  const { t } = useTranslation("chat");
+  const ownId = useChatStore((state) => state.getSessionById(sessionId)?.agent_id);
+  const all = useAgentStore(({ agents }) => agents);
+  const others = Object.values(all).filter(
+    (agent) => agent.organization_id === organizationId && agent.is_active && agent.id !== ownId,
+  );
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    useAgentStore
+      .getState()
+      .loadAgents(organizationId)
+      .catch((error) => log.warn("who may help isn't known:", error));
+  }, [organizationId]);
+  if (others.length === 0) return null;
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger>
+        <IconButton label={t("subagent.team.entry", "团队配置（选择协作子 Agent）")}>
+          <Users size={15} strokeWidth={1.75} />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent className="w-80 p-3" align="start">
+        <Team key={sessionId} sessionId={sessionId} agents={others} onSaved={() => setOpen(false)} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+interface TeamProps {
+  sessionId: string;
+  agents: readonly { id: string; name: string; description: string }[];
+  onSaved: () => void;
+}
+
+function Team({ sessionId, agents, onSaved }: TeamProps) {
+  const { t } = useTranslation("chat");
+  /** Nothing until it is known. */
+  const [chosen, setChosen] = useState<readonly string[]>();
+  const [isSaving, setSaving] = useState(false);
+  useEffect(() => {
+    let isCurrent = true;
+    apiService.call(CHAT.CONTEXT(sessionId)).then(
+      ({ group_runtime: team }) => {
+        const roles = team?.is_active ? team.roles.filter(({ enabled }) => enabled) : [];
+        if (isCurrent) setChosen(roles.map(({ template_id: id }) => id));
+      },
+      (error) => {
+        log.error("加载团队配置失败", sessionId, error);
+        if (isCurrent) toast.error(t("subagent.team.loadError", "加载团队配置失败"));
+      },
+    );
+    return () => void (isCurrent = false);
+  }, [sessionId, t]);
+
+  const save = async () => {
+    setSaving(true);
+    const roles = agents.map(({ id }) => ({ template_id: id, enabled: chosen!.includes(id) }));
+    const group_runtime = { is_active: roles.some(({ enabled }) => enabled), roles };
+    try {
+      const context = await apiService.call(CHAT.CONTEXT(sessionId));
+      const body = { ...context, group_runtime };
+      await apiService.call(CHAT.PUT_CONTEXT(sessionId), { method: "PUT", body });
+      toast.success(t("subagent.team.saved", "团队配置已保存，下一条消息生效"));
+      onSaved();
+    } catch (error) {
+      log.error("保存团队配置失败", sessionId, error);
+      toast.error(t("subagent.team.saveError", "保存团队配置失败"));
+    } finally {
+      setSaving(false);
+    }
+  };
+
+  return (
+    <div className="flex flex-col gap-2">
+      <h2 className="font-semibold">{t("subagent.team.title", "本会话协作团队")}</h2>
+      <p className="text-sm text-muted">
+        {t("subagent.team.hint", "勾选参与本会话的子 Agent 角色；不选则可用全部工作空间角色。")}
+      </p>
+      {!chosen && <p className="text-muted">{t("subagent.team.loading", "加载中…")}</p>}
+      {chosen && (
+        <ul className="max-h-64 overflow-y-auto">
+          {agents.map(({ id, name, description }) => (
+            <li key={id} className="flex items-center gap-2 py-1">
+              <span className="min-w-0 flex-1">
+                <span className="block truncate">{name}</span>
+                {description.trim() && (
+                  <span className="block truncate text-sm text-muted">{description.trim()}</span>
+                )}
+              </span>
+              <Switch
+                size="sm"
+                aria-label={name}
+                checked={chosen.includes(id)}
+                onCheckedChange={(isOn) =>
+                  setChosen(isOn ? [...chosen, id] : chosen.filter((other) => other !== id))
+                }
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <Button variant="primary" className="self-end" disabled={!chosen} loading={isSaving} onClick={save}>
+        {isSaving ? t("subagent.team.saving", "保存中…") : t("subagent.team.save", "保存")}
+      </Button>
+    </div>
+  );
+}

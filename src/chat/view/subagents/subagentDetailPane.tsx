@@ -1,0 +1,22 @@
+import { EmbeddedMessageTimeline } from "../list/messageList.tsx";
+import { SubagentDetailErrorView, SubagentSkeleton } from "./subagentStates.tsx";
+import { useSubagentMessages } from "./useSubagentMessages.ts";
+
+export interface SubagentDetailPaneProps {
+  subagentRunId: string;
+  /** In which it was started. */
+  parentSessionId: string;
+  tabScopeKey: string | null;
+}
+
+/** What a subagent does, below its line. */
+export default function SubagentDetailPane({
+  subagentRunId,
+  parentSessionId,
+  tabScopeKey,
+}: SubagentDetailPaneProps) {
+  const { sessionId, isLoading, error, reload } = useSubagentMessages(subagentRunId, parentSessionId);
+  if (isLoading) return <SubagentSkeleton />;
+  if (error) return <SubagentDetailErrorView code={error} onRetry={reload} />;
+  return <EmbeddedMessageTimeline sessionId={sessionId} tabScopeKey={tabScopeKey} />;
+}
