@@ -1,11 +1,12 @@
 import { createRoot } from "react-dom/client";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
+import { DocumentPortals } from "#src/docs/session/portals.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
-import { openDocument } from "#src/docs/session/session.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 import { LETTER } from "./documentScenes.ts";
+import { openLocalDocument } from "./localSession.ts";
 
 /**
  * A document without host and backend: `npx vite`, then
@@ -17,8 +18,7 @@ document.documentElement.removeAttribute("style");
 await i18n.changeLanguage(query.get("language") ?? "en-US");
 await loadAllTexts();
 
-const { session } = openDocument("letter", { organizationId: "bench" });
-session.editor.commands.setContent(normalizeForEditor(markdownToDocument(LETTER)));
+const session = openLocalDocument(normalizeForEditor(markdownToDocument(LETTER)));
 
 createRoot(document.getElementById("root")!).render(
   <TooltipProvider>
@@ -29,6 +29,7 @@ createRoot(document.getElementById("root")!).render(
           pane?.append(session.element);
         }}
       />
+      <DocumentPortals portals={session.portals} />
     </div>
   </TooltipProvider>,
 );

@@ -1,4 +1,5 @@
 import { registerResetAction } from "#src/services/resets.ts";
+import type { CopyContent } from "./collab/cache.ts";
 
 /**
  * The copies of collaborative documents on this machine, each in a database of its own. Part of every window from
@@ -10,6 +11,26 @@ const PREFIX = "collab:";
 /** Each person has copies of their own: what one has not sent yet must never reach another's documents. */
 export const nameOfCopy = (documentName: string, userId: string): string =>
   `${PREFIX}${documentName}@${userId}`;
+
+/** This person's copy of a document, if there is one. */
+export async function readCopyOf(documentName: string, userId: string): Promise<CopyContent | undefined> {
+  const name = nameOfCopy(documentName, userId);
+  // opened by its name, a copy that doesn't exist would come to be, and be of no use
+  if (!(await listCopies()).includes(name)) return undefined;
+  return (await import("./collab/cache.ts")).readCopy(name);
+}
+
+/** The documents of which this person has copies here. */
+export async function listCopiedDocuments(userId: string): Promise<string[]> {
+  const end = `@${userId}`;
+  return (await listCopies()).flatMap((name) =>
+    name.endsWith(end) ? [name.slice(PREFIX.length, -end.length)] : [],
+  );
+}
+
+export async function dropCopy(documentName: string, userId: string): Promise<void> {
+  await (await import("./collab/cache.ts")).deleteCopy(nameOfCopy(documentName, userId));
+}
 
 let closeDocuments: () => Promise<unknown> = async () => undefined;
 

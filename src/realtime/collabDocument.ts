@@ -2,20 +2,21 @@ import { useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } fr
 import type { Doc } from "yjs";
 import type { ForceCloseMessage } from "#protocol/collab.ts";
 import { colorFromSeed } from "#src/ui/avatar.tsx";
-import { DISCONNECT_LIMIT_MS } from "./collab/constants.ts";
+import { followDisconnectLimit } from "./collab/disconnectLimit.ts";
 import type { CollabPeer } from "./collab/presence.ts";
 import type { CollabProvider } from "./collab/provider.ts";
 import type { CollabProviderOptions } from "./collab/state.ts";
 import { CollabConnectionStatus, CollabStatus, isOnline } from "./collab/status.ts";
 import { type CollabSyncReason, resolveCollabSyncMode } from "./collab/syncMode.ts";
 import { CollabView } from "./collab/view.ts";
-import { useConnectionStateStore } from "./connectionState.ts";
 
 /**
  * What editors of collaborative documents use. It brings the document library with it: only screens that load
  * late may import this.
  */
 
+export { type CopyContent, holdsUnsentEdits } from "./collab/cache.ts";
+export { followDisconnectLimit } from "./collab/disconnectLimit.ts";
 export { type CollabLease, acquireSharedCollabProvider } from "./collab/registry.ts";
 export { type CollabSyncInput, type CollabSyncMode, resolveCollabSyncMode } from "./collab/syncMode.ts";
 
@@ -52,7 +53,7 @@ export interface SharedCollab {
 export function useSharedCollab(options: CollabProviderOptions | null | undefined): SharedCollab {
   const { provider, state } = useView(options);
   const { status, connectionStatus, forceCloseMessage, readOnly, ydoc } = state ?? NOT_OPEN;
-  const disconnectTimedOut = useDisconnectLimit(status);
+  const disconnectTimedOut = useDisconnectLimit(provider);
   const sync = resolveCollabSyncMode({
     providerConfigured: Boolean(options),
     status,
@@ -103,18 +104,17 @@ function useView(options: CollabProviderOptions | null | undefined) {
   return { state, provider: view.providerOf(key) };
 }
 
-/** Counts only while the backend answers otherwise: without it, saving the older way would fail just as well. */
-function useDisconnectLimit(status: CollabStatus): boolean {
+function useDisconnectLimit(provider: CollabProvider | null): boolean {
   const [isOver, setIsOver] = useState(false);
-  const isAway = status === CollabStatus.CONNECTING || status === CollabStatus.DISCONNECTED;
-  const isCounting = useConnectionStateStore((state) => state.phase === "connected") && isAway;
   useEffect(() => {
-    if (!isCounting) return;
-    const timer = setTimeout(() => setIsOver(true), DISCONNECT_LIMIT_MS);
-    return () => clearTimeout(timer);
-  }, [isCounting]);
-  useEffect(() => (isAway ? () => setIsOver(false) : undefined), [isAway]);
-  return isOver && isAway;
+    if (!provider) return;
+    const end = followDisconnectLimit(provider, setIsOver);
+    return () => {
+      end();
+      setIsOver(false);
+    };
+  }, [provider]);
+  return isOver;
 }
 
 function useActions(provider: CollabProvider | null) {

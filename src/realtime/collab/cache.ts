@@ -1,6 +1,7 @@
 import { IndexeddbPersistence } from "y-indexeddb";
 import {
   type Doc,
+  type Snapshot,
   applyUpdate,
   decodeSnapshot,
   emptySnapshot,
@@ -135,8 +136,14 @@ export function hasContent(document: Doc): boolean {
   );
 }
 
-/** Whether the server has all that a copy holds, as far as the copy knows. */
-export async function isOnServer(name: string): Promise<boolean> {
+export interface CopyContent {
+  updates: readonly Uint8Array[];
+  /** What the server has of it, as far as the copy knows. */
+  known: Snapshot;
+}
+
+/** Only for copies that exist. */
+export async function readCopy(name: string): Promise<CopyContent> {
   const database = await answerTo(indexedDB.open(name));
   try {
     const stores = database.transaction([UPDATES, NOTES]);
@@ -144,13 +151,23 @@ export async function isOnServer(name: string): Promise<boolean> {
       answerTo<Uint8Array[]>(stores.objectStore(UPDATES).getAll()),
       answerTo<Uint8Array | undefined>(stores.objectStore(NOTES).get(ON_SERVER)),
     ]);
-    const known = note ? decodeSnapshot(note) : emptySnapshot;
-    return updates.every((update) => snapshotContainsUpdate(known, update));
+    return { updates, known: note ? decodeSnapshot(note) : emptySnapshot };
+  } finally {
+    database.close();
+  }
+}
+
+/** Whether something was edited here that the server lacks. */
+export const holdsUnsentEdits = ({ updates, known }: CopyContent): boolean =>
+  !updates.every((update) => snapshotContainsUpdate(known, update));
+
+/** Whether the server has all that a copy holds, as far as the copy knows. */
+export async function isOnServer(name: string): Promise<boolean> {
+  try {
+    return !holdsUnsentEdits(await readCopy(name));
   } catch (error) {
     log.warn("a copy that can't be read stays:", error);
     return false;
-  } finally {
-    database.close();
   }
 }
 

@@ -1,0 +1,24 @@
+import { createStore } from "zustand";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import type { DocumentSession, DocumentState } from "#src/docs/session/session.ts";
+import { INITIAL_STATE } from "#src/docs/session/state.ts";
+import { draftOf, openText } from "#src/docs/session/text.ts";
+
+/** A document that lies in this page alone. */
+export function openLocalDocument(content: DocumentNode): DocumentSession {
+  const element = document.createElement("div");
+  const { editor, portals, replace } = openText({ element });
+  replace(content);
+  const state: DocumentState = { ...INITIAL_STATE, status: "ready", generation: 1, canEdit: true };
+  return {
+    documentId: "local",
+    store: createStore(() => state),
+    element,
+    editor,
+    portals,
+    draft: () => draftOf(editor),
+    settled: async () => undefined,
+    update: async () => undefined,
+    retry: () => undefined,
+  };
+}

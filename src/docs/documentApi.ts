@@ -1,0 +1,203 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import {
+  type CreateImportJobRequest,
+  DOCUMENT,
+  DOCUMENT_IMPORT,
+  type DocumentAnswer,
+  type DocumentDetail,
+  type FileExportFormat,
+  type ImportJobRecord,
+  type ImportJobStatus,
+} from "#protocol/api/document.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { getApiAccessToken } from "#src/services/apiAdapter.ts";
+import { apiService } from "#src/services/api.ts";
+import { API_BASE_URL, joinApiUrl } from "#src/services/apiConfig.ts";
+import { bridgedFetch } from "#src/services/bridgedFetch.ts";
+import { delay, withTimeout } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+
+const log = createLogger("KivDoc");
+
+const EXPORT_LIMIT_MS = 60_000;
+const JOB_PAUSE_MS = 500;
+
+export interface DocumentContentPayload {
+  /** What the edit started from. */
+  baseVersion: number | null;
+  baseUpdatedAt?: string | null;
+  title?: string;
+  pmJson: DocumentNode;
+  markdown: string;
+  plaintext?: string;
+}
+
+/** With its text, also when that only stands in its last revision. */
+export async function getDocument(documentId: string): Promise<DocumentDetail> {
+  const detail = await apiService.call(DOCUMENT.DETAIL(documentId));
+  log.debug("loaded", { documentId, version: detail.document.latest_version });
+  const { content, latest_revision: revision } = detail;
+  const isEmpty =
+    !content?.description_json?.content?.length &&
+    !content?.description_markdown &&
+    !content?.description_plaintext;
+  if (!isEmpty || !revision) return detail;
+  return {
+    ...detail,
+    content: {
+      description_json: revision.content_pm_json,
+      description_markdown: revision.content_markdown ?? "",
+      description_plaintext: revision.content_plaintext ?? "",
+    },
+  };
+}
+
+/** Refused with a version conflict when somebody else has written since the base. */
+export async function saveDocumentContent(
+  documentId: string,
+  { baseVersion, baseUpdatedAt, title, pmJson, markdown, plaintext }: DocumentContentPayload,
+): Promise<DocumentAnswer> {
+  log.debug("saving", { documentId, baseVersion, length: markdown.length });
+  const answer = await apiService.call(DOCUMENT.SAVE_CONTENT(documentId), {
+    body: {
+      base_version: baseVersion,
+      base_updated_at: baseUpdatedAt ?? null,
+      ...(title !== undefined && { title }),
+      content_pm_json: pmJson,
+      content_markdown: markdown,
+      content_plaintext: plaintext ?? "",
+    },
+  });
+  log.debug("saved", { documentId, version: answer.document.latest_version });
+  return answer;
+}
+
+const CONFLICT_WORDS = /版本冲突|version conflict/i;
+
+/** In whichever form the refusal comes. */
+export function isKivDocVersionConflictError(error: unknown): boolean {
+  if (typeof error === "string") return CONFLICT_WORDS.test(error);
+  if (typeof error !== "object" || error === null) return false;
+  const { status, statusCode, code, errorCode, message } = error as Record<string, unknown>;
+  return (
+    (status ?? statusCode) === 409 ||
+    /^version_conflict$/i.test(String(code || errorCode)) ||
+    CONFLICT_WORDS.test(String(message))
+  );
+}
+
+/** The document as a file for other programs. */
+export async function exportDocumentFile(
+  documentId: string,
+  format: FileExportFormat,
+): Promise<{ blob: Blob; filename: string }> {
+  const url = `${joinApiUrl(API_BASE_URL, DOCUMENT.EXPORT(documentId))}?format=${format}`;
+  const ask = (token: string) => bridgedFetch(url, { headers: { Authorization: `Bearer ${token}` } });
+  const run = async () => {
+    const token = await getApiAccessToken();
+    if (!token) throw new Error("Unable to obtain access token for export");
+    const response = await ask(token);
+    if (response.status !== 401) return response;
+    const renewed = await apiService.tryRefreshTokens();
+    if (!renewed) throw new Error("Token refresh failed, unable to export");
+    return ask(renewed);
+  };
+  const response = await withTimeout(run(), EXPORT_LIMIT_MS, undefined);
+  if (!response) throw new DOMException("The export took too long", "TimeoutError");
+  if (!response.ok) throw new Error(await failureIn(response));
+  const filename = fileNameIn(response.headers.get("Content-Disposition")) ?? `document.${format}`;
+  return { blob: await response.blob(), filename };
+}
+
+async function failureIn(response: Response): Promise<string> {
+  const body = (await response.json().catch(() => undefined)) as Partial<ApiEnvelope> | undefined;
+  return body?.message || `Export failed (${response.status})`;
+}
+
+function fileNameIn(disposition: string | null): string | undefined {
+  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition ?? "")?.[1];
+  try {
+    if (encoded) return decodeURIComponent(encoded);
+  } catch {
+    // the plain name may be readable
+  }
+  return /filename="?([^";]+)"?/i.exec(disposition ?? "")?.[1];
+}
+
+export interface DocumentImportResult {
+  pmJson: DocumentNode | Record<string, never>;
+  markdown: string;
+  plaintext: string;
+  title: string;
+  totalPages: number;
+  skippedImages: number;
+  uploadedImages: number;
+}
+
+export async function fetchImportJobResult(jobId: string): Promise<DocumentImportResult> {
+  const { job } = await apiService.call(DOCUMENT_IMPORT.JOB_RESULT(jobId));
+  const result = job.result_payload;
+  if (result.omitted) throw new Error(result.reason || "import result is too large");
+  return {
+    pmJson: result.pm_json ?? {},
+    markdown: result.markdown ?? "",
+    plaintext: result.plaintext ?? "",
+    title: result.title ?? "",
+    totalPages: result.total_pages ?? job.total_pages ?? 0,
+    skippedImages: result.skipped_images ?? 0,
+    uploadedImages: result.uploaded_images ?? 0,
+  };
+}
+
+export interface DocumentImportRequest {
+  organizationId: string;
+  spaceId: string | null;
+  /** The uploaded file. */
+  fileRecordId: string;
+}
+
+const READY: readonly ImportJobStatus[] = ["ready", "partial_ready"];
+const UNDER_WAY: readonly ImportJobStatus[] = ["queued", "running"];
+
+/** Makes a text of an uploaded file. After a reload of the window it goes on waiting for the same job. */
+export async function runDocumentImportJob(request: DocumentImportRequest): Promise<DocumentImportResult> {
+  const { organizationId, spaceId, fileRecordId } = request;
+  const key = `norvane:document-import:${organizationId}:${spaceId ?? ""}:${fileRecordId}`;
+  const body: CreateImportJobRequest = {
+    organization_id: organizationId,
+    space_id: spaceId,
+    file_record_id: fileRecordId,
+  };
+  const finish = async (jobId: string) => {
+    const job = await waitForJob(jobId);
+    if (!READY.includes(job.status)) throw new Error(job.error_message || `import job ${job.status}`);
+    return fetchImportJobResult(jobId);
+  };
+  try {
+    const begun = sessionStorage.getItem(key);
+    const result = begun && (await finish(begun).catch(() => undefined));
+    if (result) return result;
+    const { job } = await apiService.call(DOCUMENT_IMPORT.CREATE_JOB, { body });
+    sessionStorage.setItem(key, job.id);
+    return await finish(job.id);
+  } finally {
+    sessionStorage.removeItem(key);
+  }
+}
+
+async function waitForJob(jobId: string): Promise<ImportJobRecord> {
+  for (;;) {
+    const { job } = await apiService.call(DOCUMENT_IMPORT.JOB(jobId));
+    if (!UNDER_WAY.includes(job.status)) return job;
+    await delay(JOB_PAUSE_MS);
+  }
+}
+
+export async function getHtmlBlockBrowserLink(documentId: string, blockId: string, fileId = "") {
+  const file_id = fileId.trim();
+  const endpoint = DOCUMENT.HTML_BLOCK_BROWSER_LINK(documentId, blockId);
+  const link = await apiService.call(endpoint, file_id ? { query: { file_id } } : {});
+  if (!link.document_id || !link.block_id)
+    throw new Error("html block browser-link response missing document_id/block_id");
+  return { ...link, share_id: link.share_id ?? null, file_id_hint: link.file_id_hint ?? (file_id || null) };
+}

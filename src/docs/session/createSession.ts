@@ -1,0 +1,350 @@
+import type { Editor } from "@tiptap/core";
+import type { Doc } from "yjs";
+import { type StoreApi, createStore } from "zustand";
+import { DOCUMENT, type DocumentRecord, type UpdateDocumentRequest } from "#protocol/api/document.ts";
+import { CollabCloseCode } from "#protocol/collab.ts";
+import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
+import { CollabStatus } from "#src/realtime/collabStatus.tsx";
+import { apiService } from "#src/services/api.ts";
+import { withTimeout } from "#src/services/flow.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
+import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
+import { type LiveRoad, isConnected, takeLiveRoad } from "./liveRoad.ts";
+import { formatLoadError, statusAfter } from "./loadErrors.ts";
+import { createMetadataSaveQueue } from "./metadataQueue.ts";
+import { pruneOfflineDrafts, writeOfflineDraft } from "./offlineDrafts.ts";
+import type { EditorPortals } from "./portals.ts";
+import { type SavedRoad, takeSavedRoad } from "./savedRoad.ts";
+import { type DocumentDraft, type DocumentState, INITIAL_STATE, type Participant } from "./state.ts";
+import { type DocumentText, draftOf, openText } from "./text.ts";
+
+export interface DocumentSession {
+  readonly documentId: string;
+  readonly store: StoreApi<DocumentState>;
+  /** From `status` "ready" on. Outlives the panes that show it; another one comes with each `generation`. */
+  readonly editor: Editor;
+  /** Where it is drawn: a pane takes this element in and never throws it away. */
+  readonly element: HTMLElement;
+  /** Of the editor; `DocumentPortals` draws them. */
+  readonly portals: EditorPortals;
+  /** Worked out at each call: for saving and for export, never for each letter. */
+  draft(): DocumentDraft;
+  /** Everything typed so far is on the server; fails when it isn't within this time. */
+  settled(ms: number): Promise<void>;
+  /** Title, icon, cover and the like: shown at once, saved one after the other. */
+  update(fields: UpdateDocumentRequest): Promise<void>;
+  /** For the button beside a failure. */
+  retry(): void;
+}
+
+export interface LiveSession extends DocumentSession {
+  /** Settles once what it held is in safety. */
+  end(): Promise<void>;
+}
+
+/** So long the live connection has to bring a first text, before it is read by a request. */
+const FIRST_TEXT_MS = 5_000;
+/** For whoever closes a tab or the window. */
+const SETTLE_MS = 10_000;
+
+const log = createLogger("KivDoc");
+
+/** A document that is open in this window: its text, the two roads to the server, and how all of them are doing. */
+export function createSession(documentId: string, organizationId: string): LiveSession {
+  const store = createStore<DocumentState>(() => INITIAL_STATE);
+  const change = (state: Partial<DocumentState>) => store.setState(state);
+  const element = document.createElement("div");
+
+  let text: DocumentText | undefined;
+  /** The shared document that the text is linked to. */
+  let linked: Doc | undefined;
+  let live: LiveRoad | undefined;
+  let saved: SavedRoad | undefined;
+  let visitors: readonly CollabPeer[] = [];
+  let agents: readonly Participant[] = [];
+  let hasEdited = false;
+  let isOver = false;
+  /** What the shell knows of unsaved words. */
+  let reported: UnsavedResource["status"] | undefined;
+
+  // ---- The text
+
+  function open(shared?: Doc, people?: CollabProvider): DocumentText {
+    const { isFocused = false, state } = text?.editor ?? {};
+    text?.end();
+    text = openText({ element, shared, people, onEdited, onUnknownContent });
+    linked = shared;
+    change({ status: "ready", failure: "", generation: store.getState().generation + 1 });
+    showRights();
+    if (state) text.editor.commands.setTextSelection(state.selection);
+    if (isFocused) text.editor.commands.focus();
+    return text;
+  }
+
+  function showText(shared: Doc, people: CollabProvider, isNew: boolean) {
+    if (!text || isNew) return void open(shared, people);
+    if (linked !== shared) text.linkTo(shared);
+    linked = shared;
+    if (store.getState().status !== "ready") change({ status: "ready", failure: "" });
+  }
+
+  function onEdited() {
+    hasEdited = true;
+    saved?.edited();
+    showUnsaved();
+  }
+
+  function onUnknownContent(error: Error) {
+    log.warn("a newer version of Norvane has written here:", error);
+    change({ isNewerThanWindow: true });
+    showRights();
+  }
+
+  // ---- What it is called, and what this person may do with it
+
+  async function load(): Promise<void> {
+    try {
+      const { document } = await apiService.call(DOCUMENT.DETAIL(documentId), { query: { content: 0 } });
+      if (isOver) return;
+      takeRecord(document);
+      // a link from elsewhere led here
+      if (document.organization_id !== organizationId) void connect(document.organization_id);
+    } catch (error) {
+      const status = statusAfter(error);
+      // offline, the copy on this computer does
+      if (isOver || (status === "failed" && text)) return;
+      change({ status, failure: formatLoadError(error, i18n.t) });
+    }
+  }
+
+  function takeRecord(document: DocumentRecord) {
+    change({ document, version: Math.max(document.latest_version, store.getState().version) });
+    showRights();
+  }
+
+  function showRights() {
+    const { document, isNewerThanWindow, canEdit: before } = store.getState();
+    const { readOnly = false, status } = live?.provider.getState() ?? {};
+    const isClosed = !saved && (readOnly || status === CollabStatus.FORCE_CLOSED);
+    const mayEdit = !document || (document.role !== "viewer" && document.status === "active");
+    const canEdit = mayEdit && !isClosed && !isNewerThanWindow;
+    if (canEdit !== before) change({ canEdit });
+    if (text && text.editor.options.editable !== canEdit) text.editor.setEditable(canEdit, false);
+  }
+
+  const metadata = createMetadataSaveQueue<UpdateDocumentRequest, DocumentRecord>({
+    flushContent: () => saved?.save(),
+    async saveMetadata({ updates }) {
+      const request = { method: "PATCH", body: updates } as const;
+      return (await apiService.call(DOCUMENT.UPDATE(documentId), request)).document;
+    },
+    getBaseVersion: () => store.getState().version,
+    getBaseUpdatedAt: () => store.getState().document?.updated_at ?? null,
+    applyResult: takeRecord,
+  });
+
+  // ---- The live road
+
+  async function connect(organization: string): Promise<void> {
+    organizationId = organization;
+    try {
+      const next = await takeLiveRoad(
+        { documentId, text: () => text, version: () => store.getState().version, showText, giveWay, follow },
+        organization,
+      );
+      if (isOver || organizationId !== organization) return next.end();
+      live?.end();
+      live = next;
+      live.follow();
+    } catch (error) {
+      log.error("no live connection:", error);
+    }
+  }
+
+  function follow(state: CollabProviderState) {
+    const { status, forceCloseMessage, peers } = state;
+    // nothing waits on either side: everybody edits together again
+    if (saved) return status === CollabStatus.SYNCED && saved.isSettled() ? void returnToLive() : undefined;
+    if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage) {
+      const isGone = forceCloseMessage.code === CollabCloseCode.DOCUMENT_NOT_FOUND;
+      change({ status: isGone ? "gone" : "refused", failure: forceCloseMessage.message });
+    }
+    if (peers !== visitors) showPeople((visitors = peers), agents);
+    showRights();
+    if (hasEdited) change(describeSaving(state));
+    showUnsaved();
+  }
+
+  function showPeople(visitors: readonly CollabPeer[], agents: readonly Participant[]) {
+    const people = visitors.map(({ user: { id, name, color, type } }) => {
+      return { id, name, color, isAgent: type === "agent" };
+    });
+    const isThere = (id: string) => people.some((person) => person.id === id);
+    change({
+      people: [...people, ...agents.filter(({ id }) => !isThere(id))],
+      isAgentEditing: agents.some(({ isAgent }) => isAgent),
+    });
+  }
+
+  // ---- The saved road
+
+  function giveWay() {
+    if (saved || !live) return;
+    const { version } = store.getState();
+    const hasUnsentEdits = text !== undefined && live.provider.hasUnsyncedEdits();
+    const confirmed = live.confirmed();
+    live.pause();
+    text?.unlink();
+    linked = undefined;
+    change({ link: "saved" });
+    const leaveLive = async () => {
+      if (hasUnsentEdits)
+        await writeOfflineDraft({ documentId, ...draftOf(text!.editor), baseVersion: version }).catch(
+          (error: unknown) => log.error("unsent edits are in this window alone:", error),
+        );
+      // they travel the other way now, and must not come a second time by this one
+      live?.startOver();
+    };
+    saved = takeSavedRoad(
+      {
+        documentId,
+        change,
+        takeRecord,
+        leaveLive,
+        text: () => text,
+        openText: () => open(),
+        onSettled: () => {
+          showUnsaved();
+          live?.follow();
+        },
+      },
+      { hasUnsentEdits, confirmed, version },
+    );
+    showRights();
+  }
+
+  async function returnToLive(): Promise<void> {
+    const before = saved;
+    saved = undefined;
+    change({ link: "live", recoveryState: null });
+    live?.resume();
+    await before?.end();
+  }
+
+  // ---- What waits
+
+  async function settled(ms: number): Promise<void> {
+    const late = Symbol("late");
+    const settling = saved ? saved.save() : (live?.settled() ?? new Promise<void>(() => {}));
+    if ((await withTimeout(settling, ms, late)) === late)
+      throw new Error("the server doesn't have all of it yet");
+  }
+
+  /** Normally nothing is at risk: what the server lacks is on this computer's disk. */
+  function showUnsaved() {
+    const { document, saveState } = store.getState();
+    const isAtRisk = hasEdited && (saved ? !saved.isSettled() : live?.provider.mustStayOpen());
+    const status = saveState === "saving" || saveState === "error" ? saveState : "dirty";
+    const next = isAtRisk ? status : undefined;
+    if (next === reported) return;
+    reported = next;
+    if (!next) return reportSaved({ type: "kivdoc", id: documentId });
+    reportUnsaved({
+      type: "kivdoc",
+      id: documentId,
+      title: document?.title ?? "",
+      spaceId: document?.space_id ?? null,
+      status,
+      save: () => settled(SETTLE_MS),
+      discard: async () => saved?.discard(),
+    });
+  }
+
+  const lateness = setTimeout(() => {
+    if (!text && store.getState().document) giveWay();
+  }, FIRST_TEXT_MS);
+  const endEvents = followEvents(documentId, {
+    onEditors: (editors) => showPeople(visitors, (agents = editors)),
+    onSaved({ latest_version, updated_at }) {
+      const { document, version } = store.getState();
+      change({
+        version: Math.max(version, latest_version),
+        document: document && { ...document, latest_version, updated_at },
+      });
+      saved?.heardOf(latest_version).catch((error: unknown) => log.warn("a newer text waits:", error));
+    },
+    onResource(event) {
+      const { document } = store.getState();
+      const patch = document && resourceUpdateToDocumentPatch(event, document);
+      if (patch) takeRecord({ ...document, ...patch });
+      // who may do what with it has changed
+      else if (event.type !== "resource_updated") void load();
+    },
+    onMissed: () => void load(),
+  });
+  void connect(organizationId);
+  void load();
+  pruneOfflineDrafts().catch(() => undefined);
+
+  const opened = () => {
+    if (!text) throw new Error(`document ${documentId} is still loading`);
+    return text;
+  };
+  return {
+    documentId,
+    store,
+    element,
+    get editor() {
+      return opened().editor;
+    },
+    get portals() {
+      return opened().portals;
+    },
+    draft: () => draftOf(opened().editor),
+    settled,
+    async update(fields) {
+      const { document } = store.getState();
+      if (document) change({ document: { ...document, ...fields } });
+      try {
+        await metadata.enqueue(fields);
+      } catch (error) {
+        void load();
+        throw error;
+      }
+    },
+    retry() {
+      change({ status: text ? "ready" : "loading", failure: "" });
+      if (live) live.retry();
+      else void connect(organizationId);
+      void load();
+    },
+    async end() {
+      isOver = true;
+      clearTimeout(lateness);
+      endEvents();
+      await saved?.end();
+      live?.end();
+      text?.end();
+      reportSaved({ type: "kivdoc", id: documentId });
+    },
+  };
+}
+
+/** On the live road, once the person has written something. */
+function describeSaving({
+  status,
+  storeFailed,
+  hasUnsyncedEdits,
+}: CollabProviderState): Pick<DocumentState, "saveState" | "saveMessage"> {
+  if (status === CollabStatus.EDITS_REFUSED)
+    return {
+      saveState: "error",
+      saveMessage: i18n.t("common:collab.statusEditsRefused", "仅可查看，你的修改未保存"),
+    };
+  if (storeFailed) return { saveState: "error", saveMessage: i18n.t("kivdoc:saveError", "保存失败") };
+  if (!hasUnsyncedEdits) return { saveState: "saved", saveMessage: i18n.t("kivdoc:saveSaved", "已保存") };
+  if (isConnected(status)) return { saveState: "saving", saveMessage: i18n.t("kivdoc:saveSaving", "保存中") };
+  return { saveState: "dirty", saveMessage: i18n.t("kivdoc:keptHere", "已保存在此电脑，联网后自动同步") };
+}

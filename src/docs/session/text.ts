@@ -1,0 +1,91 @@
+import { Editor } from "@tiptap/core";
+import { Collaboration } from "@tiptap/extension-collaboration";
+import { Doc } from "yjs";
+import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
+import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
+import type { CollabProvider } from "#src/realtime/collabProvider.ts";
+import { documentNodes } from "../editor/schema.ts";
+import { carets } from "./carets.ts";
+import { linkDocuments } from "./link.ts";
+import { narrow, narrowRemote } from "./narrowRemote.ts";
+import { type EditorPortals, givePortals } from "./portals.ts";
+import type { DocumentDraft } from "./state.ts";
+
+/** A text in this window: its editor, and the document of its own that the editor changes. */
+export interface DocumentText {
+  editor: Editor;
+  portals: EditorPortals;
+  /** What either has and the other lacks goes over, now and from now on. */
+  linkTo(shared: Doc): void;
+  unlink(): void;
+  /** Puts another text in its place, as far as they differ. It is nothing that a person could undo. */
+  replace(content: DocumentNode): void;
+  end(): void;
+}
+
+interface TextOptions {
+  /** What it held before goes. */
+  element: HTMLElement;
+  shared?: Doc | undefined;
+  people?: CollabProvider | undefined;
+  /** The person has changed something, or their agent in this window. */
+  onEdited?(): void;
+  /** There is something that this version of Norvane doesn't know. It stays, and nobody can write. */
+  onUnknownContent?(error: Error): void;
+}
+
+export function openText({ element, shared, people, onEdited, onUnknownContent }: TextOptions): DocumentText {
+  const own = new Doc();
+  let unlink = shared ? linkDocuments(shared, own, element) : undefined;
+  const editor = new Editor({
+    element: null,
+    enableContentCheck: true,
+    extensions: [
+      ...documentNodes(),
+      Collaboration.configure({ document: own, field: SHARED_BODY }),
+      narrowRemote,
+      ...(people ? [carets(people)] : []),
+    ],
+    onContentError: ({ error }) => onUnknownContent?.(error),
+  });
+  const portals = givePortals(editor);
+  element.replaceChildren();
+  editor.mount(element);
+  let isReplacing = false;
+  own.on("update", (_update, _origin, _doc, { local }) => {
+    if (local && !isReplacing) onEdited?.();
+  });
+
+  return {
+    editor,
+    portals,
+    linkTo(next) {
+      unlink?.();
+      unlink = linkDocuments(next, own, element);
+    },
+    unlink() {
+      unlink?.();
+      unlink = undefined;
+    },
+    replace(content) {
+      const { state, view } = editor;
+      const next = state.schema.nodeFromJSON(content);
+      const whole = state.tr.replaceWith(0, state.doc.content.size, next.content);
+      isReplacing = true;
+      view.dispatch(narrow(whole, state).setMeta("addToHistory", false));
+      isReplacing = false;
+    },
+    end() {
+      unlink?.();
+      editor.destroy();
+      own.destroy();
+    },
+  };
+}
+
+/** Worked out at each call, which takes a while in a long document. */
+export function draftOf(editor: Editor): DocumentDraft {
+  const pmJson = editor.state.doc.toJSON() as DocumentNode;
+  return { pmJson, markdown: documentToMarkdown(pmJson), plaintext: documentToPlaintext(pmJson) };
+}
