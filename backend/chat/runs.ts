@@ -11,7 +11,7 @@ import { readSession } from "./records.ts";
 
 /** Takes what a host says of a run, and answers whether that was news: reports can come late and twice. */
 export function putRunState(
-  { db }: Pick<Backend, "db">,
+  { db, hooks }: Pick<Backend, "db" | "hooks">,
   sessionId: string,
   state: RunState,
   deviceId: string | null,
@@ -24,6 +24,7 @@ export function putRunState(
     // only as long as it is under way does it hang on its device
     db.run`UPDATE chat_sessions SET run_state = ${text}, run_device_id = ${isActiveRun(state) ? deviceId : null},
       latest_completed_run = coalesce(${completed}, latest_completed_run) WHERE id = ${sessionId}`;
+    hooks.run("runChanged", { sessionId, run: state });
     return true;
   });
 }
@@ -32,7 +33,10 @@ export function putRunState(
  * Devices that have gone silent, as after a power cut, can't say that their runs have ended. Should one have slept only,
  * its next word holds again. Answers the sessions.
  */
-export function writeOffRuns({ db, now }: Pick<Backend, "db" | "now">, lastHeardBefore: string) {
+export function writeOffRuns(
+  { db, hooks, now }: Pick<Backend, "db" | "hooks" | "now">,
+  lastHeardBefore: string,
+) {
   const rows = db.all<{ id: string; user_id: string; run_state: string }>`
     SELECT chat_sessions.id, chat_sessions.user_id, run_state
     FROM chat_sessions LEFT JOIN devices ON devices.id = run_device_id
@@ -49,6 +53,7 @@ export function writeOffRuns({ db, now }: Pick<Backend, "db" | "now">, lastHeard
       waiting_interaction_id: null,
     };
     db.run`UPDATE chat_sessions SET run_state = ${JSON.stringify(state)}, run_device_id = NULL WHERE id = ${id}`;
+    hooks.run("runChanged", { sessionId: id, run: state });
   }
   return rows.map(({ id, user_id }) => ({ sessionId: id, userId: user_id }));
 }

@@ -1,3 +1,5 @@
+import type { RunState } from "#protocol/api/chat.ts";
+
 /**
  * What an area does when something happens in one below it, which doesn't know it. The listeners run at once, in
  * the same transaction; one that fails undoes it.
@@ -19,6 +21,8 @@ export interface Hooks {
   memberGone: { organizationId: string; userId: string };
   /** A workspace or project is deleted; what lies in it stays. It still stands while this runs. */
   spaceGone: { spaceId: string };
+  /** An agent's run has come to another state, also to its end. */
+  runChanged: { sessionId: string; run: RunState };
   /** Whichever device was last heard before this time has really gone silent. Told again and again. */
   devicesSilent: { lastHeardBefore: string };
 }

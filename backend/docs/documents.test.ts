@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type Doc, XmlElement, XmlText } from "yjs";
+import { CHAT, type ChatSession, type RunState } from "#protocol/api/chat.ts";
 import {
   type CreateDocumentRequest,
   DOCUMENT,
@@ -22,6 +23,7 @@ import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { documentSchema } from "#protocol/docs/schema.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { PATIENCE_MS } from "../../tests/patience.ts";
 import { HOUR } from "../core/time.ts";
@@ -172,6 +174,36 @@ describe("a text", () => {
   });
 });
 
+it("is one that editors can show, whatever was sent", async () => {
+  const text: DocumentNode = { type: "text", text: "deep" };
+  let deep: DocumentNode = { type: "paragraph", content: [text] };
+  for (let level = 0; level < 250; level++)
+    deep = { type: "bulletList", content: [{ type: "listItem", content: [{ type: "paragraph" }, deep] }] };
+  const cells = Array.from({ length: 1000 }, () => ({ type: "tableCell", content: [line("", "cell")] }));
+  const hostile = doc(
+    line("same", "one"),
+    line("same", "two"),
+    { type: "heading", attrs: { level: 99 }, content: [text] },
+    { type: "nobodyKnows", content: [line("x", "kept")] },
+    { type: "image", attrs: { src: "javascript:alert(1)" } },
+    { type: "table", content: [{ type: "tableRow", content: cells }] },
+    deep,
+  );
+  const { id } = await create({ pm_json: hostile });
+  const { content } = await read(id);
+  const { description_json, description_plaintext } = content!;
+  expect(() => documentSchema.nodeFromJSON(description_json).check()).not.toThrow();
+  const ids = description_json.content!.map(({ attrs }) => attrs!.blockId);
+  expect(new Set(ids).size).toBe(ids.length);
+  for (const word of ["one", "two", "kept", "deep"]) expect(description_plaintext).toContain(word);
+
+  const blocks = Array.from({ length: 20_001 }, (_, index) => line(`${index}`, ""));
+  const body = { organization_id: organizationId, title: "Long", pm_json: doc(...blocks) };
+  expect(await refusal(ann, "POST", DOCUMENT.CREATE, { body })).toBe("CONTENT_TOO_LARGE");
+  const { total } = await ask<ItemPage>(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId));
+  expect(total).toBe(1);
+});
+
 it("is found by what people write in it, and stands in lists with its first words", async () => {
   const { id } = await create();
   const window = open(ann, id);
@@ -258,6 +290,44 @@ describe("what an agent did", () => {
     await backend.crash();
     await takeBack(["rewind"], "undo");
     expect(await textsIn(id)).toEqual(["Aims!!", "My Calendar!", "Dates"]);
+  });
+
+  it("shows to those who have the document open, from its first edit to the end of its run", async () => {
+    const { id } = await create();
+    const heard = new Array<unknown>();
+    endings.push(
+      backend.events.subscribe(({ type, payload, audience }) => {
+        if (!type.startsWith("doc.events")) return;
+        expect(audience).toEqual({ topic: `doc.events.${id}` });
+        heard.push(payload.action ?? payload.metadata);
+      }),
+    );
+    const { organization_id, id: workspace_id } = await backend.createWorkspace(ann, organizationId);
+    const session = { organization_id, workspace_id, title: "Chat" };
+    const { id: sessionId } = await ask<ChatSession>(ann, "POST", CHAT.CREATE, { body: session });
+    const report = (revision: number, status: RunState["status"]) =>
+      ask(ann, "PUT", CHAT.RUN_STATE(sessionId), {
+        body: {
+          run_id: "run",
+          sequence: 1,
+          revision,
+          status,
+          queue_depth: 0,
+          state_changed_at: "2026-01-01T00:00:00.000Z",
+        },
+      });
+    await report(1, "running");
+    await writeAs("run", id, line("a", "Aims!"));
+    await writeAs("run", id, line("a", "Aims!!"));
+    await report(2, "running");
+    await report(3, "completed");
+    const { latest_version } = (await read(id)).document;
+    expect(heard).toEqual([
+      "start",
+      { remote_apply_version: latest_version - 1 },
+      { remote_apply_version: latest_version },
+      "stop",
+    ]);
   });
 
   it("goes to the trash when the agent has made all of it, and stays when somebody has written there", async () => {

@@ -105,7 +105,7 @@ export const documents =
         if (findDocument(db, document.id)?.version !== base_version) throw failure("VERSION_CONFLICT");
         return text;
       };
-      await writeBlocks(backend, document.id, write, { who, origin: "save" });
+      await writeBlocks(backend, document.id, write, { who, origin: who.run ? "agent" : "save" });
       if (title !== undefined) updateDocument(backend, who, document, { title });
       return answer<typeof DOCUMENT.SAVE_CONTENT>(c, {
         document: recordFor(backend, who.userId, document.id),

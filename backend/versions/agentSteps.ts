@@ -88,6 +88,11 @@ export function noteSteps(
 export const noteCreated = (db: Database, run: AgentRun, resource: Resource) =>
   noteSteps(db, run, resource, [{ piece: WHOLE, before: null, after: THERE }]);
 
+/** What this run has changed so far. */
+export const changedIn = (db: Database, type: ResourceType, runId: string): string[] =>
+  db.all<{ id: string }>`SELECT DISTINCT resource_id AS id FROM agent_steps
+    WHERE run_id = ${runId} AND resource_type = ${type}`.map(({ id }) => id);
+
 /** What a kind that is made of pieces registers as its `agents`. */
 export function agentChanges(
   backend: Backend,

@@ -1,5 +1,5 @@
 import type { DocumentAsset, DocumentRecord } from "#protocol/api/document.ts";
-import { requireOn, standingOn } from "../../access/roles.ts";
+import { requireOn, roleAt, standingOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceFacts, ResourcePlace } from "../../core/resourceDesk.ts";
 import { FILE_CONTEXT, type DocumentRow, findDocument } from "../schema.ts";
@@ -32,7 +32,8 @@ export function recordFor(backend: Backend, userId: string, id: string): Documen
   return {
     id,
     organization_id: row.organization_id,
-    space_id: row.space_id,
+    // others' workspaces stay their own matter
+    space_id: roleAt(backend, userId, row) ? row.space_id : null,
     owner_id: row.owner_id,
     title: row.title,
     icon: row.icon,

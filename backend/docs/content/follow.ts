@@ -1,7 +1,9 @@
+import { isActiveRun } from "#protocol/api/chat.ts";
+import { DOCUMENT_EVENT, type DocumentEditorPayload, documentTopic } from "#protocol/api/document.ts";
 import type { Backend } from "../../core/backend.ts";
 import { isoTime } from "../../core/time.ts";
 import { roleOn } from "../../access/roles.ts";
-import { noteSteps } from "../../versions/agentSteps.ts";
+import { changedIn, noteSteps } from "../../versions/agentSteps.ts";
 import { findDocument } from "../schema.ts";
 import { bodyOf, documentIn, nameOf } from "./body.ts";
 import { takeIn } from "./embedded.ts";
@@ -11,7 +13,7 @@ import type { DocumentWrite } from "./writeBlocks.ts";
 
 /** Who may edit the shared texts, and what follows from each edit. */
 export function followEdits(backend: Backend) {
-  const { db, collaboration, resources, now } = backend;
+  const { db, collaboration, events, hooks, resources, now } = backend;
 
   collaboration.judge("docs", ({ userId }, name) => {
     const id = documentIn(name);
@@ -36,9 +38,34 @@ export function followEdits(backend: Backend) {
       const write = editor ? undefined : (transaction.origin as DocumentWrite | null);
       const userId = editor?.userId ?? write?.who.userId;
       if (userId) takeIn(backend, id, userId, transaction);
-      if (write?.who.run)
-        noteSteps(db, write.who.run, { ...document, type: "kivdoc" }, stepsOf(write.changes));
+      const run = write?.who.run;
+      if (!run) return;
+      if (write.origin === "agent" && !changedIn(db, "kivdoc", run.id).includes(id))
+        tellAgent(id, run.id, "start");
+      noteSteps(db, run, { ...document, type: "kivdoc" }, stepsOf(write.changes));
     },
     stored: (name) => settle(backend, documentIn(name) ?? ""),
   });
+
+  hooks.on("runChanged", ({ run }) => {
+    if (isActiveRun(run)) return;
+    for (const id of changedIn(db, "kivdoc", run.run_id)) tellAgent(id, run.run_id, "stop");
+  });
+
+  /** People see that an agent is at work in what they have before them: from its first edit until its run ends. */
+  function tellAgent(documentId: string, runId: string, action: DocumentEditorPayload["action"]) {
+    const payload: DocumentEditorPayload = {
+      editor_type: "agent",
+      editor_id: runId,
+      editor_name: "",
+      action,
+    };
+    db.afterCommit(() =>
+      events.publish({
+        type: DOCUMENT_EVENT.EDITOR,
+        payload,
+        audience: { topic: documentTopic(documentId) },
+      }),
+    );
+  }
 }

@@ -1,15 +1,14 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { Doc, applyUpdate, encodeStateAsUpdate } from "yjs";
-import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { normalizeForEditor } from "#protocol/docs/normalize.ts";
+import { type DocumentNode, EMPTY_DOCUMENT } from "#protocol/docs/nodes.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
-import { documentFailure } from "../failures.ts";
 import { findDocument } from "../schema.ts";
 import type { BlockChange, writeNew as WriteNew } from "./applyBlocks.ts";
 import { bodyOf, idOf, nameOf, readBody } from "./body.ts";
+import { fitText } from "./fit.ts";
 import { settle } from "./settle.ts";
 
 /** Who writes beside the editors: an agent, an import, the history, or a window whose connection stays closed. */
@@ -21,9 +20,6 @@ export interface DocumentWrite {
   origin: WriteOrigin;
   changes: readonly BlockChange[];
 }
-
-const MAX_BYTES = 8 * 1024 * 1024;
-const MAX_BLOCKS = 20_000;
 
 /**
  * The one way to write into a document from outside. Only the blocks that differ change, so that nobody loses what they
@@ -44,6 +40,8 @@ export async function writeBlocks(
   // ProseMirror takes a while to load, and most backends only pass on what editors write
   const { applyBlocks, writeNew } = await import("./applyBlocks.ts");
 
+  // whoever asks has read a long text until now: others go first
+  await nextTurn();
   const write: DocumentWrite = { who, origin, changes: [] };
   const isNew = typeof content !== "function" && texts.read(name, isEmpty);
   const prepared = isNew ? await prepare(content, writeNew) : null;
@@ -56,9 +54,8 @@ export async function writeBlocks(
         return;
       }
       const now = readBody(shared);
-      const next = normalizeForEditor(typeof content === "function" ? content(now) : content);
-      requireBudget(next);
-      write.changes = applyBlocks(shared, now, next);
+      const next = typeof content === "function" ? content(now) : content;
+      write.changes = applyBlocks(shared, now, fitText(now, next));
     },
     write,
   );
@@ -72,10 +69,8 @@ const isEmpty = (shared: Doc) => bodyOf(shared).length === 0;
 
 /** A whole new text is written beside the document first, so that a long one holds nobody up. */
 async function prepare(content: DocumentNode, writeNew: typeof WriteNew): Promise<Uint8Array> {
-  const next = normalizeForEditor(content);
-  requireBudget(next);
   const draft = new Doc();
-  await inSlices(writeNew(draft, next));
+  await inSlices(writeNew(draft, fitText(EMPTY_DOCUMENT, content)));
   return encodeStateAsUpdate(draft);
 }
 
@@ -85,10 +80,3 @@ const asNew = (block: DocumentNode, index: number, blocks: readonly DocumentNode
   after: block,
   behind: index > 0 ? idOf(blocks[index - 1]!) : null,
 });
-
-/** More than this no window could open. */
-function requireBudget(document: DocumentNode) {
-  const isTooLarge =
-    (document.content?.length ?? 0) > MAX_BLOCKS || Buffer.byteLength(JSON.stringify(document)) > MAX_BYTES;
-  if (isTooLarge) throw documentFailure("CONTENT_TOO_LARGE");
-}
