@@ -39,19 +39,6 @@ export async function pruneOfflineDrafts(): Promise<void> {
 export const listOfflineDrafts = (): Promise<OfflineDraft[]> =>
   read((drafts) => answerTo<OfflineDraft[]>(drafts.getAll()));
 
-export async function getOfflineDraftStats() {
-  const entries = await listOfflineDrafts();
-  const bytes = entries.reduce((sum, draft) => sum + bytesOf(draft), 0);
-  return { bytes, itemCount: entries.length, entries };
-}
-
-/** Answers how many there were. */
-export async function clearOfflineDrafts(): Promise<number> {
-  const { length } = await listOfflineDrafts();
-  if (length > 0) await write((drafts) => drafts.clear());
-  return length;
-}
-
 export function bytesOf(draft: unknown): number {
   try {
     return new TextEncoder().encode(JSON.stringify(draft)).length;

@@ -1,0 +1,63 @@
+import { FileText } from "lucide-react";
+import { createElement, lazy } from "react";
+import { DOCUMENT } from "#protocol/api/document.ts";
+import { text } from "#src/bridge/values.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { mayCloseDocument } from "./closing.ts";
+import { registerOfflineDraftsBucket } from "./offlineDraftsBucket.ts";
+
+const load = () => import("./panel/kivdocPanelApp.tsx");
+const KivdocPanelApp = lazy(async () => ({ default: (await load()).KivdocPanelApp }));
+
+const UNTITLED = "Norvane Docs";
+
+/** Called once, when the window starts. */
+export function start(): void {
+  registerOfflineDraftsBucket();
+  contextRegistry.register({
+    type: "kivdoc",
+    appId: "kivdoc",
+    displayLabel: "Docs",
+    displayEmoji: "📄",
+    backendAliases: ["document", "doc"],
+    persistOnly: true,
+    keepAlive: true,
+    keepAliveSuspendMode: "visibility",
+    transientMeta: ["focusTitle", "showVersionHistory"],
+    prefetch: load,
+    renderPane: ({ id, meta = {} }, { spaceId, isPaneActive, isVisible }) =>
+      createElement(KivdocPanelApp, {
+        key: id,
+        appId: "kivdoc",
+        documentId: id,
+        spaceId: text(meta["spaceId"]) ?? spaceId,
+        organizationIdOverride: text(meta["organizationId"]) ?? null,
+        focusTitle: meta["focusTitle"] === true,
+        initialShowVersionHistory: meta["showVersionHistory"] === true,
+        isPaneActive,
+        isVisible,
+      }),
+    getTabLabel: ({ title }) => title || UNTITLED,
+    getTabIcon: ({ meta }) => text(meta?.["icon"]) ?? createElement(FileText),
+    appMeta: { idField: "current_doc_id", titleField: "current_doc_title" },
+    attachToChat: {
+      refType: "document",
+      buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || UNTITLED } : undefined),
+    },
+    async create({ spaceId }, title = "") {
+      const organization_id = accounts().organizationId();
+      if (!organization_id) return undefined;
+      const body = { organization_id, space_id: spaceId, title };
+      const { document } = await apiService.call(DOCUMENT.CREATE, { body });
+      return { id: document.id, title: document.title };
+    },
+    quickAction: {
+      icon: createElement(FileText, { size: 16 }),
+      labelKey: "context:home.quickActions.newDocument",
+      shortLabelKey: "context:home.quickActions.shortDocument",
+    },
+    beforeClose: (tab) => mayCloseDocument(tab),
+  });
+}
