@@ -28,7 +28,9 @@ export function followEdits(backend: Backend) {
 
   collaboration.attend("docs", {
     // until somebody asks for it by its kind, an edit doesn't say what has changed in it
-    opened: (_name, shared) => void bodyOf(shared),
+    opened(name, shared) {
+      if (documentIn(name)) bodyOf(shared);
+    },
     edited(name, _shared, transaction, editor) {
       const document = findDocument(db, documentIn(name) ?? "");
       if (!document) return;
