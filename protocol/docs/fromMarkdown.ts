@@ -199,7 +199,7 @@ class BlockReader {
 
   private isTable(start: number): boolean {
     const [header = "", separator = ""] = this.lines.slice(start, start + 2);
-    if (!header.includes("|") || !SEPARATOR.test(separator) || !separator.includes("|")) return false;
+    if (!header.includes("|") || !SEPARATOR.test(separator.trim()) || !separator.includes("|")) return false;
     const columns = cellsOf(separator).length;
     return cellsOf(header, columns).length === columns;
   }
@@ -308,15 +308,14 @@ class BlockReader {
     const check = isTask ? { attrs: { checked: marker.check.toLowerCase() === "x" } } : {};
     items.push({ type: isTask ? "taskItem" : "listItem", ...check, content });
 
-    let place = start;
-    // code may begin beside the marker
-    const hasBlock = FENCE.test(marker.text) || marker.text.startsWith("$$");
-    const lines = this.lines[start]!;
+    // what stands beside the marker is read as if it stood below
+    const line = this.lines[start]!;
     this.lines[start] = " ".repeat(within.indent) + marker.text;
-    place =
+    const hasBlock = FENCE.test(marker.text) || marker.text.startsWith("$$");
+    let place =
       (hasBlock && this.readSpecialBlock(start, within, content)) ||
       this.readParagraph(start, within, content);
-    this.lines[start] = lines;
+    this.lines[start] = line;
 
     const belongs = () => place < this.lines.length && !isBlankLine(this.lines[place]!);
     while (belongs() && indentOf(this.lines[place]!) >= within.indent)
@@ -348,7 +347,7 @@ const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
 const TABLE_END = /<\/table\s*>/i;
 const COMMENT_END = /-->/;
 const FORMULA_END = /\$\$\s*$/;
-const SEPARATOR = /^\s*\|?(?:\s*:?-+:?\s*(?:\||$))+\s*$/;
+const SEPARATOR = /^\|?(?:\s*:?-+:?\s*(?:\||$))+$/;
 
 /** A task may stand among the points of a list. */
 const belongsTo = (list: ListMarker, item: ListMarker) =>
@@ -360,6 +359,7 @@ const code = (text: string, language = ""): DocumentNode => ({
   ...(text && { content: [{ type: "text", text }] }),
 });
 
+/** Of a table's line. */
 function cellsOf(line: string, columns?: number): string[] {
   const text = line.trim().replace(/^\|/, "");
   const split = (pattern: RegExp) => {
@@ -385,17 +385,9 @@ function videoOf({ content = [] }: DocumentNode): DocumentNode | null {
 /** What some programs write above a text, about it. */
 function readFrontMatter(lines: string[]): DocumentNode[] {
   const end = lines[0] === "---" && /^[\w-]+:/.test(lines[1] ?? "") ? lines.indexOf("---", 1) : -1;
-  return end < 0
-    ? []
-    : [
-        code(
-          lines
-            .splice(0, end + 1)
-            .slice(1, -1)
-            .join("\n"),
-          "yaml",
-        ),
-      ];
+  if (end < 0) return [];
+  const [, ...about] = lines.splice(0, end + 1);
+  return [code(about.slice(0, -1).join("\n"), "yaml")];
 }
 
 /** Lines such as `[shop]: https://example.org` are no text of their own. */

@@ -47,6 +47,17 @@ interface Range {
   to: number;
 }
 
+/** Each part takes what it can at once: pictures may stand in their address, with millions of signs. */
+const TARGET = new RegExp(
+  [
+    String.raw`\]\(\s*`,
+    String.raw`(<[^<>\\\n]*(?:\\.[^<>\\\n]*)*>|[^\s\\()]*(?:(?:\\.|\([^\s\\()]*(?:\\.[^\s\\()]*)*\))[^\s\\()]*)*)`,
+    String.raw`(?:\s+("[^"\\]*(?:\\.[^"\\]*)*"|'[^'\\]*(?:\\.[^'\\]*)*'))?`,
+    String.raw`(?:\s+=(\d*)x(\d*))?\s*\)`,
+  ].join(""),
+  "y",
+);
+
 const SPECIAL = /[\\`*_~[\]!$<&\n]|https?:\/\//g;
 
 class InlineReader {
@@ -134,7 +145,9 @@ class InlineReader {
       return this.skip(signs);
     }
     const inner = this.text.slice(from, end.index).replace(/\n/g, " ");
-    const code = /^ .*[^ ].* $|^ `.* $|^ .*` $/.test(inner) ? inner.slice(1, -1) : inner;
+    // room between the signs and those of the code itself
+    const isApart = inner.startsWith(" ") && inner.endsWith(" ") && inner.trim() !== "";
+    const code = isApart ? inner.slice(1, -1) : inner;
     this.addMarked({ type: "text", text: code }, { type: "code" });
     this.place = end.index + signs.length;
     return true;
@@ -193,9 +206,7 @@ class InlineReader {
 
   /** What stands behind the brackets: an address, or the name of one. */
   private readTarget(label: string) {
-    const inBrackets =
-      /\]\(\s*(<(?:\\.|[^<>\\\n])*>|(?:\\.|[^\s\\()]|\((?:\\.|[^\s\\()])*\))*)(?:\s+("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'))?(?:\s+=(\d*)x(\d*))?\s*\)/y;
-    const [whole, address = "", title = "", width, height] = this.match(inBrackets);
+    const [whole, address = "", title = "", width, height] = this.match(TARGET);
     if (whole)
       return {
         end: this.place + whole.length,
@@ -206,10 +217,10 @@ class InlineReader {
       };
     if (this.definitions.size === 0) return null;
     const [named = "]", name = ""] = this.match(/\]\[([^\]\n]*)\]/y);
-    const address2 = this.definitions.get(nameOfDefinition(name || label));
-    return address2 === undefined
+    const known = this.definitions.get(nameOfDefinition(name || label));
+    return known === undefined
       ? null
-      : { end: this.place + named.length, address: address2, title: null, width: null, height: null };
+      : { end: this.place + named.length, address: known, title: null, width: null, height: null };
   }
 
   private addImage({ src, ...attributes }: Record<string, string | number | null>): void {
@@ -463,4 +474,8 @@ const unescape = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, "$1");
 const signOf = (code: number) =>
   code > 0 && code <= 0x10ffff ? String.fromCodePoint(code).toWellFormed() : "";
 
-export const nameOfDefinition = (name: string) => name.trim().replace(/\s+/g, " ").toLowerCase();
+/** Longer ones are none. */
+const MAX_NAME = 1000;
+
+export const nameOfDefinition = (name: string) =>
+  name.length > MAX_NAME ? "" : name.trim().replace(/\s+/g, " ").toLowerCase();

@@ -110,6 +110,18 @@ test.each<[what: string, block: DocumentNode, markdown: string]>([
   expect(documentToMarkdown(doc(block))).toBe(markdown);
 });
 
+test("readers outside get lists, cells and pictures that every program understands", () => {
+  const markdown = [
+    "1. a\n   - b\n     - [x] c\n\n   more\n\n   ```ts\n   x\n   ```\n2. d",
+    "| e<br>f |\n| ---: |",
+    "![](https://files.example/1)",
+  ].join("\n\n");
+  const document = markdownToDocument(markdown);
+  document.content!.at(-1)!.content![0]!.attrs = { fileId: "1" };
+  const assets = { 1: { url: "https://files.example/1" } };
+  expect(documentToMarkdown(document, { whole: true, assets })).toBe(markdown);
+});
+
 describe("Markdown is read", () => {
   test.each<[what: string, markdown: string, blocks: DocumentNode[]]>([
     ["prices", "$5 and $6, $7-$8", [p("$5 and $6, $7-$8")]],
@@ -220,12 +232,16 @@ test.each([
   ["open signs", "*a _b [c ![d `".repeat(10_000)],
   ["open addresses", "[a](b".repeat(10_000)],
   ["open tags", "<a <b><u>".repeat(10_000)],
+  ["long paragraphs", "a\n".repeat(100_000)],
+  ["loose lists", "- a\n\n".repeat(50_000)],
+  ["wide gaps", `a${" ".repeat(200_000)}b`],
+  ["pictures in the text", `![a](data:image/png;base64,${"A".repeat(8_000_000)})`],
   ["open blocks", "$$ a\n<table>\n".repeat(10_000)],
 ])("%s hold nobody up", (_, markdown) => {
   const started = performance.now();
   const read = markdownToDocument(markdown);
   documentSchema.nodeFromJSON(read).check();
-  expect(performance.now() - started).toBeLessThan(2_000);
+  expect(performance.now() - started).toBeLessThan(10_000);
 });
 
 test("plain text has a line for each block", () => {

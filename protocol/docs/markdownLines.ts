@@ -21,7 +21,7 @@ export const isBlankLine = (line: string) => /^[ \t]*$/.test(line);
 export function trimBlanks(text: string, { start = true } = {}): string {
   let from = 0;
   let to = text.length;
-  while (start && from < to && BLANKS.has(text[from]!)) from += 1;
+  if (start) while (from < to && BLANKS.has(text[from]!)) from += 1;
   while (to > from && BLANKS.has(text[to - 1]!)) to -= 1;
   return text.slice(from, to);
 }

@@ -26,12 +26,11 @@ export function withBlockIds(document: DocumentNode): DocumentNode {
   const known = new Set<unknown>();
   const visit = (node: DocumentNode, isAtTop: boolean): DocumentNode => {
     const { blockId, ...attrs } = node.attrs ?? {};
-    const isNamed = isAtTop || node.type === "image";
-    const id = blockId && !known.has(blockId) ? blockId : newId();
-    if (isNamed) known.add(id);
     const content = node.content?.map((child) => visit(child, false));
-    const isChanged = isNamed ? id !== blockId : blockId !== undefined;
-    if (!isChanged && !content?.some((child, place) => child !== node.content![place])) return node;
+    const isNamed = isAtTop || node.type === "image";
+    const id = isNamed ? (blockId && !known.has(blockId) ? blockId : newId()) : undefined;
+    if (isNamed) known.add(id);
+    if (id === blockId && !content?.some((child, place) => child !== node.content![place])) return node;
     return { ...node, attrs: isNamed ? { ...attrs, blockId: id } : attrs, ...(content && { content }) };
   };
   return { ...document, content: (document.content ?? []).map((block) => visit(block, true)) };
@@ -226,7 +225,8 @@ function attributesOf({ type, attrs }: DocumentNode): { attrs?: Record<string, u
   const known: Readonly<Record<string, unknown>> = RULES.get(type)?.attributes ?? {};
   const given = Object.entries(attrs ?? {}).filter(([name, value]) => {
     if (name === "blockId") return typeof value === "string" && value !== "";
-    return name in known && value != null && (known[name] === null || typeof known[name] === typeof value);
+    const isAny = known[name] === null && (typeof value !== "object" || Array.isArray(value));
+    return name in known && value != null && (isAny || typeof known[name] === typeof value);
   });
   const kept = Object.fromEntries(given);
   if (type === "heading") kept.level = Math.min(6, Math.max(1, Math.trunc(Number(attrs?.level ?? 1)) || 1));

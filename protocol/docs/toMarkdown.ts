@@ -1,7 +1,8 @@
 import { imageSource, isImageSource, isLinkTarget } from "./addresses.ts";
 import { writeDirective } from "./directives.ts";
 import { escapeHtml, escapeHtmlAndMarkdown, escapeLineStarts, escapeText } from "./escape.ts";
-import { type DocumentMark, type DocumentNode } from "./nodes.ts";
+import { trimBlanks } from "./markdownLines.ts";
+import type { DocumentMark, DocumentNode } from "./nodes.ts";
 
 export interface WriterOptions {
   /**
@@ -103,7 +104,7 @@ function writeItemToStore(item: DocumentNode, marker: string, depth: number, opt
     .split("\n");
   if (!first && others.length === 0) return `${indent}${marker} `;
   return [`${indent}${marker} ${first}`, ...others.map((line) => `${indent}  ${line}`)]
-    .map((line) => line.replace(/[ \t]+$/, ""))
+    .map((line) => trimBlanks(line, { start: false }))
     .join("\n");
 }
 
@@ -283,7 +284,7 @@ function wrapTogether(
     else if (mark === "link") text += within && `[${within}](${destination(String(value))})`;
     else {
       // signs beside a blank mark nothing
-      const [, lead = "", words = "", trail = ""] = /^(\s*)(.*?)(\s*)$/s.exec(within)!;
+      const [lead, words, trail] = withoutBlanks(within);
       text += words ? lead + SIGNS[mark] + words + SIGNS[mark] + trail : within;
     }
     from = to;
@@ -303,7 +304,7 @@ function writeRun(
   const isMarked = strong || em || strike || link !== "";
   const beside = (run?: Run) => (!isMarked && (!run || run.node.type === "hardBreak") ? "" : "*");
   // blanks at the ends of marked words come to stand beside their signs
-  const [, lead = "", words = "", trail = ""] = /^(\s*)(.*?)(\s*)$/s.exec(node.text!)!;
+  const [lead, words, trail] = withoutBlanks(node.text!);
   const escaped = escapeText(words, {
     before: lead && !isMarked ? " " : beside(previous),
     after: trail && !isMarked ? " " : next?.link && !isMarked ? "[" : beside(next),
@@ -313,12 +314,18 @@ function writeRun(
   return lead + escaped + trail;
 }
 
+function withoutBlanks(text: string): [lead: string, words: string, trail: string] {
+  const words = text.trim();
+  const from = text.length - text.trimStart().length;
+  return [text.slice(0, from), words, text.slice(from + words.length)];
+}
+
 function writeCode(text: string): string {
   const runs = new Set((text.match(/`+/g) ?? []).map((run) => run.length));
   let length = 1;
   while (runs.has(length)) length += 1;
   const fence = "`".repeat(length);
-  const needsRoom = /^`|`$/.test(text) || /^ .*\S.* $/.test(text);
+  const needsRoom = /^`|`$/.test(text) || (text.startsWith(" ") && text.endsWith(" ") && text.trim() !== "");
   return needsRoom ? `${fence} ${text} ${fence}` : fence + text + fence;
 }
 
@@ -355,7 +362,13 @@ function destination(address: string): string {
   return isPlain ? address : `<${onOneLine(address).replace(/[\\<>]/g, "\\$&")}>`;
 }
 
-const onOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ");
+const onOneLine = (text: string) =>
+  /[\r\n]/.test(text)
+    ? text
+        .split(/[\r\n]+/)
+        .map((line) => line.trim())
+        .join(" ")
+    : text;
 
 /** All text in a node, without any signs. */
 export function textOf(node: DocumentNode): string {
