@@ -33,6 +33,7 @@ export function createFileDialog(
     },
 
     async list(folder): Promise<FolderListing> {
+      if (!isAbsolute(folder)) throw new HostFailure("ENOENT", "This is no whole path.");
       const names = await readdir(folder);
       const entries = await Promise.all(names.map((name) => describe(folder, name)));
       const { root } = parse(folder);

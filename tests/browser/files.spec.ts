@@ -9,7 +9,7 @@ test.use({ locale: "en-US" });
 const editor = (page: Page) => page.getByRole("textbox", { name: "price.js" });
 const unsaved = (page: Page) => page.getByRole("img", { name: "Unsaved changes" });
 
-/** With the keyboard alone: the dialog begins in the workspace's folder. */
+/** With the keyboard alone: by its name in the workspace's folder, in which the dialog begins, or by its whole path. */
 async function openFile(page: Page, name: string) {
   await page.keyboard.press("Control+O");
   await screenSays(page, "price.test.js");
@@ -55,7 +55,7 @@ test("words that nobody has saved outlive their window, and closing their tab as
   const before = readFileSync(path, "utf8");
   await open(page, demo);
   await page.getByRole("radio", { name: "Chat and files" }).click();
-  await openFile(page, "price.js");
+  await openFile(page, path);
   await editor(page).click();
   await page.keyboard.type("// a thought\n");
   await expect(unsaved(page)).toBeVisible();

@@ -95,6 +95,17 @@ export function askForPaths(
     for (const { path, button } of frame.places) button.toggleAttribute("aria-current", path === folder);
   }
 
+  /** A path may also name a file, which is chosen by it. */
+  async function goToTyped(path: string) {
+    const name = path.slice(path.lastIndexOf(start.separator) + 1);
+    const around =
+      kind === "file" && name && (await host.list(path.slice(0, -name.length)).catch(() => null));
+    const file = around && around.entries.find((entry) => entry.name === name && !entry.isFolder);
+    if (!file) return goTo(path);
+    folder = around.path;
+    finish([pathOf(name)]);
+  }
+
   function showEntries() {
     list.show(visibleEntries(entries, { filter: currentFilter(), showHidden }), texts.empty());
   }
@@ -186,10 +197,14 @@ export function askForPaths(
     if (event.key === "Escape") leaveStep();
     else if (event.key === "ArrowUp" && event.altKey) {
       if (parent !== null) void goTo(parent);
-    } else if (event.key === "Enter" && at === frame.location) void goTo(frame.location.value);
+    } else if (event.key === "Enter" && at === frame.location) void goToTyped(frame.location.value);
     else if (event.key === "Enter" && at === frame.folderName) void createFolder();
     else if (at === list.element && event.key === "Backspace") {
       if (parent !== null) void goTo(parent);
+    } else if (at === list.element && event.key === start.separator) {
+      // no name begins with it: somebody writes a path
+      frame.location.value = start.separator;
+      frame.location.focus();
     } else if (at !== list.element || !list.handleKey(event)) return;
     event.preventDefault();
   }
