@@ -22,6 +22,7 @@ import { createContext } from "./context.ts";
 import { createTeams, describeTeam } from "./teams.ts";
 import { lineageOf } from "./lineage.ts";
 import { createAttachments } from "./models/attachments.ts";
+import { createReferences } from "./models/references.ts";
 import { contextFor, instructionsFor } from "./models/instructions.ts";
 import { createModelRequests } from "./models/requests.ts";
 import { createModels } from "./models/models.ts";
@@ -75,6 +76,7 @@ export function createEngine({
   /** Runs that have read their conversation once. */
   const begun = new WeakSet<RunRef>();
   const attachments = createAttachments({ accounts, requests, send, log });
+  const references = createReferences({ accounts, transcripts, log });
   const models = createModels(requests, {
     resultForModel: (session, name, content) => wordsForModel(accounts, session, name, content),
     attachments,
@@ -236,17 +238,21 @@ export function createEngine({
         async contextOf(run) {
           void agentOf(run);
           const surroundings = contextFor(run, run.child ? {} : context.place(ref.sessionId));
-          const [files, team] = await Promise.all([
+          const [files, conversations, team] = await Promise.all([
             attachments.describe(ref, run.options.attachments ?? []),
+            references.describe(ref, run.options.contextBlocks ?? []),
             run.child ? null : teamOf(ref),
           ]);
-          return [surroundings, team && describeTeam(team), files].filter(Boolean).join("\n\n");
+          return [surroundings, team && describeTeam(team), files, conversations]
+            .filter(Boolean)
+            .join("\n\n");
         },
         async readPrompt({ run, ...reading }) {
           const agent = await agentOf(run);
           const settings = readCompactionSettings(agent.agent_config);
           const messages = await readFitting({ ...reading, settings, signal: run.signal, log, atWork });
-          if (!begun.has(run)) await attachments.bring(ref, messages);
+          if (!begun.has(run))
+            await Promise.all([attachments.bring(ref, messages), references.bring(ref, messages)]);
           begun.add(run);
           const place = reading.model.takesTools ? await tools.whereabouts(run) : null;
           return { system: instructionsFor(run, agent, place), messages };

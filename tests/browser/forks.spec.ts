@@ -2,6 +2,7 @@ import { composer, expect, open, test } from "./demo.ts";
 
 test("a conversation goes on in a copy, and its workspace's files are kept on a press", async ({
   page,
+  context,
   demo,
 }) => {
   demo.models.play(() => [{ text: "Here is an answer." }]);
@@ -19,10 +20,22 @@ test("a conversation goes on in a copy, and its workspace's files are kept on a 
   await composer(page).fill("Go on");
   await composer(page).press("Enter");
   await expect(answer).toHaveCount(2);
-  await rows.nth(1).click();
+  // the first one stays above, and can be referred to from its fork
+  await rows.first().click();
   await expect(answer).toHaveCount(1);
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await rows.first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "复制引用" }).click();
+  await rows.nth(1).click();
+  await composer(page).press("ControlOrMeta+V");
+  await expect(page.getByRole("button", { name: "移除 A scripted task" })).toBeVisible();
+  await expect(composer(page)).toHaveValue("");
 
   await page.getByText(demo.workspace.name).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "保存文件快照" }).click();
   await expect(page.getByText("快照已保存")).toBeVisible();
+  await page.getByText(demo.workspace.name).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "工作空间快照" }).click();
+  await page.getByRole("listitem").filter({ hasText: "手动快照" }).getByRole("button").click();
+  await expect(page.getByRole("dialog")).toBeHidden();
 });

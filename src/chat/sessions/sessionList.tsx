@@ -1,7 +1,9 @@
-import { ArrowUpDown, Camera, Plus, SquarePen } from "lucide-react";
+import { ArrowUpDown, Camera, GalleryVerticalEnd, Plus, SquarePen } from "lucide-react";
 import {
   type MouseEvent,
   type ReactNode,
+  lazy,
+  Suspense,
   useCallback,
   useEffect,
   useEffectEvent,
@@ -21,7 +23,12 @@ import {
 } from "#src/shell/useSpaceViewPrefsStore.ts";
 import { useSpaceActions } from "#src/spaces/spaceActions.tsx";
 import { useCreateSpaceDialogStore } from "#src/spaces/useCreateSpaceDialogStore.ts";
-import { resolveSpaceWorkingDir, useSpaceStore, workspacesOf } from "#src/spaces/useSpaceStore.ts";
+import {
+  resolveSpaceWorkingDir,
+  type SpaceRecord,
+  useSpaceStore,
+  workspacesOf,
+} from "#src/spaces/useSpaceStore.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
@@ -50,6 +57,8 @@ import { openDraftConversation } from "./newTask.ts";
 import { renameSession } from "./sessionActions.ts";
 import { createManualCheckpoint } from "./createManualCheckpoint.ts";
 import { useSessionMenu } from "./sessionMenu.tsx";
+
+const CheckpointBrowseSheet = lazy(() => import("./timeline/checkpointBrowseSheet.tsx"));
 
 /** The organisation's workspaces with their sessions, those that somebody pinned on top. */
 export function SessionList({ organizationId, className }: { organizationId: string; className?: string }) {
@@ -110,7 +119,16 @@ export function SessionList({ organizationId, className }: { organizationId: str
             className="h-7 w-full rounded-control border border-ring bg-control pr-2 pl-[31px] outline-none"
           />
         ) : (
-          <SessionRow session={item.session} t={t} onRename={rename} onMenu={menu.openForSession} />
+          <SessionRow
+            session={item.session}
+            isFork={item.isFork}
+            forkCount={item.forkBranch?.childCount ?? 0}
+            areForksHidden={item.forkBranch?.isCollapsed ?? false}
+            t={t}
+            onRename={rename}
+            onMenu={menu.openForSession}
+            onToggle={toggle}
+          />
         );
     }
   };
@@ -302,6 +320,7 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
   const space = useSpaceStore((state) => state.spaces.find(({ id }) => id === open?.spaceId));
   const sessionEntries = useSessionMenu(session, () => session && onRename(session), { isRow: true });
   const spaceActions = useSpaceActions();
+  const [browsed, setBrowsed] = useState<SpaceRecord | null>(null);
   const folder = space && resolveSpaceWorkingDir(space.id);
   const entries = space
     ? [
@@ -315,6 +334,11 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
           icon: <Camera />,
           onSelect: () => void createManualCheckpoint(space.id, folder),
         },
+        {
+          label: t("checkpoint.browseEntry", "工作空间快照"),
+          icon: <GalleryVerticalEnd />,
+          onSelect: () => setBrowsed(space),
+        },
         "separator" as const,
         ...spaceActions.entriesOf(space),
       ]
@@ -325,6 +349,11 @@ function RowMenu({ open, close, onRename }: RowMenuProps) {
         <ContextMenuEntries entries={entries} />
       </ContextMenu>
       {spaceActions.dialogs}
+      {browsed && (
+        <Suspense>
+          <CheckpointBrowseSheet space={browsed} onClose={() => setBrowsed(null)} />
+        </Suspense>
+      )}
     </>
   );
 }

@@ -1,6 +1,12 @@
-import { Archive, ArchiveRestore, GitFork, Pencil, Pin, PinOff, Unlink } from "lucide-react";
+import { Archive, ArchiveRestore, GitFork, Link2, Pencil, Pin, PinOff, Unlink } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ChatSession } from "#protocol/api/chat.ts";
+import { useOrganizationStore } from "#src/accounts/organizationStore.ts";
+import { conversationReferenceForSession } from "#src/chat/runtime/conversationReference.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import i18n from "#src/services/i18n.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
+import { copyText } from "#src/ui/copy.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { archiveSessionWithUndo, restoreWithNotice } from "./archiveWithUndo.tsx";
 import { forkSession, unforkSession } from "./forkSession.ts";
@@ -16,14 +22,19 @@ export function useSessionMenu(
   { isRow = false } = {},
 ): MenuEntry[] {
   const { t } = useTranslation("chat");
+  // below its first conversation it has no place among the pinned ones
+  const isNested = useChatStore(({ getSessionById }) =>
+    Boolean(getSessionById(session?.forked_from_id ?? "")),
+  );
   if (!session) return [];
   const pin = () => void togglePinned(session);
   const keys = isRow ? ROW_KEYS : undefined;
   return [
     { label: t("sessionMenu.rename", "重命名"), icon: <Pencil />, shortcut: keys?.rename, onSelect: rename },
-    session.is_pinned
-      ? { label: t("sessionMenu.unpin", "取消置顶"), icon: <PinOff />, onSelect: pin }
-      : { label: t("sessionMenu.pin", "置顶"), icon: <Pin />, onSelect: pin },
+    !isNested &&
+      (session.is_pinned
+        ? { label: t("sessionMenu.unpin", "取消置顶"), icon: <PinOff />, onSelect: pin }
+        : { label: t("sessionMenu.pin", "置顶"), icon: <Pin />, onSelect: pin }),
     (session.message_count ?? 0) > 0 && {
       label: t("session.forkSession", "分叉对话"),
       icon: <GitFork />,
@@ -33,6 +44,11 @@ export function useSessionMenu(
       label: t("session.unforkSession", "弹出为独立对话"),
       icon: <Unlink />,
       onSelect: () => void unforkSession(session.space_id, session.id),
+    },
+    (session.message_count ?? 0) > 0 && {
+      label: t("session.copyReference", "复制引用"),
+      icon: <Link2 />,
+      onSelect: () => void copyReference(session),
     },
     "separator",
     session.status === "archived"
@@ -48,4 +64,16 @@ export function useSessionMenu(
           onSelect: () => void archiveSessionWithUndo(session),
         },
   ];
+}
+
+/** Pasted into another conversation, its agent can read this one. */
+async function copyReference(session: ChatSession): Promise<void> {
+  const { organization_id: organizationId, workspace_id, space_id } = session;
+  const spaceId = workspace_id ?? space_id;
+  const organization = useOrganizationStore.getState().organizations.find(({ id }) => id === organizationId);
+  const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
+  const place = { organizationId, organizationName: organization?.name, spaceId, spaceName: space?.name };
+  await copyText(conversationReferenceForSession(session, place), {
+    done: i18n.t("chat:session.referenceCopied", "引用已复制，可粘贴到另一段对话中"),
+  });
 }

@@ -1,8 +1,13 @@
 import type { ClipboardEvent, KeyboardEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { useDeviceStore } from "#src/accounts/deviceStore.ts";
+import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { addFiles } from "#src/chat/runtime/chatAttachments.ts";
 import { changeComposer, useComposerContent } from "#src/chat/runtime/composerState.ts";
+import {
+  contextRefFromReference,
+  parseConversationReference,
+} from "#src/chat/runtime/conversationReference.ts";
 import { useSessionBusy } from "#src/chat/runtime/runState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { resolveRunLocation } from "#src/spaces/runLocation.ts";
@@ -38,9 +43,19 @@ export function ComposerField({ scopeKey, sessionId, spaceId, onEnter }: Compose
     if (!event.repeat) onEnter();
   };
   const handlePaste = (event: ClipboardEvent) => {
+    const pasted = event.clipboardData.getData("text/plain");
+    const conversation = parseConversationReference(pasted.slice(0, MAX_MESSAGE_LENGTH));
+    if (conversation) {
+      event.preventDefault();
+      const untitled = t("session.conversationReference.untitled", "未命名对话");
+      addContextRef(scopeKey, contextRefFromReference(conversation, untitled));
+      // with the browser's own undo, as any pasted text
+      if (conversation.remainderText) document.execCommand("insertText", false, conversation.remainderText);
+      return;
+    }
     const files = pastedFiles(event.clipboardData);
     // millions of letters would hold up the window with each further one, and can't be sent
-    const isTooLong = event.clipboardData.getData("text/plain").length > MAX_MESSAGE_LENGTH;
+    const isTooLong = pasted.length > MAX_MESSAGE_LENGTH;
     if (files.length === 0 && !isTooLong) return;
     event.preventDefault();
     if (files.length > 0) addFiles(scopeKey, files);

@@ -33,12 +33,14 @@ const INPUT: SessionListInput = {
   whole: [],
   wanted: [],
 };
+const fork = (id: string, hour: number, forked_from_id: string) => ({ ...session(id, hour), forked_from_id });
 const many = Array.from({ length: 12 }, (_, index) => session(`t${index + 1}`, 20 - index));
 
 /** One word a row, so that the whole list can be read at a glance. */
 function rows(changes: Partial<SessionListInput>): string {
   const name = (item: SessionListItem) => {
-    if (item.type === "session") return item.session.id;
+    if (item.type === "session")
+      return `${item.isFork ? ">" : ""}${item.session.id}${item.forkBranch?.isCollapsed ? "+" : ""}`;
     if (item.type === "space_header")
       return `[${item.space.name}${item.isCollapsed ? ` ${item.count}` : ""}]`;
     return {
@@ -78,6 +80,26 @@ test.each<[string, Partial<SessionListInput>, string]>([
     "all tasks of a workspace where somebody asked for them",
     { sessionsBySpaceId: { shop: many }, hasMoreBySpaceId: {}, whole: ["shop"] },
     "Workspaces: [Shop] t1 t2 t3 t4 t5 t6 t7 t8 t9 t10 t11 t12 [Attic] [Empty]",
+  ],
+  [
+    "forks, and forks of forks, below the first; those whose first one isn't there, by themselves",
+    {
+      sessionsBySpaceId: {
+        shop: [fork("c", 9, "b"), fork("b", 8, "a"), fork("d", 7, "gone"), session("a", 6)],
+        attic: [fork("x", 5, "y"), fork("y", 4, "x"), fork("z", 3, "z")],
+      },
+    },
+    "Workspaces: [Shop] d a >c >b [Attic] x y z more [Empty]",
+  ],
+  [
+    "folded forks only while they are wanted",
+    {
+      sessionsBySpaceId: { shop: [...many, session("a", 2), fork("c", 1, "a"), fork("b", 1, "a")] },
+      hasMoreBySpaceId: {},
+      collapsed: ["forks:a"],
+      wanted: ["b"],
+    },
+    "Workspaces: [Shop] t1 t2 t3 t4 t5 t6 t7 t8 t9 t10 a+ >b more [Attic] [Empty]",
   ],
   ["all workspaces folded away", { collapsed: ["workspaces"] }, "Pinned: s1 Workspaces:"],
   [

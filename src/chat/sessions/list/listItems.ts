@@ -2,17 +2,24 @@ import type { ChatSession } from "#protocol/api/chat.ts";
 import { inSessionOrder, lastActivity } from "#src/chat/runtime/sessionOrder.ts";
 import type { ById } from "#src/services/byId.ts";
 import type { WorkspaceSortMode } from "#src/shell/useSpaceViewPrefsStore.ts";
+import { forkBranchKey, groupForkedSessions } from "./forks.tsx";
 
 /** The rows of the sidebar's list, from top to bottom. */
 export type SessionListItem =
   | { type: "pinned_header"; isCollapsed: boolean }
   | { type: "workspaces_header"; isCollapsed: boolean }
   | { type: "space_header"; space: ListedSpace; isCollapsed: boolean; count: number; hasMore: boolean }
-  | { type: "session"; session: ChatSession }
+  | { type: "session"; session: ChatSession; isFork: boolean; forkBranch?: ForkBranch }
   /** A workspace without sessions. */
   | { type: "no_sessions"; spaceId: string }
   /** Leads to the sessions before the last one that is listed; `isCut` while known ones are left out. */
   | { type: "load_more"; spaceId: string; isCut: boolean };
+
+/** The forks below a session. */
+export interface ForkBranch {
+  isCollapsed: boolean;
+  childCount: number;
+}
 
 export interface ListedSpace {
   id: string;
@@ -50,12 +57,26 @@ export function buildSessionListItems({
 }: SessionListInput): SessionListItem[] {
   const items: SessionListItem[] = [];
   const isCollapsed = (group: string) => collapsed.includes(group);
+  const all = spaces.flatMap(({ id }) => sessionsBySpaceId[id] ?? []);
+  const { childrenByParentId, nestedChildIds } = groupForkedSessions(all);
+  const isWanted = ({ id }: ChatSession) => wanted.includes(id);
   const listSessions = (sessions: readonly ChatSession[]) => {
-    for (const session of sessions) items.push({ type: "session", session });
+    for (const session of sessions) {
+      const forks = childrenByParentId.get(session.id) ?? [];
+      const branch = { isCollapsed: isCollapsed(forkBranchKey(session.id)), childCount: forks.length };
+      items.push({
+        type: "session",
+        session,
+        isFork: false,
+        ...(forks.length > 0 && { forkBranch: branch }),
+      });
+      for (const fork of branch.isCollapsed ? forks.filter(isWanted) : forks)
+        items.push({ type: "session", session: fork, isFork: true });
+    }
   };
 
-  const all = spaces.flatMap(({ id }) => sessionsBySpaceId[id] ?? []);
-  const pinned = inSessionOrder(all.filter(({ is_pinned }) => is_pinned));
+  const ownRows = all.filter(({ id }) => !nestedChildIds.has(id));
+  const pinned = inSessionOrder(ownRows.filter(({ is_pinned }) => is_pinned));
   if (pinned.length > 0) {
     items.push({ type: "pinned_header", isCollapsed: isCollapsed(PINNED_GROUP) });
     if (!isCollapsed(PINNED_GROUP)) listSessions(pinned);
@@ -65,13 +86,19 @@ export function buildSessionListItems({
   if (isCollapsed(WORKSPACES_GROUP)) return items;
   for (const space of sortSpaces(spaces, sessionsBySpaceId, sortMode)) {
     const known = sessionsBySpaceId[space.id];
-    const sessions = (known ?? []).filter(({ is_pinned }) => !is_pinned);
+    const sessions = (known ?? []).filter(({ id, is_pinned }) => !is_pinned && !nestedChildIds.has(id));
     const hasMore = hasMoreBySpaceId[space.id] === true;
     const group = { isCollapsed: isCollapsed(space.id), count: sessions.length, hasMore };
     items.push({ type: "space_header", space, ...group });
     if (group.isCollapsed) continue;
     const isWhole = spaces.length === 1 || whole.includes(space.id);
-    const shown = sessions.filter(({ id }, at) => isWhole || at < FIRST_SESSIONS || wanted.includes(id));
+    const shown = sessions.filter(
+      (session, at) =>
+        isWhole ||
+        at < FIRST_SESSIONS ||
+        isWanted(session) ||
+        childrenByParentId.get(session.id)?.some(isWanted),
+    );
     listSessions(shown);
     const isCut = shown.length < sessions.length;
     if (isCut || hasMore) items.push({ type: "load_more", spaceId: space.id, isCut });

@@ -1,5 +1,5 @@
 import type { TFunction } from "i18next";
-import { Archive, Pin, PinOff } from "lucide-react";
+import { Archive, ChevronDown, ChevronRight, Pin, PinOff } from "lucide-react";
 import { type KeyboardEvent, memo, type MouseEvent, useState, useSyncExternalStore } from "react";
 import type { ChatSession } from "#protocol/api/chat.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -10,6 +10,7 @@ import { enterChatSession } from "../enterSession.ts";
 import { togglePinned } from "../pinWithNotice.ts";
 import { sessionAge } from "../sessionAge.ts";
 import { SessionStatusIcon } from "../sessionStatusIcon.tsx";
+import { ForkBranchIcon, forkBranchKey, ForkConnectorGlyph } from "./forks.tsx";
 import { focusNeighbour, LIST_ROW } from "./rowKeys.ts";
 
 /** Ages are given in minutes at the finest. */
@@ -17,32 +18,61 @@ const AGE_STEP_MS = 20_000;
 
 export interface SessionRowProps {
   session: ChatSession;
+  /** It stands below the session that it was forked from. */
+  isFork: boolean;
+  /** How many forks stand below it. */
+  forkCount: number;
+  areForksHidden: boolean;
   /** The list's own: to ask for it in each row costs a tenth of the time that scrolling takes. */
   t: TFunction<"chat">;
   onRename: (session: ChatSession) => void;
   onMenu: (event: MouseEvent, session: ChatSession) => void;
+  onToggle: (group: string) => void;
 }
 
-export const SessionRow = memo(function SessionRow({ session, t, onRename, onMenu }: SessionRowProps) {
+export const SessionRow = memo(function SessionRow({
+  session,
+  isFork,
+  forkCount,
+  areForksHidden,
+  t,
+  onRename,
+  onMenu,
+  onToggle,
+}: SessionRowProps) {
   const isCurrent = useChatStore((state) => state.currentSessionId === session.id);
   // thousands of rows pass by while somebody scrolls: their buttons are made for those under the pointer
   const [wasPointedAt, setPointedAt] = useState(false);
   const age = useSyncExternalStore(everyStep, () => sessionAge(session));
   const archive = () => void archiveSessionWithUndo(session);
+  const toggleForks = () => onToggle(forkBranchKey(session.id));
   const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key === "F2") onRename(session);
+    if (forkCount > 0 && event.key === (areForksHidden ? "ArrowRight" : "ArrowLeft")) toggleForks();
+    else if (event.key === "F2") onRename(session);
     else if (event.key === "Delete") {
       focusNeighbour(event.currentTarget);
       archive();
     } else return;
     event.preventDefault();
   };
-  return (
+  const row = (
     <SidebarRow
       {...LIST_ROW}
       label={session.title || t("panel.newChat", "新任务")}
       leading={<SessionStatusIcon session={session} />}
-      trailing={age}
+      trailing={
+        forkCount > 0 ? (
+          <span className="flex items-center gap-1">
+            <ForkBranchIcon className="size-3.5" />
+            {forkCount}
+            <span className="ml-1">{age}</span>
+          </span>
+        ) : (
+          age
+        )
+      }
+      aria-expanded={forkCount > 0 ? !areForksHidden : undefined}
+      className={isFork ? "pl-4" : undefined}
       active={isCurrent}
       onClick={() => void enterChatSession(session.space_id, session.id)}
       onContextMenu={(event) => onMenu(event, session)}
@@ -52,14 +82,30 @@ export const SessionRow = memo(function SessionRow({ session, t, onRename, onMen
         // at the keyboard there are F2, Delete and the row's menu
         wasPointedAt && (
           <>
-            <IconButton
-              size="small"
-              tabIndex={-1}
-              label={session.is_pinned ? t("sessionMenu.unpin", "取消置顶") : t("sessionMenu.pin", "置顶")}
-              onClick={() => void togglePinned(session)}
-            >
-              {session.is_pinned ? <PinOff size={14} /> : <Pin size={14} />}
-            </IconButton>
+            {forkCount > 0 && (
+              <IconButton
+                size="small"
+                tabIndex={-1}
+                label={
+                  areForksHidden
+                    ? t("sessionList.showForks", "显示分叉")
+                    : t("sessionList.hideForks", "收起分叉")
+                }
+                onClick={toggleForks}
+              >
+                {areForksHidden ? <ChevronRight size={14} /> : <ChevronDown size={14} />}
+              </IconButton>
+            )}
+            {!isFork && (
+              <IconButton
+                size="small"
+                tabIndex={-1}
+                label={session.is_pinned ? t("sessionMenu.unpin", "取消置顶") : t("sessionMenu.pin", "置顶")}
+                onClick={() => void togglePinned(session)}
+              >
+                {session.is_pinned ? <PinOff size={14} /> : <Pin size={14} />}
+              </IconButton>
+            )}
             <IconButton size="small" tabIndex={-1} label={t("sessionMenu.archive", "归档")} onClick={archive}>
               <Archive size={14} />
             </IconButton>
@@ -67,6 +113,13 @@ export const SessionRow = memo(function SessionRow({ session, t, onRename, onMen
         )
       }
     />
+  );
+  if (!isFork) return row;
+  return (
+    <div className="relative">
+      {row}
+      <ForkConnectorGlyph />
+    </div>
   );
 });
 

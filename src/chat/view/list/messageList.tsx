@@ -22,6 +22,7 @@ import { Announcement } from "./announcement.tsx";
 import { buildMessageRows, type MessageRow } from "./rows.ts";
 import { SearchBar } from "./search/searchBar.tsx";
 import { useSearchKey } from "./search/useSearchKey.ts";
+import { TurnNavigatorRail, turnsIn } from "./turnNavigatorRail.tsx";
 import { createViewport, type ReadingPlace, type Viewport } from "./viewport.ts";
 import { createWayToStart } from "./wayToStart.ts";
 
@@ -71,6 +72,7 @@ export function MessageList({
   const [wayToStart] = useState(() => createWayToStart(viewport));
   const drawn = viewport.arrange(rows);
 
+  const turns = useMemo(() => turnsIn(rows), [rows]);
   const isEmpty = rows.length === 0;
   useLayoutEffect(() => {
     if (isEmpty) return;
@@ -152,6 +154,14 @@ export function MessageList({
           {!isBusy && <Status sessionId={sessionId} />}
         </div>
       </div>
+      {turns.length > 1 && (
+        <TurnNavigatorRail
+          entries={turns}
+          scroller={box}
+          rowInSight={viewport.rowInSight}
+          onSelect={({ id, index }) => viewport.show(rows[index]!.key, id, true)}
+        />
+      )}
       <Announcement sessionId={sessionId} />
       {isSearching && (
         <SearchBar

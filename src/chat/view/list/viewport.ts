@@ -222,6 +222,9 @@ export function createViewport<Row extends { key: string }>(
       return rowsAround(beyond);
     },
     isFollowing: () => isFollowing,
+    /** The row at the upper edge; the last one while the end is in sight. */
+    rowInSight: () =>
+      isFollowing || distanceToEnd() <= END_PX ? rows.length - 1 : spans.at((scroller?.scrollTop ?? 0) + 1),
     drawWhole(on: boolean): void {
       isWhole = on;
       flushSync(onChange);

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { History } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { Rewind } from "#protocol/agent/timeline.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
@@ -12,6 +12,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
 import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
+import { TimelineEntry } from "#src/ui/timeline.tsx";
 import { formatSmartTime } from "#src/ui/times.ts";
 import { readRewinds } from "./readRewinds.ts";
 
@@ -147,27 +148,5 @@ function Entry({ sessionId, rewind, isUndo, onChanged }: EntryProps) {
         </Button>
       )}
     </TimelineEntry>
-  );
-}
-
-interface TimelineEntryProps {
-  title: ReactNode;
-  badge?: ReactNode;
-  time: string;
-  children?: ReactNode;
-}
-
-/** A moment on the line of what was. */
-export function TimelineEntry({ title, badge, time, children }: TimelineEntryProps) {
-  return (
-    <li className="relative pb-4 pl-6 before:absolute before:top-2 before:bottom-[-8px] before:left-[7px] before:w-px before:bg-line-strong last:before:hidden">
-      <span aria-hidden className="absolute top-1.5 left-1 size-[7px] rounded-full bg-muted" />
-      <div className="flex items-center gap-2">
-        <span className="min-w-0 truncate font-semibold">{title}</span>
-        {badge}
-        <span className="ml-auto shrink-0 text-sm text-faint tabular-nums">{time}</span>
-      </div>
-      <div className="text-muted">{children}</div>
-    </li>
   );
 }

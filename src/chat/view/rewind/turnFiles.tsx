@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import type { ChatMessage } from "#src/chat/runtime/types.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { ChangedLines } from "#src/chat/sessions/changedLines.tsx";
 import { resolveWorkFolder } from "#src/opening/workFolder.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 
@@ -22,7 +23,7 @@ export function TurnFiles({ sessionId, message, tabScopeKey }: TurnFilesProps) {
   });
   const summary = message.diff_summary;
   if (!summary || (summary.changed === 0 && !summary.is_incomplete)) return null;
-  const { changed: count, insertions, deletions, is_incomplete: isIncomplete } = summary;
+  const { changed: count, is_incomplete: isIncomplete } = summary;
   const folder = resolveWorkFolder(spaceId, tabScopeKey);
   const open = () => {
     if (!folder || !tabScopeKey) return;
@@ -36,8 +37,7 @@ export function TurnFiles({ sessionId, message, tabScopeKey }: TurnFilesProps) {
   const words = (
     <>
       {t("turnFooter.files", { count, defaultValue: "{{count}} 个文件" })}
-      {insertions > 0 && <span className="text-success"> +{insertions}</span>}
-      {deletions > 0 && <span className="text-danger"> −{deletions}</span>}
+      <ChangedLines {...summary} />
     </>
   );
   return (
