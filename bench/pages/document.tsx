@@ -1,6 +1,9 @@
+import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import { normalizeForEditor } from "#protocol/docs/normalize.ts";
+import { DocumentBody } from "#src/docs/editor/documentBody.tsx";
+import { DocumentNavigation } from "#src/docs/editor/documentNavigation.tsx";
 import { DocumentPortals } from "#src/docs/session/portals.ts";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
@@ -20,17 +23,25 @@ await loadAllTexts();
 
 const session = openLocalDocument(normalizeForEditor(markdownToDocument(LETTER)));
 
+function Pane() {
+  const scroller = useRef<HTMLDivElement>(null);
+  const { editor, element, portals } = session;
+  return (
+    <div className="relative h-full bg-surface">
+      <div ref={scroller} className="relative h-full overflow-auto">
+        <div className="mx-auto max-w-[720px] py-16">
+          <DocumentBody editor={editor} element={element} scrollerRef={scroller} />
+        </div>
+      </div>
+      <DocumentNavigation editor={editor} scrollerRef={scroller} />
+      <DocumentPortals portals={portals} />
+    </div>
+  );
+}
+
 createRoot(document.getElementById("root")!).render(
   <TooltipProvider>
-    <div className="h-full overflow-auto bg-surface">
-      <div
-        className="mx-auto max-w-[720px] px-4 py-16"
-        ref={(pane) => {
-          pane?.append(session.element);
-        }}
-      />
-      <DocumentPortals portals={session.portals} />
-    </div>
+    <Pane />
   </TooltipProvider>,
 );
 

@@ -8,6 +8,9 @@ import { VirtualList, type VirtualListHandle } from "./virtualList.tsx";
 export { useTokens } from "./text/tokens.ts";
 export type { Token } from "./text/highlight.ts";
 
+/** For editors, which colour their text by themselves. */
+export const loadHighlighter = async () => (await import("./text/highlight.ts")).highlightLines;
+
 export type LineMark = "added" | "removed" | "new";
 
 export interface CodeProps {

@@ -42,9 +42,14 @@ function formatted(markdown: string): ClipboardItem {
   const blob = (type: string, content: string) => new Blob([content], { type });
   return new ClipboardItem({
     "text/plain": blob("text/plain", markdown),
-    "text/html": html.then((content) => blob("text/html", content)),
+    "text/html": html.then((content) => blob("text/html", `<div ${FROM_MARKDOWN}="">${content}</div>`)),
   });
 }
+
+const FROM_MARKDOWN = "data-markdown";
+
+/** Of what somebody pastes: its plain text is Markdown, which says more than its HTML, formulas for example. */
+export const isCopiedMarkdown = (pasted: HTMLElement) => pasted.querySelector(`[${FROM_MARKDOWN}]`) !== null;
 
 /** For a button of one's own: `isCopied` is true for a moment after it has worked. */
 export function useCopy() {

@@ -10,8 +10,10 @@ export interface Suggestion {
 }
 
 export interface SuggestionsProps {
-  /** None, and there is no list. */
+  /** None, and there is no list, unless `emptyText` says so. */
   entries: readonly Suggestion[];
+  emptyText?: string;
+  side?: "top" | "bottom";
   /** Names the list. */
   label: string;
   onPick: (id: string) => void;
@@ -23,23 +25,32 @@ export interface SuggestionsProps {
 
 export interface SuggestionField {
   wiring: { "aria-autocomplete": "list"; "aria-controls"?: string; "aria-activedescendant"?: string };
-  readKey: (event: KeyboardEvent) => boolean;
+  readKey: (event: KeyboardEvent | globalThis.KeyboardEvent) => boolean;
 }
 
-/** What fits the words at the caret, in a list above a text field in which the person goes on typing. */
-export function Suggestions({ entries, label, onPick, onDismiss, children }: SuggestionsProps) {
+/** What fits the words at the caret, in a list beside a text field in which the person goes on typing. */
+export function Suggestions({
+  entries,
+  emptyText,
+  side = "top",
+  label,
+  onPick,
+  onDismiss,
+  children,
+}: SuggestionsProps) {
   const listId = useId();
   const [markedId, setMarkedId] = useState<string>();
   const marked = Math.max(
     entries.findIndex(({ id }) => id === markedId),
     0,
   );
-  const isOpen = entries.length > 0;
+  const isEmpty = entries.length === 0;
+  const isOpen = !isEmpty || emptyText !== undefined;
   const mark = (place: number) => setMarkedId(entries.at(place % entries.length)?.id);
 
-  const readKey = (event: KeyboardEvent) => {
+  const readKey: SuggestionField["readKey"] = (event) => {
     const key = typedKey(event) ?? "";
-    const act = isOpen && !event.shiftKey && keys[key];
+    const act = isOpen && !event.shiftKey && (!isEmpty || key === "Escape") && keys[key];
     if (!act) return false;
     event.preventDefault();
     act();
@@ -68,8 +79,8 @@ export function Suggestions({ entries, label, onPick, onDismiss, children }: Sug
         id={listId}
         role="listbox"
         aria-label={label}
-        side="top"
-        className="w-72 p-1"
+        side={side}
+        className="max-h-[min(16rem,var(--radix-popover-content-available-height))] w-72 p-1"
         onOpenAutoFocus={stay}
         onCloseAutoFocus={stay}
         // the field keeps the keyboard, also under the mouse
@@ -80,6 +91,7 @@ export function Suggestions({ entries, label, onPick, onDismiss, children }: Sug
           <div
             key={id}
             id={`${listId}-${place}`}
+            ref={place === marked ? bringIntoSight : undefined}
             role="option"
             aria-selected={place === marked}
             data-highlighted={place === marked || undefined}
@@ -91,9 +103,12 @@ export function Suggestions({ entries, label, onPick, onDismiss, children }: Sug
             <span className="min-w-0 flex-1 truncate">{name}</span>
           </div>
         ))}
+        {isEmpty && <div className="px-2 py-1 text-muted">{emptyText}</div>}
       </PopoverContent>
     </Popover>
   );
 }
+
+const bringIntoSight = (option: HTMLElement | null) => option?.scrollIntoView({ block: "nearest" });
 
 const stay = (event: Event) => event.preventDefault();

@@ -2,10 +2,10 @@ import { getSchema } from "@tiptap/core";
 import type { Schema } from "@tiptap/pm/model";
 import { expect, test } from "vitest";
 import { documentSchema } from "#protocol/docs/schema.ts";
-import { documentNodes } from "./schema.ts";
+import { documentExtensions } from "./extensions.ts";
 
 test("the editor takes exactly the documents that the backend stores", () => {
-  expect(rulesOf(getSchema(documentNodes()))).toEqual(rulesOf(documentSchema));
+  expect(rulesOf(getSchema(documentExtensions()))).toEqual(rulesOf(documentSchema));
 });
 
 function rulesOf({ nodes, marks }: Schema) {

@@ -1,13 +1,15 @@
-import { type Extensions, Extension, Node, mergeAttributes } from "@tiptap/core";
+import { Extension, type Extensions } from "@tiptap/core";
 import { Code } from "@tiptap/extension-code";
-import { Highlight } from "@tiptap/extension-highlight";
-import { Image } from "@tiptap/extension-image";
 import { Link } from "@tiptap/extension-link";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { TableKit } from "@tiptap/extension-table";
-import { Color, TextStyle } from "@tiptap/extension-text-style";
 import { StarterKit } from "@tiptap/starter-kit";
-import { NODES, type NodeName, type NodeRule, WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
+import { isLinkTarget } from "#protocol/docs/addresses.ts";
+import { WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
+import { BackgroundColor, TextColor, WordStyle } from "./colorMarks.ts";
+import { MathematicsWithMarkdown } from "./formulas/nodes.ts";
+import { DocumentImage } from "./image.ts";
+import { dataAttribute, ownNode } from "./ownNode.ts";
 
 /**
  * All nodes and marks that a document may hold. An editor that lacks one would empty documents that have it, so that
@@ -15,54 +17,35 @@ import { NODES, type NodeName, type NodeRule, WITH_BLOCK_ID } from "#protocol/do
  */
 export function documentNodes(): Extensions {
   return [
-    // undo belongs to the shared document
-    StarterKit.configure({ undoRedo: false, code: false, link: false }),
+    StarterKit.configure({
+      // undo belongs to the shared document
+      undoRedo: false,
+      // each window that opens a document would write a line of its own below it
+      trailingNode: false,
+      dropcursor: { class: "kivdoc-drop-line", color: false, width: 2 },
+      code: false,
+      link: false,
+    }),
     Code.extend({ excludes: "code" }),
-    Link.extend({ addAttributes: () => ({ href: { default: null } }) }).configure({ openOnClick: false }),
+    Link.extend({ addAttributes: () => ({ href: { default: null } }) }).configure({
+      openOnClick: false,
+      isAllowedUri: (address) => isLinkTarget(address),
+    }),
     TaskList,
     TaskItem.configure({ nested: true }),
-    TableKit,
-    TextStyle,
-    Color,
-    Highlight.configure({ multicolor: true }),
-    Image.extend({
-      addAttributes() {
-        return { ...this.parent?.(), fileId: dataAttribute("fileId", null) };
-      },
-    }).configure({ inline: true }),
-    ...OWN.map(plainNode),
+    TableKit.configure({ table: { resizable: true, cellMinWidth: 48 } }),
+    WordStyle,
+    TextColor,
+    BackgroundColor,
+    DocumentImage,
+    MathematicsWithMarkdown,
+    ownNode("kivdataBlock"),
+    ownNode("kivwhiteboard"),
+    ownNode("htmlBlock"),
+    ownNode("youtube"),
+    ownNode("emoji"),
     blockIds,
   ];
-}
-
-const OWN: NodeName[] = [
-  "kivdataBlock",
-  "kivwhiteboard",
-  "htmlBlock",
-  "mathematicsBlock",
-  "youtube",
-  "emoji",
-  "mathematics",
-  "math",
-];
-
-/** Shows its name until it gets a view of its own. */
-function plainNode(name: NodeName): Node {
-  const { group, inline, attributes = {} }: NodeRule = NODES[name];
-  return Node.create({
-    name,
-    group: group!,
-    inline: inline ?? false,
-    atom: true,
-    addAttributes: () =>
-      Object.fromEntries(Object.entries(attributes).map(([key, value]) => [key, dataAttribute(key, value)])),
-    parseHTML: () => [{ tag: `[data-type="${name}"]` }],
-    renderHTML: ({ HTMLAttributes }) => [
-      inline ? "span" : "div",
-      mergeAttributes(HTMLAttributes, { "data-type": name }),
-      name,
-    ],
-  });
 }
 
 const blockIds = Extension.create({
@@ -74,19 +57,3 @@ const blockIds = Extension.create({
     },
   ],
 });
-
-function dataAttribute(name: string, initial: unknown) {
-  const attribute = `data-${name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)}`;
-  return {
-    default: initial,
-    parseHTML: (element: HTMLElement) => readValue(element.getAttribute(attribute), initial),
-    renderHTML: ({ [name]: value }: Record<string, unknown>) =>
-      value == null ? {} : { [attribute]: String(value) },
-  };
-}
-
-function readValue(text: string | null, initial: unknown): unknown {
-  if (text === null) return initial;
-  if (typeof initial === "number") return Number(text);
-  return typeof initial === "boolean" ? text === "true" : text;
-}

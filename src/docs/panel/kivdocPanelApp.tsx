@@ -1,9 +1,11 @@
-import { useSyncExternalStore } from "react";
+import { useRef, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { DocumentBody } from "../editor/documentBody.tsx";
+import { DocumentNavigation } from "../editor/documentNavigation.tsx";
 import { DocumentPortals, type DocumentSession } from "../session/session.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
 
@@ -30,6 +32,7 @@ export function KivdocPanelApp({ documentId, organizationIdOverride }: KivdocPan
 function OpenDocument({ session }: { session: DocumentSession }) {
   const { t } = useTranslation("kivdoc");
   const { status, failure, generation, document, saveMessage } = useStore(session.store);
+  const scroller = useRef<HTMLDivElement>(null);
   if (status === "loading") return null;
   if (status !== "ready")
     return (
@@ -41,13 +44,21 @@ function OpenDocument({ session }: { session: DocumentSession }) {
       />
     );
   return (
-    <div className="h-full overflow-auto bg-surface">
-      <div className="mx-auto max-w-[720px] px-4 py-12">
-        <p className="h-5 text-sm text-muted">{saveMessage}</p>
-        <h1 className="mb-4 text-2xl font-semibold">{document?.title}</h1>
-        <div ref={(pane) => pane?.append(session.element)} />
+    <div className="relative h-full bg-surface">
+      <div ref={scroller} className="relative h-full overflow-auto">
+        <div className="mx-auto max-w-[720px] py-12">
+          <p className="h-5 text-sm text-muted">{saveMessage}</p>
+          <h1 className="mb-4 text-2xl font-semibold">{document?.title}</h1>
+          <DocumentBody
+            key={generation}
+            editor={session.editor}
+            element={session.element}
+            scrollerRef={scroller}
+          />
+        </div>
       </div>
-      <DocumentPortals key={generation} portals={session.portals} />
+      <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
+      <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
     </div>
   );
 }

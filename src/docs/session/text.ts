@@ -5,7 +5,7 @@ import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { CollabProvider } from "#src/realtime/collabProvider.ts";
-import { documentNodes } from "../editor/schema.ts";
+import { documentExtensions } from "../editor/extensions.ts";
 import { carets } from "./carets.ts";
 import { linkDocuments } from "./link.ts";
 import { narrow, narrowRemote } from "./narrowRemote.ts";
@@ -42,7 +42,7 @@ export function openText({ element, shared, people, onEdited, onUnknownContent }
     element: null,
     enableContentCheck: true,
     extensions: [
-      ...documentNodes(),
+      ...documentExtensions(),
       Collaboration.configure({ document: own, field: SHARED_BODY }),
       narrowRemote,
       ...(people ? [carets(people)] : []),

@@ -1,0 +1,78 @@
+import { Extension } from "@tiptap/core";
+import { isChangeOrigin } from "@tiptap/extension-collaboration";
+import type { Node } from "@tiptap/pm/model";
+import { type EditorState, Plugin, type Transaction } from "@tiptap/pm/state";
+import { newId } from "#protocol/ids.ts";
+import { blocksBetween, changedBlocks } from "./changedBlocks.ts";
+
+/**
+ * Each block at the top, and each picture, has an id of its own, by which comments and links name it. What a person adds
+ * gets one here; what others add brings its own.
+ */
+export const givesBlockIds = Extension.create({
+  name: "givesBlockIds",
+  addProseMirrorPlugins() {
+    const { editor } = this;
+    return [
+      new Plugin({
+        appendTransaction(transactions, before, after) {
+          const isOwn = transactions.some((tr) => tr.docChanged && !isChangeOrigin(tr));
+          // a word that is being composed would be torn; its block gets its id afterwards
+          return isOwn && !editor.view.composing ? giveIds(before.doc, after) : null;
+        },
+        props: {
+          handleDOMEvents: {
+            compositionend(view) {
+              setTimeout(() => {
+                if (view.isDestroyed || view.composing) return;
+                const given = giveIds(undefined, view.state);
+                if (given) view.dispatch(given);
+              }, AFTER_COMPOSITION_MS);
+            },
+          },
+        },
+      }),
+    ];
+  },
+});
+
+/** By then the composed word stands in the document. */
+const AFTER_COMPOSITION_MS = 60;
+
+/** Nothing when all ids are as they should be. Without the document as it was, all blocks are looked at. */
+export function giveIds(before: Node | undefined, { doc, tr }: EditorState): Transaction | null {
+  const { from, toBefore, toAfter } = before
+    ? changedBlocks(before, doc)
+    : { from: 0, toBefore: 0, toAfter: doc.childCount };
+  const changed = namedIn(doc, from, toAfter);
+  // as with nearly every letter that somebody types
+  const had = before ? namedIn(before, from, toBefore) : [];
+  if (changed.length === had.length && changed.every(({ id }, at) => id && id === had[at]!.id)) return null;
+
+  // of two with the same id the one that stood there before keeps it
+  const others = [...namedIn(doc, 0, from), ...namedIn(doc, toAfter, doc.childCount)];
+  const taken = new Set(others.map(({ id }) => id));
+  for (const { id, position } of changed) {
+    if (!id || taken.has(id)) tr.setNodeAttribute(position, "blockId", newId());
+    taken.add(id);
+  }
+  return tr.docChanged ? tr : null;
+}
+
+interface Named {
+  id: unknown;
+  position: number;
+}
+
+/** Blocks at the top, and the pictures in them. */
+function namedIn(doc: Node, from: number, to: number): Named[] {
+  const named: Named[] = [];
+  for (const { block, position } of blocksBetween(doc, from, to)) {
+    named.push({ id: block.attrs.blockId, position });
+    block.descendants((node, offset) => {
+      if (node.type.name === "image") named.push({ id: node.attrs.blockId, position: position + 1 + offset });
+      return !node.isText;
+    });
+  }
+  return named;
+}

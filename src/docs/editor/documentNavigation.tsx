@@ -1,0 +1,34 @@
+import type { Editor } from "@tiptap/core";
+import { type RefObject, useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { FindBar } from "./find/findBar.tsx";
+import { useFind } from "./find/useFind.ts";
+import { DocOutlineNav } from "./navigation/docOutlineNav.tsx";
+import { useHeadings } from "./navigation/headings.ts";
+import { paneAction } from "./paneActions.ts";
+import { TableHorizontalScrollbar } from "./tables/tableScrollbar.tsx";
+
+export interface DocumentNavigationProps {
+  editor: Editor;
+  scrollerRef: RefObject<HTMLElement | null>;
+}
+
+/** What helps through a long text: outline, search and the bar of wide tables. It stands beside what scrolls. */
+export function DocumentNavigation({ editor, scrollerRef }: DocumentNavigationProps) {
+  const { t } = useTranslation("kivdoc");
+  const headings = useHeadings(editor);
+  const find = useFind(editor, scrollerRef);
+  const editorDomRef = useMemo(() => ({ current: editor.view.dom }), [editor]);
+  return (
+    <>
+      <div className="absolute top-8 left-4 z-(--layer-panel)">
+        <DocOutlineNav headings={headings} scrollContainerRef={scrollerRef} editorDomRef={editorDomRef} />
+      </div>
+      <FindBar {...find} t={t} />
+      <TableHorizontalScrollbar editorRootRef={editorDomRef} scrollContainerRef={scrollerRef} />
+    </>
+  );
+}
+
+/** As Mod+F does, for whoever asks from elsewhere. */
+export const openFindBar = (editor: Editor) => paneAction(editor, "find")?.();

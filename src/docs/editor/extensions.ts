@@ -1,0 +1,57 @@
+import { Extension, type Extensions, Node } from "@tiptap/core";
+import { Selection } from "@tiptap/extensions";
+import { Plugin } from "@tiptap/pm/state";
+import type { NodeName } from "#protocol/docs/nodes.ts";
+import { blockViews } from "../blocks/views.ts";
+import { givesBlockIds } from "./blockIds.ts";
+import { codeBlocks } from "./code.ts";
+import { Find } from "./find/findPlugin.ts";
+import { documentKeys } from "./keys.ts";
+import { followsLinks } from "./links.ts";
+import { pastes } from "./paste/pastes.ts";
+import { showsHint } from "./placeholder.ts";
+import { documentNodes } from "./schema.ts";
+import { SlashCommands } from "./slash/slashPlugin.ts";
+import { leavesTables } from "./tables/leaving.ts";
+
+/** All that makes an editor of a document, but for the connection with the others who write in it. */
+export function documentExtensions(): Extensions {
+  return [
+    ...documentNodes().map(withView),
+    documentKeys,
+    givesBlockIds,
+    codeBlocks,
+    leavesTables,
+    pastes,
+    SlashCommands,
+    Find,
+    followsLinks,
+    showsHint,
+    // while the keyboard is in a menu
+    Selection.configure({ className: "kivdoc-selection" }),
+    looks,
+  ];
+}
+
+function withView<Entry>(extension: Entry): Entry | Node {
+  if (!(extension instanceof Node)) return extension;
+  const addNodeView = blockViews[extension.name as NodeName];
+  return addNodeView ? extension.extend({ addNodeView }) : extension;
+}
+
+const looks = Extension.create({
+  name: "kivdocLooks",
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        attributes: {
+          class: "kivdoc-text",
+          role: "textbox",
+          "aria-multiline": "true",
+          // for the keys that work without writing
+          tabindex: "0",
+        },
+      },
+    }),
+  ],
+});

@@ -1,0 +1,72 @@
+import { type Editor, Extension } from "@tiptap/core";
+import { type EditorState, NodeSelection, Plugin } from "@tiptap/pm/state";
+import { typedKey } from "#src/ui/ime.ts";
+import { matchesKeys } from "#src/ui/keys.tsx";
+import { moveSelectedBlocks } from "./blocks/moveBlocks.ts";
+import { paneAction } from "./paneActions.ts";
+import { BLOCK_KINDS } from "./selection/blockKinds.ts";
+
+/** The document's own keys. They come before those of its parts. */
+export const documentKeys = Extension.create({
+  name: "documentKeys",
+  priority: 2_000,
+  addKeyboardShortcuts() {
+    const { editor } = this;
+    const kinds = BLOCK_KINDS.map(({ shortcut, command }) => [
+      shortcut.replaceAll("+", "-").replace(/[A-Z]$/, (letter) => letter.toLowerCase()),
+      () => {
+        command(editor);
+        return true;
+      },
+    ]);
+    return {
+      ...Object.fromEntries(kinds),
+      "Alt-ArrowUp": () => moveSelectedBlocks(editor, -1),
+      "Alt-ArrowDown": () => moveSelectedBlocks(editor, 1),
+    };
+  },
+  addProseMirrorPlugins() {
+    const { editor } = this;
+    return [
+      new Plugin({ props: { handleDOMEvents: { keydown: (_view, event) => readKey(editor, event) } } }),
+    ];
+  },
+});
+
+function readKey(editor: Editor, event: KeyboardEvent): boolean {
+  const key = typedKey(event);
+  if (key === undefined) return false;
+  const run = (work: (() => void) | undefined) => {
+    event.preventDefault();
+    work?.();
+    return true;
+  };
+  if (isRefused(editor.state, editor.isEditable, event)) return run(undefined);
+  if (matchesKeys(event, "Mod+F")) return run(paneAction(editor, "find"));
+  const isSave = (event.metaKey || event.ctrlKey) && !event.altKey && key.toLowerCase() === "s";
+  const saveVersion = paneAction(editor, "saveVersion");
+  if (isSave && event.shiftKey && saveVersion) return run(saveVersion);
+  if (isSave && !event.shiftKey) return run(paneAction(editor, "save"));
+  for (const [keys, name] of PANE_KEYS) {
+    const action = paneAction(editor, name);
+    if (action && matchesKeys(event, keys)) return run(action);
+  }
+  return paneAction(editor, "readMenuKey")?.(event) ?? false;
+}
+
+const PANE_KEYS = [
+  ["Mod+Shift+K", "openLinkField"],
+  ["Mod+/", "openBlockMenu"],
+  ["Alt+F10", "focusTools"],
+] as const;
+
+/** A letter, typed while a whole table or page of HTML is chosen, would replace it. */
+export function isRefused(
+  { selection }: EditorState,
+  isEditable: boolean,
+  event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">,
+): boolean {
+  if (!isEditable || event.ctrlKey || event.metaKey || event.altKey || [...event.key].length !== 1)
+    return false;
+  return selection instanceof NodeSelection && selection.node.isBlock && selection.node.isAtom;
+}

@@ -1,0 +1,55 @@
+import type { Editor } from "@tiptap/core";
+import { useEffect, useRef } from "react";
+
+/** What the pane around an editor does for it. The editor lives longer than its panes, and may be shown by several. */
+export interface PaneActions {
+  /** Mod+S. */
+  save?(): void;
+  /** Mod+Shift+S. */
+  saveVersion?(): void;
+  openLink?(address: string): void;
+  /** Mod+F. */
+  find?(): void;
+  /** Asks the person for a picture, which then stands at this place. */
+  pickImage?(position: number): void;
+  /** Pictures that were pasted. They take the place of what is selected, one behind the other. */
+  addImages?(files: readonly File[], position: number): void;
+  /** A formula to write or to change, at its place. */
+  editFormula?(formula: { latex: string; position: number | null }): void;
+  /** An open menu of the text takes the keys that are meant for it. */
+  readMenuKey?(event: KeyboardEvent): boolean;
+  openBlockMenu?(): void;
+  /** Mod+Shift+K: the field for an address. */
+  openLinkField?(): void;
+  /** Alt+F10, as in other editors: the keyboard goes to the tools for the selection. */
+  focusTools?: (() => void) | undefined;
+}
+
+const panes = new WeakMap<Editor, PaneActions[]>();
+
+/** Of several panes the one that came last answers. */
+export function paneAction<Name extends keyof PaneActions>(
+  editor: Editor,
+  name: Name,
+): PaneActions[Name] | undefined {
+  return panes.get(editor)?.findLast((actions) => actions[name])?.[name];
+}
+
+/** As long as the component is shown. */
+export function usePaneActions(editor: Editor, actions: PaneActions): void {
+  const latest = useRef(actions);
+  const own = useRef<PaneActions>({});
+  useEffect(() => {
+    latest.current = actions;
+    Object.assign(own.current, actions);
+  });
+  useEffect(() => {
+    const entry = own.current;
+    panes.set(editor, [...(panes.get(editor) ?? []), entry]);
+    return () =>
+      void panes.set(
+        editor,
+        panes.get(editor)!.filter((other) => other !== entry),
+      );
+  }, [editor]);
+}

@@ -1,0 +1,87 @@
+/**
+ * HTML of other programs, in the words of documents. They write the same things in ways of their own: an office program
+ * has no lists but paragraphs that look like items, web pages have boxes in place of to-dos and drawn formulas.
+ */
+export function cleanPastedHtml(html: string): string {
+  // our own documents say by themselves what they hold
+  if (html.includes("data-pm-slice")) return html;
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const element of body.querySelectorAll("style, script, title, meta, link")) element.remove();
+  makeOfficeLists(body);
+  makeTodos(body);
+  makeFormulas(body);
+  return body.innerHTML;
+}
+
+interface Item {
+  level: number;
+  isNumbered: boolean;
+}
+
+/** Paragraphs that stand side by side and say that they are items, each with its level. */
+function makeOfficeLists(body: HTMLElement): void {
+  /** The lists that are still going on, the outermost first. */
+  let open: HTMLElement[] = [];
+  let last: Element | null = null;
+  for (const paragraph of body.querySelectorAll<HTMLElement>('[style*="mso-list"]')) {
+    const item = readItem(paragraph);
+    if (!item) continue;
+    if (!last || paragraph.previousElementSibling !== last) open = [];
+    open.length = Math.min(open.length, item.level);
+    while (open.length < item.level) {
+      const list = body.ownerDocument.createElement(item.isNumbered ? "ol" : "ul");
+      const parent = open.at(-1);
+      if (parent)
+        (parent.lastElementChild ?? parent.appendChild(body.ownerDocument.createElement("li"))).append(list);
+      else paragraph.before(list);
+      open.push(list);
+    }
+    const entry = body.ownerDocument.createElement("li");
+    const text = body.ownerDocument.createElement("p");
+    text.append(...paragraph.childNodes);
+    entry.append(text);
+    open.at(-1)!.append(entry);
+    paragraph.remove();
+    last = open[0]!;
+  }
+}
+
+function readItem(paragraph: HTMLElement): Item | null {
+  const [, level] = /mso-list:[^;]*\blevel(\d+)/i.exec(paragraph.getAttribute("style") ?? "") ?? [];
+  if (!level) return null;
+  // its dot or number stands there as text
+  const sign = paragraph.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]');
+  const isNumbered = /^\s*\(?[\p{L}\d]{1,4}[.)、]/u.test(sign?.textContent ?? "");
+  sign?.remove();
+  return { level: Math.min(Number(level), 9), isNumbered };
+}
+
+function makeTodos(body: HTMLElement): void {
+  for (const list of body.querySelectorAll("ul")) {
+    const items = [...list.children];
+    const boxes = items.map((item) =>
+      item.querySelector<HTMLInputElement>(
+        ":scope > input[type=checkbox], :scope > p > input[type=checkbox]",
+      ),
+    );
+    if (items.length === 0 || boxes.some((box) => !box)) continue;
+    list.dataset.type = "taskList";
+    for (const [place, item] of items.entries()) {
+      item.setAttribute("data-type", "taskItem");
+      item.setAttribute("data-checked", String(boxes[place]!.hasAttribute("checked")));
+      boxes[place]!.remove();
+    }
+  }
+}
+
+/** A drawn formula has what was written with it. */
+function makeFormulas(body: HTMLElement): void {
+  for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) {
+    const display = source.closest(".katex-display, math[display=block]");
+    const drawn = display ?? source.closest(".katex, mjx-container, math");
+    const formula = body.ownerDocument.createElement(display ? "div" : "span");
+    formula.dataset.type = display ? "mathematicsBlock" : "mathematics";
+    formula.dataset.latex = source.textContent?.trim() ?? "";
+    drawn?.replaceWith(formula);
+  }
+}

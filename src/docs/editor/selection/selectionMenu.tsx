@@ -1,0 +1,57 @@
+import type { Editor } from "@tiptap/core";
+import { type ReactNode, type RefObject, useState } from "react";
+import { usePaneActions } from "../paneActions.ts";
+import { TableSelectionDeleteButton } from "../tables/tableSelectionDeleteButton.tsx";
+import { ColorSelector } from "./colorSelector.tsx";
+import { DocBubbleMenu } from "./docBubbleMenu.tsx";
+import { LinkCard } from "./linkCard.tsx";
+import { LinkSelector } from "./linkSelector.tsx";
+import { MathSelector } from "./mathSelector.tsx";
+import { NodeSelector } from "./nodeSelector.tsx";
+import { TextButtons } from "./textButtons.tsx";
+
+export interface SelectionMenuProps {
+  editor: Editor;
+  boundaryRef: RefObject<HTMLElement | null>;
+  /** What else can be done with words: comment on them, take them to the chat. */
+  children?: ReactNode;
+}
+
+/** All that can be done with selected words. One of its menus is open at a time. */
+export function SelectionMenu({ editor, boundaryRef, children }: SelectionMenuProps) {
+  const [openTool, setOpenTool] = useState<"kind" | "link" | "color">();
+  const tool = (name: NonNullable<typeof openTool>) => ({
+    editor,
+    open: openTool === name,
+    onOpenChange: (open: boolean) => setOpenTool((now) => (open ? name : now === name ? undefined : now)),
+  });
+  usePaneActions(editor, {
+    openLinkField: () => {
+      if (editor.isActive("link")) editor.commands.extendMarkRange("link");
+      if (!editor.state.selection.empty) setOpenTool("link");
+    },
+  });
+  return (
+    <>
+      <LinkCard editor={editor} boundaryRef={boundaryRef} onEdit={() => setOpenTool("link")} />
+      <DocBubbleMenu
+        editor={editor}
+        boundaryRef={boundaryRef}
+        open={openTool !== undefined}
+        onOpenChange={(open) => !open && setOpenTool(undefined)}
+      >
+        <NodeSelector {...tool("kind")} />
+        <Line />
+        <TextButtons editor={editor} />
+        <MathSelector editor={editor} />
+        <LinkSelector {...tool("link")} />
+        <ColorSelector {...tool("color")} />
+        {children && <Line />}
+        {children}
+        <TableSelectionDeleteButton editor={editor} />
+      </DocBubbleMenu>
+    </>
+  );
+}
+
+const Line = () => <span aria-hidden className="mx-1 h-4 w-px bg-line" />;
