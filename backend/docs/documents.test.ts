@@ -27,6 +27,7 @@ import { documentSchema } from "#protocol/docs/schema.ts";
 import { CollabProvider } from "#src/realtime/collabProvider.ts";
 import { PATIENCE_MS } from "../../tests/patience.ts";
 import { HOUR } from "../core/time.ts";
+import { createPages } from "../resources/testing.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
 
 // what people wait for between two tries needn't be waited for here
@@ -233,7 +234,10 @@ describe("rights", () => {
       "ACCESS_DENIED",
     );
 
-    await share(id, bob, "editor").catch(() => undefined);
+    // what they wrote before isn't lost with the right to write
+    const draft = await ask<{ id: string }>(bob, "POST", DOCUMENT.CREATE_RECOVERY_DRAFT(id), request);
+    expect(draft.id).toBeTruthy();
+
     await ask(ann, "PATCH", RESOURCE_SHARING.UPDATE_COLLABORATOR("doc", id, bob.id), {
       body: { permission: "editor" },
     });
@@ -258,6 +262,52 @@ describe("rights", () => {
     await ask(ann, "DELETE", RESOURCE_TRASH.kivdoc.PERMANENT(id));
     expect(await refusal(ann, "GET", DOCUMENT.DETAIL(id))).toBe("NOT_FOUND");
   });
+});
+
+it("lies where its maker may put it", async () => {
+  const space = await backend.createWorkspace(ann, organizationId);
+  const parent = await create({ space_id: space.id });
+  const { items } = await ask<ItemPage>(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId));
+  const below = items.find(({ resource_id }) => resource_id === parent.id)!.id;
+  expect(await create({ parent_id: below })).toMatchObject({ space_id: space.id });
+
+  const foreign = { organization_id: organizationId, title: "Mine", space_id: space.id };
+  expect(await refusal(bob, "POST", DOCUMENT.CREATE, { body: foreign })).toBe("NOT_FOUND");
+  const { space_id: _, ...inDrive } = foreign;
+  expect(await refusal(bob, "POST", DOCUMENT.CREATE, { body: { ...inDrive, parent_id: below } })).toBe(
+    "ACCESS_DENIED",
+  );
+  const { total } = await ask<ItemPage>(bob, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId));
+  expect(total).toBe(0);
+});
+
+it("opens tables in it to its readers, as long as whoever put them in may read them", async () => {
+  const tables = createPages(backend.resources, "kivdata");
+  const [shown, secret] = ["Shown", "Secret"].map((title) =>
+    tables.add({ organization_id: organizationId, owner_id: ann.id, title }),
+  );
+  const { id, latest_version } = await create();
+  await share(id, bob, "editor");
+  const reads = (table: string | undefined) => backend.resources.readsWithin(bob.id, id, "kivdata", table!);
+  const tableBlock = (blockId: string, tableId: string | undefined) => ({
+    type: "kivdataBlock",
+    attrs: { blockId, tableId },
+  });
+  const withTable = doc(...PLAN.content!, { type: "blockquote", content: [tableBlock("t", shown)] });
+  await ask(ann, "POST", DOCUMENT.SAVE_CONTENT(id), save(latest_version, withTable));
+  expect(reads(shown)).toBe(true);
+
+  const window = open(bob, id);
+  await synced(window);
+  const named = new XmlElement("kivdataBlock");
+  named.setAttribute("tableId", secret!);
+  window.add(named);
+  await synced(window);
+  expect(reads(secret)).toBe(false);
+
+  const { document } = await read(id);
+  await ask(ann, "POST", DOCUMENT.SAVE_CONTENT(id), save(document.latest_version, PLAN));
+  expect(reads(shown)).toBe(false);
 });
 
 describe("what an agent did", () => {
