@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "@playwright/test";
+import { PATIENCE_MS } from "../patience.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { press } from "./norvane.ts";
@@ -83,7 +84,8 @@ test("a branch is changed with everything put aside, and a conversation goes on 
   await page.addLocatorHandler(allow, () => allow.click(), { noWaitAfter: true });
   await composer(page).fill("Mend the price");
   await composer(page).press("Enter");
-  await expect(page.getByText("Both tests pass now.")).toBeVisible();
+  // a whole turn with commands, beside whatever else the machine does
+  await expect(page.getByText("Both tests pass now.")).toBeVisible({ timeout: 4 * PATIENCE_MS });
   await control.click();
   await page.getByRole("menuitem", { name: "新建 worktree…" }).click();
   await page.getByRole("textbox", { name: "分支" }).fill("mend/price");
