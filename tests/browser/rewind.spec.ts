@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { type ModelRequest, type Turn, textOf } from "../models/scriptedServer.ts";
 import type { Demo } from "../startDemo.ts";
+import { hasStarted } from "./norvane.ts";
 import { composer, expect, open, test } from "./demo.ts";
 
 const WRITTEN = "All written.";
@@ -18,6 +19,7 @@ function writeFiles({ messages }: ModelRequest): Turn {
   });
   if (question.includes("Rates"))
     return [write("rates.json", '{ "vat": 19 }\n'), write("notes.md", "Rates\n")];
+  if (question.includes("Wait")) return [{ text: "I begin" }, "hang"];
   return [{ text: `You said: ${question.split("\n").at(-1)}` }];
 }
 
@@ -108,4 +110,34 @@ test("a message that was sent is written anew and goes in its own place", async 
   await log.getByRole("button", { name: "重新生成" }).click();
   await expect.poll(() => demo.models.requests.length).toBeGreaterThan(sent);
   await expect(log.getByText("You said: Never mind")).toHaveCount(1);
+});
+
+test("going back stops an agent at work, in every window, and comes undone from any of them", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await begin(page, demo);
+  await ask(page, "Hello", "You said: Hello");
+  await composer(page).fill("Wait");
+  await composer(page).press("Enter");
+  const begun = (of: Page) => of.getByRole("log").getByText("I begin");
+  await expect(begun(page)).toBeVisible();
+  const other = await context.newPage();
+  await other.goto(demo.norvane.address());
+  await hasStarted(other);
+  await other.getByRole("button", { name: "A scripted task" }).click();
+  await expect(begun(other)).toBeVisible();
+
+  await page.bringToFront();
+  await page.getByText("You said: Hello").hover();
+  await page.getByRole("log").getByRole("button", { name: "回退到此消息" }).nth(1).click();
+  await page.getByRole("dialog").getByRole("button", { name: "确认回退" }).click();
+  await expect(begun(page)).toBeHidden();
+  await other.bringToFront();
+  await expect(begun(other)).toBeHidden();
+  await other.getByRole("button", { name: "恢复原状" }).click();
+  await expect(begun(other)).toBeVisible();
+  await page.bringToFront();
+  await expect(begun(page)).toBeVisible();
 });

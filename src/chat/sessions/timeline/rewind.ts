@@ -1,5 +1,5 @@
 import { CHAT } from "#protocol/api/chat.ts";
-import type { TimelineAnswer, TimelineOperations } from "#protocol/agent/timeline.ts";
+import type { RewindPreview, TimelineAnswer, TimelineOperations } from "#protocol/agent/timeline.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { contentOfMessage, returnToComposer, withdrawFromComposer } from "#src/chat/runtime/composerState.ts";
 import { reconcileSessionMessages } from "#src/chat/runtime/sessionMessages.ts";
@@ -33,13 +33,16 @@ export async function requestRewindPreview(request: RewindRequest): Promise<bool
     if (!preview.success && preview.code === "MESSAGE_GONE") return tellMissing(sessionId);
     const isMore = !preview.success || preview.files.length + preview.records.length > 0;
     if (preview.success && !isMore && ownWordsIn(request).length <= 1)
-      return perform(request, { revision: preview.revision, leave: [], filesToo: true });
+      return perform(request, { preview, leave: [], filesToo: true });
   }
+  return askPerson(request, preview?.success ? preview : undefined);
+}
+
+function askPerson(request: RewindRequest, preview: RewindPreview | undefined): Promise<boolean> {
   answerPending?.(false);
   return new Promise((resolve) => {
     answerPending = resolve;
-    log.info(`the person is asked whether to go back: ${intent}`, sessionId.slice(0, 8));
-    useTimelineStore.setState({ rewindPreview: { ...request, ...(preview?.success && { preview }) } });
+    useTimelineStore.setState({ rewindPreview: { ...request, ...(preview && { preview }) } });
   });
 }
 
@@ -84,19 +87,34 @@ export const readFileChange = (
   file: { folder: string; path: string },
 ) => ask("readFileChange", { ...placeOf(sessionId), messageId: targetMessageId, keep, ...file });
 
-async function perform(request: RewindRequest, choice: RewindChoice): Promise<boolean> {
+/** An agent that was still at work has changed the conversation by its end: as often as that may be tried again. */
+const TRIES = 3;
+
+async function perform(request: RewindRequest, choice: RewindChoice, tries = TRIES): Promise<boolean> {
   const { sessionId, targetMessageId, keep, intent } = request;
+  const { preview, leave, filesToo } = choice;
   const [firstWord] = ownWordsIn(request);
   const answer = await whileRestoring(sessionId, () =>
     ask("rewindSession", {
       ...placeOf(sessionId),
       messageId: targetMessageId,
       keep,
-      ...choice,
+      revision: preview.revision,
+      leave,
+      filesToo,
       reason: "",
       unsaved: unsavedPaths(),
     }),
   );
+  if (!answer.success && answer.code === "PREVIEW_STALE" && tries > 1) {
+    const next = await previewRewind(request);
+    const isSeen = next.success && (!filesToo || impactOf(next) === impactOf(preview));
+    if (isSeen) return perform(request, { ...choice, preview: next }, tries - 1);
+    if (next.success) {
+      toast.info(textOfFailure(answer, ""));
+      return askPerson(request, next);
+    }
+  }
   if (!answer.success) {
     tellFailure(answer, i18n.t("chat:checkpoint.rollbackFailed", "回退失败，请稍后重试"));
     // it shows what has changed
@@ -180,6 +198,9 @@ export async function rollbackAgentRun(sessionId: string, runId: string): Promis
     );
   }
 }
+
+/** What the person has read of it. */
+const impactOf = ({ files, records }: RewindPreview) => JSON.stringify([files, records]);
 
 const placeOf = (sessionId: string) => ({
   sessionId,

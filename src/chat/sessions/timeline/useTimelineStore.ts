@@ -14,8 +14,8 @@ export interface RewindRequest {
 
 /** What the person chose in the dialog. */
 export interface RewindChoice {
-  /** Of the preview that they saw. */
-  revision: number;
+  /** What they saw. */
+  preview: RewindPreview;
   /** Paths of files, and ids of records. */
   leave: string[];
   /** False: the conversation alone. */

@@ -43,6 +43,9 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   const { t, i18n } = useTranslation("chat");
   const { sessionId, targetMessageId, keep, intent } = request;
   const messages = useChatStore((state) => state.messagesBySessionId[sessionId] ?? NO_MESSAGES);
+  const openRecords = useChatStore(
+    ({ getSessionById }) => getSessionById(sessionId)?.rollback_state?.failed.length ?? 0,
+  );
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const { data, isFetching, refetch } = useQuery({
     queryKey: ["rewind-preview", sessionId, targetMessageId, keep],
@@ -71,7 +74,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
     setLeft(others);
   };
   const confirm = (filesToo: boolean) =>
-    void confirmRewindPreview({ revision: preview!.revision, leave: [...left], filesToo });
+    void confirmRewindPreview({ preview: preview!, leave: [...left], filesToo });
   const title = {
     rollback: lastToStay
       ? t("rewind.title", "回到 {{time}}？", { time: formatSmartTime(lastToStay.created_at, i18n.language) })
@@ -124,6 +127,16 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
               </>
             )}
           </DialogScrollBody>
+        )}
+        {openRecords > 0 && (
+          <StatusNotice
+            tone="warning"
+            size="sm"
+            description={t("rewind.previousRollbackRetryable", {
+              count: openRecords,
+              defaultValue: "当前会话上一次回退仍有 {{count}} 个资源待重试，建议先处理或查看回退历史。",
+            })}
+          />
         )}
         {preview && <FilesElsewhere sessionId={sessionId} going={going} preview={preview} />}
         <DialogFooter>
