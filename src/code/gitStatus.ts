@@ -3,6 +3,7 @@ import type { BranchMeta, FullStatus } from "#protocol/host/git.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { normalizeSlashPath, pathBelow } from "#src/services/paths.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 import { folderLetter, isStaged, isUnstaged, type StatusLetter } from "./git/fileStatus.ts";
 import { type FolderChange, watchFolders } from "./watch.ts";
 
@@ -104,6 +105,9 @@ interface CodeGitStatusEntry {
   endWatching: () => void;
 }
 
+/** Begins the keys of queries for what files held at the last commit: after another one they are asked again. */
+export const AT_HEAD = "file-at-head";
+
 const entries = new Map<string, CodeGitStatusEntry>();
 const refreshes = singleFlight<void>();
 
@@ -181,8 +185,11 @@ async function read(entry: CodeGitStatusEntry): Promise<void> {
     return change(entry, { isLoading: false, isOutdated: true });
   }
   const next = withStatus(entry, rootPath, answer, changed);
+  const { isGitRepo, branchMeta } = entry.snapshot;
+  const hasOtherHead = isGitRepo && branchMeta.head !== next.snapshot.branchMeta.head;
   entry.fingerprints = next.fingerprints;
   change(entry, next.snapshot);
+  if (hasOtherHead) void queryClient.invalidateQueries({ queryKey: [AT_HEAD] });
 }
 
 /** Nothing where it can't be told at this moment. */

@@ -2,15 +2,15 @@ import { Text } from "@codemirror/state";
 import { useQuery } from "@tanstack/react-query";
 import { norvane } from "#src/bridge/host.ts";
 import { fileNameOf } from "#src/services/paths.ts";
-import { findFormerPath } from "../gitStatus.ts";
+import { AT_HEAD, findFormerPath } from "../gitStatus.ts";
 import { normalizeLineEndings } from "../lineEnds.ts";
 
 /** The file's text at the last commit; nothing where there is none. `version`: another one after each change on the disk. */
 export function useBaseline(path: string, version: string | null | undefined): Text | undefined {
   const { data } = useQuery({
-    queryKey: ["file-at-head", path],
+    queryKey: [AT_HEAD, path],
     queryFn: () => readHead(path),
-    // a commit changes no file: whoever comes back from the terminal sees what it did
+    // a commit changes no file, and nobody may show the repository around this one
     refetchOnWindowFocus: "always",
     enabled: Boolean(version),
     retry: false,
