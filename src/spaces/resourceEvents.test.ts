@@ -2,7 +2,12 @@ import { act, renderHook } from "@testing-library/react";
 import { describe, expect, it, vi } from "vitest";
 import type { GatewayMessage } from "#protocol/gateway.ts";
 import { openTestWindow } from "#src/realtime/gateway/testWindow.ts";
-import { parseResourceStreamEvent, useResourceEventStream } from "./resourceEvents.ts";
+import {
+  followOwnResources,
+  onResourceEvent,
+  parseResourceStreamEvent,
+  useResourceEventStream,
+} from "./resourceEvents.ts";
 import { useCollectionsStore } from "./useCollectionsStore.ts";
 import { useContextItemsStore } from "./useContextItemsStore.ts";
 
@@ -55,30 +60,36 @@ it("keeps the fields of the right kind and leaves out the others", () => {
   });
 });
 
-it("brings what happens in the space, and to the user, into the stores and then to the screen", async () => {
+it("tells of what happens in the space and to the user, and has counted it by then", async () => {
   const { server, close } = await openTestWindow();
   const settle = () => act(() => vi.advanceTimersByTimeAsync(0));
   const seen = new Array<unknown>();
+  const made = vi.fn();
+  followOwnResources();
+  onResourceEvent("kivdata", ({ run }) => made(run));
   const { result, unmount } = renderHook(() =>
     useResourceEventStream({
       spaceId: "s1",
       onAfterDispatch: () => {
-        const { structureVersion, resourcesBySpaceId } = useContextItemsStore.getState();
-        const folders = useCollectionsStore.getState().versions["s1"] ?? 0;
-        seen.push({ folders, structureVersion, items: resourcesBySpaceId["s1"]?.length ?? 0 });
+        const { structureVersion, version, tableVersion } = useContextItemsStore.getState();
+        seen.push([useCollectionsStore.getState().versions["s1"], structureVersion, version, tableVersion]);
       },
     }),
   );
   await settle();
   expect(result.current.status).toBe("connected");
 
+  const run = { id: "run-1", session_id: "session-1" };
   server.event("resource.events.s1", "1-0", { payload: move });
-  server.event("resource.events.user.user-1", "2-0", { payload: { ...table, type: "resource_created" } });
+  server.event("resource.events.user.user-1", "2-0", {
+    payload: { ...table, type: "resource_created", run },
+  });
   await vi.waitFor(() => expect(seen).toHaveLength(2));
   expect(seen).toEqual([
-    { folders: 1, structureVersion: 1, items: 0 },
-    { folders: 1, structureVersion: 1, items: 1 },
+    [1, 1, 0, 0],
+    [1, 1, 1, 1],
   ]);
+  expect(made.mock.calls).toEqual([[run]]);
   unmount();
   await close();
 });

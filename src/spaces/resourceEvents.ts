@@ -1,12 +1,20 @@
-import { useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import { RESOURCE_TOPIC, type GatewayMessage } from "#protocol/gateway.ts";
+import type { Unsubscribe } from "#protocol/host/envelope.ts";
 import {
+  subscribeGatewayTopic,
   useGatewayTopicSubscription,
   type TopicReconnection,
   type TopicStatus,
 } from "#src/realtime/topics.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
-import { parseResourceStreamEvent, type ResourceStreamEvent } from "./resourceEvents/parser.ts";
+import {
+  parseResourceStreamEvent,
+  type ResourceEvent,
+  type ResourceStreamEvent,
+} from "./resourceEvents/parser.ts";
+import { useCollectionsStore } from "./useCollectionsStore.ts";
+import { useContextItemsStore } from "./useContextItemsStore.ts";
 
 export {
   parseResourceStreamEvent,
@@ -14,6 +22,51 @@ export {
   type ResourceStreamEvent,
   type ResourceStructuralEvent,
 } from "./resourceEvents/parser.ts";
+
+type Listener = (event: ResourceStreamEvent) => void;
+const listeners = new Set<Listener>();
+
+/**
+ * Told of everything that the person can see, in all their organisations: of one type ("kivdoc"), or with null of all.
+ */
+export function onResourceEvent(type: string | null, listener: (event: ResourceEvent) => void): Unsubscribe {
+  return onOwnEvent((event) => {
+    if ("resource" in event && (type === null || event.resource.resource_type === type))
+      listener(event.resource);
+  });
+}
+
+function onOwnEvent(listener: Listener): Unsubscribe {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Called once, when the window starts: hears what happens to the resources of whoever is signed in. */
+export function followOwnResources(): void {
+  let heard: string | null = null;
+  let end: Unsubscribe | undefined;
+  const follow = () => {
+    const userId = accounts().organizationId() === null ? null : accounts().userId();
+    if (userId === heard) return;
+    end?.();
+    heard = userId;
+    end =
+      userId === null
+        ? undefined
+        : subscribeGatewayTopic(RESOURCE_TOPIC.user(userId), {
+            onEvent(message) {
+              const event = parseResourceStreamEvent(message, { scope: "user" });
+              if (!event) return;
+              dispatch(event);
+              for (const listener of listeners) listener(event);
+            },
+            onReconnected: ({ complete }) => complete || useContextItemsStore.getState().noteMissed(),
+            logPrefix: "ResourceEventStream.user",
+          });
+  };
+  onOrganizationChange(follow);
+  follow();
+}
 
 export interface UseResourceEventStream {
   spaceId?: string | null;
@@ -24,31 +77,28 @@ export interface UseResourceEventStream {
   onAfterDispatch?(event: ResourceStreamEvent): void;
 }
 
-/** Keeps the resources and folders of a space, or of the organisation, current while a screen shows them. */
+/**
+ * Hears what happens in a space, or in the organisation, while a screen shows it: folders that others change, for
+ * example. With it comes what happens to the person's own resources.
+ */
 export function useResourceEventStream(options: UseResourceEventStream): { status: TopicStatus } {
   const { spaceId, scope = "space", enabled = true } = options;
   const organizationId = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
-  const userId = useSyncExternalStore(onOrganizationChange, () => accounts().userId());
+  const tell = useEffectEvent((event: ResourceStreamEvent) => options.onAfterDispatch?.(event));
+  useEffect(() => (enabled ? onOwnEvent((event) => tell(event)) : undefined), [enabled]);
 
-  const take = (message: GatewayMessage, from: "space" | "organization" | "user") => {
-    const event = parseResourceStreamEvent(message, { scope: from, spaceId, organizationId });
-    if (event) void dispatch(event, options.onAfterDispatch);
-  };
-
-  const stream = useGatewayTopicSubscription({
+  return useGatewayTopicSubscription({
     topic: scopeTopic(scope, spaceId, organizationId),
     enabled,
-    onEvent: (message) => take(message, scope),
+    onEvent(message: GatewayMessage) {
+      const event = parseResourceStreamEvent(message, { scope, spaceId, organizationId });
+      if (!event) return;
+      dispatch(event);
+      options.onAfterDispatch?.(event);
+    },
     ...(options.onReconnected && { onReconnected: options.onReconnected }),
     logPrefix: "ResourceEventStream",
   });
-  useGatewayTopicSubscription({
-    topic: userId ? RESOURCE_TOPIC.user(userId) : null,
-    enabled,
-    onEvent: (message) => take(message, "user"),
-    logPrefix: "ResourceEventStream.user",
-  });
-  return stream;
 }
 
 function scopeTopic(scope: string, spaceId: string | null | undefined, organizationId: string | null) {
@@ -57,16 +107,10 @@ function scopeTopic(scope: string, spaceId: string | null | undefined, organizat
   return spaceId ? RESOURCE_TOPIC.space(spaceId) : null;
 }
 
-/** The stores belong to the rooms above; they load with the first event. */
-async function dispatch(event: ResourceStreamEvent, after?: (event: ResourceStreamEvent) => void) {
-  const [{ useCollectionsStore }, { useContextItemsStore }] = await Promise.all([
-    import("./useCollectionsStore.ts"),
-    import("./useContextItemsStore.ts"),
-  ]);
+function dispatch(event: ResourceStreamEvent): void {
   if ("resource" in event) useContextItemsStore.getState().handleWsEvent(event.resource);
   else {
     useCollectionsStore.getState().handleWsEvent(event.structural);
-    useContextItemsStore.getState().handleStructuralEvent(event.structural);
+    useContextItemsStore.getState().handleStructuralEvent();
   }
-  after?.(event);
 }

@@ -4,6 +4,7 @@ import { useDeviceStore } from "#src/accounts/deviceStore.ts";
 import { getGateway } from "#src/realtime/gateway.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
 import { followLocalWorkspace } from "./localWorkspace.ts";
+import { followOwnResources } from "./resourceEvents.ts";
 import { useAgentStore } from "./useAgentStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
@@ -11,6 +12,7 @@ import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 export function start(): void {
   initAppShellStores();
   followLocalWorkspace();
+  followOwnResources();
   getGateway().on(SPACE_EVENT.LIST_CHANGED, ({ organization_id }) => {
     // an organisation that nobody has opened here loads with its first visit
     const { loadedOrganizationIds } = useSpaceStore.getState();

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { type ById, raised } from "#src/services/byId.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
-import type { ResourceStructuralEvent } from "./resourceEvents.ts";
+import type { ResourceStructuralEvent } from "./resourceEvents/parser.ts";
 
 interface CollectionsState {
   /** Rises by space, or by organisation for folders outside spaces: whoever shows the tree reads it again. */

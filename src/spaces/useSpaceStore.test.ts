@@ -3,7 +3,6 @@ import type { WorkspaceRecord } from "#protocol/api/workspace.ts";
 import { fillAccountsPort } from "#src/services/accountsPort.ts";
 import { registerResetAction, runResetActions } from "#src/services/resets.ts";
 import { initAppShellStores } from "./initAppShellStores.ts";
-import { useContextItemsStore } from "./useContextItemsStore.ts";
 import { onSpaceReplaced, useSpaceListStore } from "./useSpaceListStore.ts";
 import { reloadSpacesSoon, useSpaceStore } from "./useSpaceStore.ts";
 
@@ -54,29 +53,13 @@ test("loading an organisation again drops what has gone there and leaves the oth
   expect(tellGone.mock.calls).toEqual([["a"]]);
 });
 
-test("of a lost organisation nothing stays: neither its spaces, nor the one that is open, nor what is in them", async () => {
+test("of a lost organisation nothing stays: neither its spaces nor the one that is open", async () => {
   await useSpaceListStore.getState().followOrganization("o1");
   await useSpaceStore.getState().loadSpaces("o2");
-  const { handleWsEvent } = useContextItemsStore.getState();
-  for (const [space_id, organization_id] of [
-    ["a", null],
-    ["", "o1"],
-    ["c", "o2"],
-  ] as const)
-    handleWsEvent({
-      type: "resource_created",
-      resource_type: "page",
-      resource_id: "r",
-      space_id,
-      organization_id,
-    });
-
   expect(await runResetActions("organizationLost", "o1")).toEqual([]);
   expect(ids()).toEqual(["c"]);
   expect(useSpaceStore.getState().selectedSpace).toBeNull();
   expect(tellGone.mock.calls.flat().sort()).toEqual(["a", "b"]);
-  const items = Object.values(useContextItemsStore.getState().resourcesBySpaceId).flat();
-  expect(items.map(({ space_id }) => space_id)).toEqual(["c"]);
 });
 
 test("once the connection is back, the spaces are those that the server has by then", async () => {

@@ -11,6 +11,7 @@ import { start as files } from "#src/files/start.ts";
 import { start as im } from "#src/im/start.ts";
 import { start as notifications } from "#src/notifications/start.ts";
 import { start as organization } from "#src/organization/start.ts";
+import { start as resources } from "#src/resources/start.ts";
 // lists the drafts of all editors for the storage settings
 import "#src/services/draftsAggregatedExport.ts";
 import { createLogger } from "#src/services/log.ts";
@@ -38,6 +39,7 @@ const ROOMS = {
   chatView,
   chatComposer,
   im,
+  resources,
   organization,
 };
 

@@ -19,6 +19,8 @@ export interface ResourceEvent {
   pinned_at?: string | null;
   is_pinned?: boolean;
   collection_id?: string | null;
+  /** The agent's run that did it, and its conversation. */
+  run?: { id: string; session_id: string };
 }
 
 /** A change of folders, or of where items stand in them. */
@@ -100,6 +102,7 @@ const DETAILS: Readonly<Record<string, (value: unknown) => boolean>> = {
   pinned_at: isTextOrNull,
   is_pinned: (value) => typeof value === "boolean",
   collection_id: isTextOrNull,
+  run: (value) => isRecord(value) && isText(value["id"]) && isText(value["session_id"]),
 };
 
 /** A field of another kind than expected is left out. */

@@ -1,0 +1,7 @@
+import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { followInTabs } from "./tabs/followInTabs.ts";
+
+/** Called once, when the window starts. */
+export function start(): void {
+  onResourceEvent(null, followInTabs);
+}

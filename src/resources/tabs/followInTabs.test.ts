@@ -1,0 +1,49 @@
+import { beforeEach, expect, test } from "vitest";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { followInTabs } from "./followInTabs.ts";
+
+const SCOPE = "conversation:s1";
+const event = (type: string, id: string, more: object = {}) => ({
+  type: `resource_${type}`,
+  resource_type: "kivdoc",
+  resource_id: id,
+  context_item_id: `item-${id}`,
+  organization_id: "o1",
+  space_id: "",
+  title: `Page ${id}`,
+  ...more,
+});
+const byAgent = { run: { id: "run-1", session_id: "s1" } };
+
+beforeEach(() => {
+  for (const type of ["kivdoc", "file"])
+    contextRegistry.register({ type, appId: type, persistOnly: true, renderPane: () => null });
+  useSpaceContextTabsStore.getState().clearSpaceTabs(SCOPE);
+});
+
+test("what an agent makes opens beside its conversation, and only the first in front of nothing", () => {
+  followInTabs(event("created", "mine"));
+  expect(tabScope(SCOPE).order).toEqual([]);
+  followInTabs(event("created", "a", byAgent));
+  followInTabs(event("created", "f", { ...byAgent, resource_type: "file", space_id: "w1" }));
+  const { activeKey, order, items } = tabScope(SCOPE);
+  expect([activeKey, order]).toEqual(["kivdoc:a", ["kivdoc:a", "file:item-f"]]);
+  expect(items["file:item-f"]!.meta).toEqual({ resource_id: "f", space_id: "w1" });
+  for (let count = 0; count < 50; count++) followInTabs(event("created", `more-${count}`, byAgent));
+  expect(tabScope(SCOPE).order).toHaveLength(8);
+});
+
+test("a tab has its resource's present name, and ends with it, but never with words that nobody else has", () => {
+  const { openResourceTab } = useSpaceContextTabsStore.getState();
+  for (const id of ["a", "b"]) openResourceTab(SCOPE, { type: "kivdoc", id, title: "Old" });
+  followInTabs(event("updated", "a", { metadata: { icon: "🌊" } }));
+  expect(tabScope(SCOPE).items["kivdoc:a"]).toMatchObject({ title: "Page a", meta: { icon: "🌊" } });
+
+  const unsaved = { type: "kivdoc", id: "b", title: "b", save: async () => true };
+  reportUnsaved(unsaved as never);
+  for (const id of ["a", "b"]) followInTabs(event("trashed", id));
+  expect(tabScope(SCOPE).order).toEqual(["kivdoc:b"]);
+  reportSaved(unsaved);
+});

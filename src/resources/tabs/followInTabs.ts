@@ -1,0 +1,50 @@
+import { text } from "#src/bridge/values.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { isUnsaved } from "#src/shell/unsavedResources.ts";
+import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import type { ResourceEvent } from "#src/spaces/resourceEvents.ts";
+import { type ListedResource, tabOfResource } from "../resourceTab.ts";
+
+/** Whoever may only no longer see it keeps the tab, which then says so. */
+const ENDINGS = ["resource_trashed", "resource_deleted"];
+
+/** An agent that makes hundreds of things would bury the tabs that the person works in. All of them are in Drive. */
+const TABS_OF_A_RUN = 8;
+const openedByRun = new Map<string, number>();
+
+/** Open tabs have the names that their resources have now, and what an agent makes opens beside its conversation. */
+export function followInTabs(event: ResourceEvent): void {
+  const tabs = useSpaceContextTabsStore.getState();
+  const resource = listed(event);
+  const { type, id } = tabOfResource(resource);
+  if (ENDINGS.includes(event.type)) {
+    // words that nobody has yet stay on the screen
+    if (!isUnsaved(contextRegistry.buildTabKey(type, id))) tabs.closeResourceTabEverywhere(type, id);
+  } else if (event.type === "resource_updated") {
+    if (event.title) tabs.syncOpenResourceTabTitle({ type, id, title: event.title });
+    if (event.metadata && type !== "file")
+      tabs.syncOpenResourceTabIcon({ type, id, icon: text(event.metadata["icon"]) ?? "" });
+  } else if (event.type === "resource_created" && event.run) openBesideConversation(resource, event.run);
+}
+
+const listed = (event: ResourceEvent): ListedResource => ({
+  id: event.context_item_id ?? event.resource_id,
+  item_type: event.resource_type as ListedResource["item_type"],
+  resource_id: event.resource_id,
+  title: event.title ?? "",
+  organization_id: event.organization_id ?? "",
+  space_id: event.space_id || null,
+  metadata: event.metadata ?? {},
+});
+
+/** In front only where nothing else was open: the person may be at work in another tab. */
+function openBesideConversation(resource: ListedResource, run: NonNullable<ResourceEvent["run"]>): void {
+  const tab = tabOfResource(resource);
+  const opened = openedByRun.get(run.id) ?? 0;
+  if (!contextRegistry.getHandler(tab.type) || opened >= TABS_OF_A_RUN) return;
+  openedByRun.set(run.id, opened + 1);
+  const scopeKey = conversationScopeKey(run.session_id);
+  const silent = tabScope(scopeKey).order.length > 0;
+  useSpaceContextTabsStore.getState().openResourceTab(scopeKey, { ...tab, silent });
+}
