@@ -88,6 +88,18 @@ title: For programs
   expect(screen.queryByRole("img", { name: "House" })).toBeNull();
 });
 
+test.each([
+  ["a List<String>, if a<b and c>d, **bold**", "a List<String>, if a<b and c>d, bold"],
+  ["the <code> element\n\nand <u>more</u>", "the <code> element\nand more"],
+  ["<Config>\n  <name>a</name>\n</Config>", "<Config>\n  <name>a</name>\n</Config>"],
+  ['<p align="center">one<br>two</p>', "onetwo"],
+  ["<!-- a <b --> after", " after"],
+])("of %j all words show", async (text, shown) => {
+  const { container } = render(<MarkdownViewer content={text} />);
+  await vi.waitFor(() => expect(container.querySelector("p.whitespace-pre-wrap")).toBeNull());
+  expect(container.textContent).toBe(shown);
+});
+
 test("texts of older programs can be read, packed files can't", () => {
   expect(readText(Uint8Array.of(0xc4, 0xe3, 0xba, 0xc3))).toEqual({ text: "你好", isCut: false });
   expect(readText(Uint8Array.of(0x50, 0x4b, 3, 4, 0, 0))).toBeUndefined();

@@ -1,4 +1,4 @@
-import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
+import type { Html, Nodes, Parents, PhrasingContent, Root } from "mdast";
 
 /** HTML is not drawn, but nothing that it says gets lost: "List<String>" is no element, and "<br>" a new line. */
 export function remarkHtml() {
@@ -20,6 +20,24 @@ function mend(parent: Parents): void {
     return isElement ? wordsOf(node.value) : [{ type: "text", value: node.value }];
   });
   parent.children = mended as typeof parent.children;
+}
+
+/** For texts whose HTML is drawn: what only looks like an element stays as it was written. */
+export function remarkStrayTags() {
+  return (tree: Root): void => keepStrayTags(tree);
+}
+
+function keepStrayTags(parent: Parents): void {
+  const isAmongWords = !HOLDS_BLOCKS.has(parent.type);
+  const html = (parent.children as Nodes[]).filter((node): node is Html => node.type === "html");
+  const ended = new Set(html.map(({ value }) => /^<\/([a-z]\w*)\s*>$/i.exec(value)?.[1]?.toLowerCase()));
+  for (const node of html) {
+    const name = /^<([a-z]\w*)/i.exec(node.value)?.[1]?.toLowerCase();
+    // "the <code> element": all that follows would be part of it
+    const isOpen = isAmongWords && name && !EMPTY.test(name) && !ended.has(name);
+    node.value = node.value.replace(isOpen ? /</g : STRAY, "&lt;");
+  }
+  for (const node of parent.children) if ("children" in node) keepStrayTags(node);
 }
 
 const HOLDS_BLOCKS = new Set<Nodes["type"]>(["root", "blockquote", "listItem", "footnoteDefinition"]);
@@ -49,15 +67,19 @@ function wordsOf(html: string): PhrasingContent[] {
 
 const COMMENT = /<!--[\s\S]*?-->/g;
 /** "<b and c>" is a comparison: attributes have values, but for a few. */
-const ATTRIBUTES = String.raw`(?:\s+(?:[\w:-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)|open|controls|muted|loop))*\s*/?`;
+const ATTRIBUTES = String.raw`(?:\s+(?:[\w:-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)|open|controls|muted|loop|autoplay|nowrap|reversed|checked|disabled))*\s*/?`;
 const tag = (names: string) => new RegExp(`</?(?:${names})${ATTRIBUTES}>`, "gi");
-const BLOCK_TAG = tag(
-  "address|article|aside|blockquote|center|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|summary|table|tbody|tfoot|thead|tr|ul",
-);
+const BLOCKS =
+  "address|article|aside|blockquote|center|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|summary|table|tbody|tfoot|thead|tr|ul";
+const WORDS =
+  "a|abbr|b|cite|code|del|details|div|em|font|i|img|ins|kbd|mark|p|picture|q|s|samp|small|source|span|strike|strong|sub|summary|sup|tt|u|var|video";
+const BLOCK_TAG = tag(BLOCKS);
 const CELL_TAG = tag("td|th");
-const INLINE_TAG = tag(
-  "a|abbr|b|cite|code|del|details|div|em|font|i|img|ins|kbd|mark|p|picture|q|s|samp|small|source|span|strike|strong|sub|summary|sup|tt|u|var|video",
-);
+const INLINE_TAG = tag(WORDS);
+const EMPTY = /^(?:br|col|hr|img|input|source|wbr)$/;
+/** Whoever draws HTML leaves out by themselves what may not be in a text. */
+const OTHERS = "audio|br|caption|col|colgroup|iframe|input|rp|rt|ruby|script|style|svg|td|th|wbr";
+const STRAY = new RegExp(`<(?!!--|/?(?:${BLOCKS}|${WORDS}|${OTHERS})${ATTRIBUTES}>)`, "gi");
 
 /** Text within HTML writes its signs as "&amp;"; elsewhere the parser has read them already. */
 function decoded(words: string): string {

@@ -7,7 +7,7 @@ import { cx } from "../className.ts";
 import { CodeBlock } from "../code.tsx";
 import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
-import { remarkHtml } from "./html.ts";
+import { remarkHtml, remarkStrayTags } from "./html.ts";
 import { LinkContext, openOutside } from "../linkContext.ts";
 import { Picture, WithinLink } from "../picture.tsx";
 import { followWithinText } from "./withinText.ts";
@@ -25,7 +25,7 @@ export default function MarkdownView({
   return (
     <LinkContext value={onLink}>
       <ReactMarkdown
-        remarkPlugins={[remarkGfm, ...(htmlParser ? [] : [remarkHtml]), ...remarkPlugins]}
+        remarkPlugins={[remarkGfm, htmlParser ? remarkStrayTags : remarkHtml, ...remarkPlugins]}
         remarkRehypeOptions={{
           // the cleaning sets its own prefix
           clobberPrefix: "",
