@@ -20,6 +20,7 @@ import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { isoTime } from "../core/time.ts";
 import { requireModel } from "../llm/models.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
+import { findAgentRun, readSegment, workOf } from "./agentRuns.ts";
 import { chatFailure } from "./failures.ts";
 import { deleteMessage, openInteractions, putMessage, readMessages } from "./messages.ts";
 import { briefly, listSessions, readSession } from "./records.ts";
@@ -86,6 +87,11 @@ const requests = {
     around: id.optional(),
     offset: z.coerce.number().int().min(0).optional(),
   }),
+  segment: z.object({
+    around_message_id: id,
+    before: z.coerce.number().int().min(0).max(50).default(3),
+    after: z.coerce.number().int().min(0).max(50).default(2),
+  }),
   message: z.looseObject({
     id,
     role: z.enum(["user", "assistant", "system"]),
@@ -137,6 +143,7 @@ export const chat: BackendPart = (backend) => {
   db.migrate("chat", CHAT_MIGRATIONS);
   forgetPendingTitles(db);
   gateway.judgeTopics("agent.session", ({ userId }, sessionId) => isOwnSession(backend, userId, sessionId));
+  backend.resources.workOf = (userId, runs) => workOf(backend, userId, runs);
   gateway.answer("chat.send_message", () => {
     throw chatFailure("DEVICE_OFFLINE");
   });
@@ -238,6 +245,20 @@ export const chat: BackendPart = (backend) => {
     const query = readQuery(c, requests.messages);
     const { sessionId } = admit(c);
     return answer<typeof CHAT.MESSAGES>(c, readMessages(backend, sessionId, query));
+  });
+
+  api.get(route(CHAT.CONVERSATION_SEGMENT, "id"), (c) => {
+    const { around_message_id: around, before, after } = readQuery(c, requests.segment);
+    const { sessionId } = admit(c);
+    return answer<typeof CHAT.CONVERSATION_SEGMENT>(
+      c,
+      readSegment(backend, sessionId, { around, before, after }),
+    );
+  });
+
+  api.get(route(CHAT.AGENT_RUN, "id"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    return answer<typeof CHAT.AGENT_RUN>(c, findAgentRun(backend, userId, pathId(c, "id")));
   });
 
   api.post(route(CHAT.SEND, "id"), (c) => {

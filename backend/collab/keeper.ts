@@ -68,17 +68,14 @@ export function createKeeper(
       if (kept.isBehind || kept.edits >= COMPACT_AFTER_EDITS) store(document, kept);
       if (!kept.isBeingEdited || kept.isBehind) return;
       kept.isBeingEdited = false;
-      try {
-        attendant()?.stored?.(document.name, document);
-      } catch (error) {
-        console.error(`[backend] after "${document.name}" was stored:`, error);
-      }
+      tellSafely(document, () => attendant()?.stored?.(document.name, document));
     },
 
     /** The last one has left, though somebody may just be coming back. */
     settle(document: Document) {
       const kept = open.get(document);
       if (kept && (kept.isBehind || kept.edits > 0)) store(document, kept);
+      if (kept && !kept.isBehind) tellSafely(document, () => attendant()?.left?.(document.name));
     },
 
     /** It was deleted: nothing of it is stored any more, whoever still writes in it. */
@@ -130,6 +127,15 @@ export function createKeeper(
   }
 
   return keeper;
+}
+
+/** What its area does then can fail without harm to the text. */
+function tellSafely(document: Document, tell: () => void) {
+  try {
+    tell();
+  } catch (error) {
+    console.error(`[backend] after "${document.name}" was stored:`, error);
+  }
 }
 
 /** The person whose window sent the edit; null for the backend itself. */

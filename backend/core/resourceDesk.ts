@@ -1,5 +1,6 @@
 import type { RewindRecord } from "#protocol/agent/timeline.ts";
 import type { ResourceCard, ResourceType, ShareLink } from "#protocol/api/resource.ts";
+import type { VersionPreviewData, VersionSubTask } from "#protocol/api/version.ts";
 
 /** What decides who may do what with a resource. */
 export interface ResourcePlace {
@@ -28,6 +29,18 @@ export interface ResourceFacts extends ResourcePlace {
 export interface AgentRun {
   id: string;
   session_id: string;
+}
+
+/** What a person learns of the runs of agents that made a version. */
+export interface AgentWork {
+  agent_name: string;
+  /** Nothing where the conversation is somebody else's. */
+  conversation?: {
+    agent_run_id: string;
+    session_id: string;
+    message_id: string | null;
+    sub_tasks: VersionSubTask[];
+  };
 }
 
 /** What a person is told before it goes back. */
@@ -68,6 +81,17 @@ export interface ResourceKind {
   agents?: {
     impactOf(who: Actor, runIds: readonly string[]): RecordImpact[] | Promise<RecordImpact[]>;
     takeBack(who: Actor, runIds: readonly string[], leave?: readonly string[]): unknown;
+  };
+  /** How its versions are kept, shown and brought back. */
+  past?: {
+    /** All that stands in it now; null where nothing ever did. */
+    read(id: string): string | null;
+    preview(id: string, content: string, before: string | undefined): VersionPreviewData;
+    /**
+     * An ordinary edit, which nobody else's window has to make way for. Keeps what stands there first; a part is added
+     * to that.
+     */
+    restore(who: Actor, id: string, content: string, isPart: boolean): Promise<void>;
   };
   /** Prefixes of the gateway's topics about one of them: whoever loses the right to it stops hearing them. */
   topics?: readonly string[];
@@ -120,6 +144,8 @@ export function createResourceDesk() {
      * there, and whoever put it in must still be allowed to read it.
      */
     readsWithin: (_userId: string, _documentId: string, _type: ResourceType, _id: string): boolean => false,
+    /** Filled in by the chat: who these agents were, and where they worked. */
+    workOf: (_userId: string, _runs: readonly AgentRun[]): AgentWork => ({ agent_name: "" }),
     /** What these runs of agents changed, over all kinds. */
     impactOf: (_who: Actor, _runIds: readonly string[]): Promise<RewindRecord[]> => Promise.resolve([]),
     /** Takes it back, of these kinds or all. Those that couldn't are named; all others did. */

@@ -21,6 +21,7 @@ import {
 } from "#protocol/api/resource.ts";
 import { FTS, type UnifiedSearchResponse } from "#protocol/api/search.ts";
 import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
+import { VERSION, type VersionPage } from "#protocol/api/version.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentSchema } from "#protocol/docs/schema.ts";
@@ -173,6 +174,21 @@ describe("a text", () => {
     expect(staying.texts()).toEqual(merged);
     expect(await textsIn(id)).toEqual(merged);
   });
+});
+
+it("is kept as a version once the last person who wrote in it has left", async () => {
+  const { id } = await create();
+  const window = open(ann, id);
+  await synced(window);
+  window.type("a", "New ");
+  await synced(window);
+  window.provider.disconnect();
+  const list = withQuery(VERSION.LIST, { resource_type: "kivdoc", resource_id: id });
+  await eventually(async () =>
+    expect(await ask<VersionPage>(ann, "GET", list)).toMatchObject({
+      versions: [{ editors: [{ id: ann.id }], is_current: true }],
+    }),
+  );
 });
 
 it("is one that editors can show, whatever was sent", async () => {

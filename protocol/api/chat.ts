@@ -26,6 +26,14 @@ export const CHAT = {
   /** By the host: stores a message under its own id, as often as needed. */
   PUT_MESSAGE: (sessionId: string, messageId: string) =>
     put<MessageChangeAnswer, StoredMessage>`/chat/sessions/${sessionId}/messages/${messageId}`,
+  /** A few messages around one, as words to read. */
+  CONVERSATION_SEGMENT: (sessionId: string) =>
+    get<
+      ConversationSegment,
+      { around_message_id: string; before?: number; after?: number }
+    >`/chat/sessions/${sessionId}/conversation-segment`,
+  /** Where an agent's run stands in the person's conversations. */
+  AGENT_RUN: (runId: string) => get<AgentRunRecord>`/chat/agent-runs/${runId}`,
   /** By the host, for a message that the person took back before anything came of it. */
   DELETE_MESSAGE: (sessionId: string, messageId: string) =>
     remove<MessageChangeAnswer>`/chat/sessions/${sessionId}/messages/${messageId}`,
@@ -311,6 +319,31 @@ export interface MessagePage {
   /** Older ones exist. */
   has_more: boolean;
   total: number;
+}
+
+export interface ConversationSegment {
+  messages: {
+    id: string;
+    role: string;
+    content: string;
+    content_truncated: boolean;
+    created_at: string;
+    is_anchor: boolean;
+  }[];
+  has_more_before: boolean;
+  has_more_after: boolean;
+  session_archived: boolean;
+}
+
+export interface AgentRunRecord {
+  session_id: string;
+  assistant_message_id: string | null;
+  user_message_id: string | null;
+  /** The conversation went back to before it. */
+  is_reverted_out: boolean;
+  revert_message_id: string | null;
+  space_id: string;
+  organization_id: string;
 }
 
 export interface TitleRequest {

@@ -25,6 +25,7 @@ import { SSH } from "./ssh.ts";
 import { STORAGE } from "./storage.ts";
 import { LLM, MARKETPLACE, SYSTEM } from "./system.ts";
 import { FIELD, IMPORT_EXPORT, LINK_FIELD, RECORD, TABLE, UNDO_REDO, VIEW } from "./table.ts";
+import { VERSION } from "./version.ts";
 import { WORKSPACE } from "./workspace.ts";
 
 /** Every path below the API base, by group and entry. */
@@ -72,6 +73,7 @@ export const ENDPOINTS = {
   SYSTEM,
   TABLE,
   UNDO_REDO,
+  VERSION,
   VIEW,
   WALLET,
   WORKSPACE,

@@ -6,6 +6,7 @@ import { isoTime } from "../../core/time.ts";
 import { agentChanges } from "../../versions/agentSteps.ts";
 import { forgetPast } from "../../versions/forget.ts";
 import { nameOf } from "../content/body.ts";
+import { documentPast } from "../content/past.ts";
 import { documentPieces } from "../content/takeBack.ts";
 import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findDocument } from "../schema.ts";
@@ -69,6 +70,7 @@ export function documentKind(backend: Backend): ResourceKind {
         WHERE document_id = ${id} AND table_id = ${otherId}`;
       return row?.added_by ?? null;
     },
+    past: documentPast(backend),
     agents: agentChanges(backend, "kivdoc", documentPieces(backend)),
     topics: ["doc.events"],
   };

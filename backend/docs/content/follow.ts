@@ -4,6 +4,8 @@ import type { Backend } from "../../core/backend.ts";
 import { isoTime } from "../../core/time.ts";
 import { roleOn } from "../../access/roles.ts";
 import { changedIn, noteSteps } from "../../versions/agentSteps.ts";
+import { keepAtLeaving, noteWork } from "../../versions/keep.ts";
+import { placeOf } from "../catalog/records.ts";
 import { findDocument } from "../schema.ts";
 import { bodyOf, documentIn, nameOf } from "./body.ts";
 import { takeIn } from "./embedded.ts";
@@ -39,14 +41,22 @@ export function followEdits(backend: Backend) {
         WHERE id = ${id}`;
       const write = editor ? undefined : (transaction.origin as DocumentWrite | null);
       const userId = editor?.userId ?? write?.who.userId;
-      if (userId) takeIn(backend, id, userId, transaction);
       const run = write?.who.run;
+      if (userId) {
+        takeIn(backend, id, userId, transaction);
+        // what a person has an agent's work go back to is the person's own
+        noteWork(backend, placeOf(document), { userId, ...(run && write.origin === "agent" && { run }) });
+      }
       if (!run) return;
       if (write.origin === "agent" && !changedIn(db, "kivdoc", run.id).includes(id))
         tellAgent(id, run.id, "start");
       noteSteps(db, run, { ...document, type: "kivdoc" }, stepsOf(write.changes));
     },
     stored: (name) => settle(backend, documentIn(name) ?? ""),
+    left(name) {
+      const document = findDocument(db, documentIn(name) ?? "");
+      if (document) keepAtLeaving(backend, placeOf(document));
+    },
   });
 
   hooks.on("runChanged", ({ run }) => {

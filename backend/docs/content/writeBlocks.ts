@@ -5,6 +5,8 @@ import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
+import { keepBefore } from "../../versions/keep.ts";
+import { placeOf } from "../catalog/records.ts";
 import { findDocument } from "../schema.ts";
 import type { BlockChange, writeNew as WriteNew } from "./applyBlocks.ts";
 import { bodyOf, idOf, nameOf, readBody } from "./body.ts";
@@ -53,6 +55,8 @@ export async function writeBlocks(
         write.changes = readBody(shared).content!.map(asNew);
         return;
       }
+      // at this very moment: somebody may have typed until now
+      if (origin !== "save") keepBefore(backend, placeOf(document), who.run);
       const now = readBody(shared);
       const next = typeof content === "function" ? content(now) : content;
       write.changes = applyBlocks(shared, now, fitText(now, next));
