@@ -20,6 +20,12 @@ export interface ChatActions {
     options?: { excludeAgentMentionSessions?: boolean },
   ): Promise<void>;
   selectSession(spaceId: string, sessionId: string, options?: SelectSessionOptions): Promise<void>;
+  /** Takes the person there from anywhere, and says itself what went wrong; false when they didn't arrive. */
+  enterSession(
+    spaceId: string | null,
+    sessionId: string,
+    options?: { organizationId?: string | undefined; messageId?: string | undefined },
+  ): Promise<boolean>;
   startDraftSessionForSpace(
     spaceId: string,
     isForeground: boolean,
@@ -40,6 +46,7 @@ const actions: ChatActions = {
   sendMessage: async () => ({ accepted: false, reason: "not_ready" }),
   loadSessions: async () => undefined,
   selectSession: async () => undefined,
+  enterSession: async () => false,
   startDraftSessionForSpace: () => undefined,
   abortStreamFromComposer: async () => undefined,
   focusComposer: () => undefined,

@@ -18,7 +18,12 @@ const log = createLogger("Chat");
 
 /** Called once, when the window starts. */
 export function start(): void {
-  registerChatActions({ loadSessions, selectSession, startDraftSessionForSpace });
+  registerChatActions({
+    loadSessions,
+    selectSession,
+    enterSession: enterChatSession,
+    startDraftSessionForSpace,
+  });
   setSessionMessageSource(fetchLatestMessages);
   registerSettingsSections({
     group: "account",

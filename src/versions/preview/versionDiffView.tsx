@@ -1,0 +1,69 @@
+import { diffLines } from "diff";
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { cx } from "#src/ui/className.ts";
+
+/** So many unchanged lines show whole; of more the first and last ones. */
+const SHOWN_WHOLE = 6;
+const SHOWN_AT_ENDS = 2;
+/** Texts with little in common take very long to be compared. */
+const LONGEST_MS = 500;
+
+/** What changed from one text to the next, line by line. */
+export function VersionDiffView({ current, previous }: { current: string; previous: string }) {
+  const { t } = useTranslation("collab");
+  const lines = useMemo(() => linesBetween(previous, current), [previous, current]);
+  return (
+    <div className="mt-2 rounded-card border border-line py-2 font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
+      {lines.map(({ kind, text, skipped }, index) => (
+        <div key={index} className={cx("flex", BANDS[kind])}>
+          <span aria-hidden className="w-6 shrink-0 text-center select-none">
+            {SIGNS[kind]}
+          </span>
+          {kind === "remove" ? (
+            <del className="min-w-0 flex-1 pr-3 opacity-70">{text}</del>
+          ) : kind === "add" ? (
+            <ins className="min-w-0 flex-1 pr-3 no-underline">{text}</ins>
+          ) : (
+            <span className={cx("min-w-0 flex-1 pr-3", kind === "gap" && "text-center")}>
+              {kind === "gap"
+                ? t("version.unchangedLines", "⋯ {{count}} 行未变更 ⋯", { count: skipped ?? 0 })
+                : text}
+            </span>
+          )}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const SIGNS = { add: "+", remove: "−", same: "", gap: "" };
+const BANDS = { add: "bg-added", remove: "bg-removed", same: "", gap: "bg-sunken text-faint" };
+
+interface DiffLine {
+  kind: keyof typeof SIGNS;
+  text: string;
+  skipped?: number;
+}
+
+/** Empty lines only part paragraphs here. */
+export function linesBetween(previous: string, current: string): DiffLine[] {
+  const parts = diffLines(previous, current, { timeout: LONGEST_MS }) ?? [
+    { removed: true, added: false, value: previous },
+    { removed: false, added: true, value: current },
+  ];
+  return parts.flatMap(({ added, removed, value }) => {
+    const kind = added ? "add" : removed ? "remove" : "same";
+    const lines = value
+      .split("\n")
+      .filter((text) => text.trim() !== "")
+      .map((text): DiffLine => ({ kind, text }));
+    if (kind !== "same" || lines.length <= SHOWN_WHOLE) return lines;
+    const skipped = lines.length - 2 * SHOWN_AT_ENDS;
+    return [
+      ...lines.slice(0, SHOWN_AT_ENDS),
+      { kind: "gap", text: "", skipped },
+      ...lines.slice(-SHOWN_AT_ENDS),
+    ];
+  });
+}

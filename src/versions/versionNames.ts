@@ -1,0 +1,18 @@
+import type { VersionRecord } from "#protocol/api/version.ts";
+import i18n from "#src/services/i18n.ts";
+import type { VersionPanelLabels } from "./versionLabels.ts";
+
+export const nameOfVersion = ({ name, number }: Pick<VersionRecord, "name" | "number">): string =>
+  name ?? i18n.t("collab:version.numbered", "版本 {{number}}", { number });
+
+/** The people and agents who made it, as far as they have names. */
+export function editorsOf(
+  { editors, editor_type: type }: Pick<VersionRecord, "editors" | "editor_type">,
+  labels: Pick<VersionPanelLabels, "editorAI" | "editorSystem" | "editorUser">,
+): string {
+  const anybody = { agent: labels.editorAI, system: labels.editorSystem, user: labels.editorUser };
+  const names = editors.map(({ id, name }) => name || (id ? labels.editorUser : labels.editorAI));
+  return names.length > 0
+    ? new Intl.ListFormat(i18n.language, { type: "unit" }).format(names)
+    : anybody[type];
+}

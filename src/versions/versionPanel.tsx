@@ -1,0 +1,14 @@
+import { lazy, Suspense } from "react";
+import type { VersionPanelProps } from "./panel/panel.tsx";
+
+export type { VersionPanelProps };
+
+const load = () => import("./panel/panel.tsx");
+const Panel = lazy(load);
+
+/** Covers the positioned element in which it stands with what a resource was before. */
+export const VersionPanel = (props: VersionPanelProps) => (
+  <Suspense>
+    <Panel {...props} />
+  </Suspense>
+);

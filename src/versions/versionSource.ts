@@ -1,0 +1,32 @@
+import type { ComponentType } from "react";
+import type { UpdateVersionRequest, VersionRecord } from "#protocol/api/version.ts";
+
+export interface VersionPreviewProps {
+  versionId: string;
+  /** Missing while it loads. */
+  version?: VersionRecord | undefined;
+}
+
+/**
+ * Where a panel has its versions from: documents and decks share one, tables bring theirs. What is missing can't be
+ * done there.
+ */
+export interface VersionSource {
+  /** The same for the same resource. */
+  key: string;
+  /** Before the list is read: what stands there now shall be in it. */
+  keep?(): Promise<unknown>;
+  list(query: { named: boolean; cursor: VersionCursor }): Promise<{
+    versions: VersionRecord[];
+    total: number;
+    next_cursor: VersionCursor;
+  }>;
+  update?(versionId: string, changes: UpdateVersionRequest): Promise<unknown>;
+  /** Answers the version that stands there then. */
+  restore?(versionId: string): Promise<{ id: string } | undefined>;
+  /** Says itself which version it shows. */
+  Preview: ComponentType<VersionPreviewProps>;
+}
+
+/** Of the first page null. */
+export type VersionCursor = number | string | null;
