@@ -80,7 +80,7 @@ export function Suggestions({
         role="listbox"
         aria-label={label}
         side={side}
-        className="max-h-[min(16rem,var(--radix-popover-content-available-height))] w-72 p-1"
+        className="max-h-64 w-72 p-1"
         onOpenAutoFocus={stay}
         onCloseAutoFocus={stay}
         // the field keeps the keyboard, also under the mouse

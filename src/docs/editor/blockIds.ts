@@ -50,28 +50,38 @@ export function giveIds(before: Node | undefined, { doc, tr }: EditorState): Tra
   if (changed.length === had.length && changed.every(({ id }, at) => id && id === had[at]!.id)) return null;
 
   // of two with the same id the one that stood there before keeps it
-  const others = [...namedIn(doc, 0, from), ...namedIn(doc, toAfter, doc.childCount)];
-  const taken = new Set(others.map(({ id }) => id));
-  for (const { id, position } of changed) {
-    if (!id || taken.has(id)) tr.setNodeAttribute(position, "blockId", newId());
-    taken.add(id);
+  const taken = new Set(
+    [...namedIn(doc, 0, from), ...namedIn(doc, toAfter, doc.childCount)].map(({ id }) => id),
+  );
+  const present = new Set([...taken, ...changed.map(({ id }) => id)]);
+  const lost = had.filter(({ id, node }) => node.isBlock && id && !present.has(id));
+  for (const { id, node, position } of changed) {
+    if (id && !taken.has(id)) {
+      taken.add(id);
+      continue;
+    }
+    // a paragraph that becomes a heading or a list is still the same to whoever has commented on it
+    const same = lost.findIndex((old) => node.isBlock && old.node.textContent === node.textContent);
+    tr.setNodeAttribute(position, "blockId", same < 0 ? newId() : lost.splice(same, 1)[0]!.id);
   }
   return tr.docChanged ? tr : null;
 }
 
 interface Named {
   id: unknown;
+  node: Node;
   position: number;
 }
 
 /** Blocks at the top, and the pictures in them. */
 function namedIn(doc: Node, from: number, to: number): Named[] {
   const named: Named[] = [];
+  const add = (node: Node, position: number) => named.push({ id: node.attrs.blockId, node, position });
   for (const { block, position } of blocksBetween(doc, from, to)) {
-    named.push({ id: block.attrs.blockId, position });
+    add(block, position);
     block.descendants((node, offset) => {
-      if (node.type.name === "image") named.push({ id: node.attrs.blockId, position: position + 1 + offset });
-      return !node.isText;
+      if (node.type.name === "image") add(node, position + 1 + offset);
+      return !node.isLeaf;
     });
   }
   return named;

@@ -4,6 +4,7 @@ import { type ReactNode, type RefObject, use, useEffect, useLayoutEffect, useRef
 import { useTranslation } from "react-i18next";
 import { LinkContext } from "#src/ui/linkContext.ts";
 import { BlockHandle } from "./blocks/blockHandle.tsx";
+import { CodeLanguage } from "./codeLanguage.tsx";
 import "./document.css";
 import { FormulaEditor } from "./formulas/formulaEditor.tsx";
 import { usePaneActions } from "./paneActions.ts";
@@ -56,6 +57,7 @@ export function DocumentBody({
         <>
           <BlockHandle {...tools} columnRef={column} />
           <TableChrome {...tools} columnRef={column} />
+          <CodeLanguage editor={editor} columnRef={column} />
           <SlashMenu editor={editor} columnRef={column} />
           <SelectionMenu {...tools}>{selectionTools}</SelectionMenu>
           {imageTools && <ImageBubbleMenu {...tools}>{imageTools}</ImageBubbleMenu>}

@@ -3,6 +3,7 @@ import { Selection } from "@tiptap/extensions";
 import { Plugin } from "@tiptap/pm/state";
 import type { NodeName } from "#protocol/docs/nodes.ts";
 import { blockViews } from "../blocks/views.ts";
+import { writesBelow } from "./belowText.ts";
 import { givesBlockIds } from "./blockIds.ts";
 import { codeBlocks } from "./code.ts";
 import { Find } from "./find/findPlugin.ts";
@@ -27,6 +28,7 @@ export function documentExtensions(): Extensions {
     Find,
     followsLinks,
     showsHint,
+    writesBelow,
     // while the keyboard is in a menu
     Selection.configure({ className: "kivdoc-selection" }),
     looks,

@@ -49,6 +49,10 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
       return now && next && now.position === next.position && now.top === next.top ? now : next;
     });
   });
+  // its menu hangs on it
+  const hide = useEffectEvent(() => {
+    if (!isMenuOpen && !dragged.current) setPlace(null);
+  });
   useEffect(() => {
     const boundary = boundaryRef.current;
     if (!boundary) return undefined;
@@ -59,7 +63,7 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
     };
     const leave = () => {
       cancelAnimationFrame(frame);
-      setPlace((now) => (grip.current?.dataset.state === "open" ? now : null));
+      hide();
     };
     // who types doesn't look for it, and the text moves below it
     const typed = ({ transaction }: { transaction: { docChanged: boolean } }) => {
@@ -78,7 +82,8 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
 
   const openMenu = (blocks: BlockRange | null) => {
     if (!blocks) return;
-    if (!isWithinSelection(editor, blocks))
+    // in a table the caret says which row and column is meant
+    if (!isWithinSelection(editor, blocks) && !hasCaretInTable(editor, blocks))
       editor.view.dispatch(selectBlocks(editor.state.tr, blocks).setMeta("addToHistory", false));
     setPlace(placeAt(blocks.from));
     setMenuOpen(true);
@@ -162,6 +167,10 @@ export function BlockHandle({ editor, columnRef, boundaryRef }: BlockHandleProps
       )}
     </>
   );
+}
+
+function hasCaretInTable({ state: { doc, selection } }: Editor, { from, to }: BlockRange): boolean {
+  return doc.nodeAt(from)?.type.name === "table" && selection.from > from && selection.to < to;
 }
 
 function isWithinSelection({ state }: Editor, { from, to }: BlockRange): boolean {

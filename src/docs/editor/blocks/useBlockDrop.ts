@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import type { Transaction } from "@tiptap/pm/state";
 import { type RefObject, useEffect, useState } from "react";
 import { type BlockRange, isItem, moveBlocks } from "./moveBlocks.ts";
 import { blockAtPoint } from "./resolveBlock.ts";
@@ -31,6 +32,7 @@ export function useBlockDrop({ editor, columnRef, boundaryRef, dragged }: BlockD
       if (!blocks) return;
       event.preventDefault();
       event.stopPropagation();
+      dragged.current = null;
       if (target) editor.view.dispatch(moveBlocks(editor.state.tr, blocks, target.position));
       editor.view.focus();
       end();
@@ -42,12 +44,20 @@ export function useBlockDrop({ editor, columnRef, boundaryRef, dragged }: BlockD
     const leave = ({ relatedTarget }: DragEvent) => {
       if (!boundary.contains(relatedTarget as Node | null)) end();
     };
+    // somebody else may be writing above it meanwhile
+    const follow = ({ transaction: { docChanged, mapping } }: { transaction: Transaction }) => {
+      const blocks = dragged.current;
+      if (docChanged && blocks)
+        dragged.current = { from: mapping.map(blocks.from, 1), to: mapping.map(blocks.to, -1) };
+    };
     const capture = { capture: true };
+    editor.on("transaction", follow);
     boundary.addEventListener("dragover", over, capture);
     boundary.addEventListener("drop", drop, capture);
     boundary.addEventListener("dragleave", leave);
     window.addEventListener("dragend", end);
     return () => {
+      editor.off("transaction", follow);
       boundary.removeEventListener("dragover", over, capture);
       boundary.removeEventListener("drop", drop, capture);
       boundary.removeEventListener("dragleave", leave);

@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import type { Transaction } from "@tiptap/pm/state";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { formatKeys } from "#src/ui/keys.tsx";
@@ -24,6 +25,11 @@ export function FormulaEditor({ editor }: { editor: Editor }) {
   usePaneActions(editor, { editFormula: edit });
   useEffect(() => {
     const { dom } = editor.view;
+    // others may be writing above it while the dialog is open
+    const follow = ({ transaction: { docChanged, mapping } }: { transaction: Transaction }) => {
+      if (docChanged)
+        setEdited((now) => (now?.position == null ? now : { ...now, position: mapping.map(now.position) }));
+    };
     const open = (event: MouseEvent) => {
       const formula = editor.isEditable ? findMathNodeAtEvent(editor, event) : null;
       if (!formula) return;
@@ -31,7 +37,11 @@ export function FormulaEditor({ editor }: { editor: Editor }) {
       setOpen(true);
     };
     dom.addEventListener("dblclick", open);
-    return () => dom.removeEventListener("dblclick", open);
+    editor.on("transaction", follow);
+    return () => {
+      dom.removeEventListener("dblclick", open);
+      editor.off("transaction", follow);
+    };
   }, [editor]);
   return (
     <MathFormulaDialog

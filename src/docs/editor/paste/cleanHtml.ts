@@ -10,10 +10,12 @@ export function cleanPastedHtml(html: string): string {
   makeOfficeLists(body);
   makeTodos(body);
   makeFormulas(body);
+  makeBlankLines(body);
   return body.innerHTML;
 }
 
 interface Item {
+  list: string;
   level: number;
   isNumbered: boolean;
 }
@@ -22,11 +24,11 @@ interface Item {
 function makeOfficeLists(body: HTMLElement): void {
   /** The lists that are still going on, the outermost first. */
   let open: HTMLElement[] = [];
-  let last: Element | null = null;
+  let last = { list: "", element: null as Element | null };
   for (const paragraph of body.querySelectorAll<HTMLElement>('[style*="mso-list"]')) {
     const item = readItem(paragraph);
     if (!item) continue;
-    if (!last || paragraph.previousElementSibling !== last) open = [];
+    if (last.list !== item.list || paragraph.previousElementSibling !== last.element) open = [];
     open.length = Math.min(open.length, item.level);
     while (open.length < item.level) {
       const list = body.ownerDocument.createElement(item.isNumbered ? "ol" : "ul");
@@ -42,18 +44,19 @@ function makeOfficeLists(body: HTMLElement): void {
     entry.append(text);
     open.at(-1)!.append(entry);
     paragraph.remove();
-    last = open[0]!;
+    last = { list: item.list, element: open[0]! };
   }
 }
 
 function readItem(paragraph: HTMLElement): Item | null {
-  const [, level] = /mso-list:[^;]*\blevel(\d+)/i.exec(paragraph.getAttribute("style") ?? "") ?? [];
+  const [, list = "", level] =
+    /mso-list:\s*(\S*)\s+level(\d+)/i.exec(paragraph.getAttribute("style") ?? "") ?? [];
   if (!level) return null;
   // its dot or number stands there as text
   const sign = paragraph.querySelector('[style*="mso-list:Ignore" i], [style*="mso-list: Ignore" i]');
   const isNumbered = /^\s*\(?[\p{L}\d]{1,4}[.)、]/u.test(sign?.textContent ?? "");
   sign?.remove();
-  return { level: Math.min(Number(level), 9), isNumbered };
+  return { list, level: Math.min(Number(level), 9), isNumbered };
 }
 
 function makeTodos(body: HTMLElement): void {
@@ -78,10 +81,22 @@ function makeTodos(body: HTMLElement): void {
 function makeFormulas(body: HTMLElement): void {
   for (const source of body.querySelectorAll('annotation[encoding="application/x-tex"]')) {
     const display = source.closest(".katex-display, math[display=block]");
-    const drawn = display ?? source.closest(".katex, mjx-container, math");
+    const drawn = display ?? source.closest(".katex, mjx-container") ?? source.closest("math");
     const formula = body.ownerDocument.createElement(display ? "div" : "span");
     formula.dataset.type = display ? "mathematicsBlock" : "mathematics";
     formula.dataset.latex = source.textContent?.trim() ?? "";
     drawn?.replaceWith(formula);
   }
 }
+
+/** Between blocks, a break stands for an empty one; alone in a block it only keeps that open. */
+function makeBlankLines(body: HTMLElement): void {
+  for (const line of body.querySelectorAll("br")) {
+    const { parentElement: parent, previousElementSibling: before, nextElementSibling: after } = line;
+    if (parent?.matches("p, div, li, td, th") && parent.childNodes.length === 1) line.remove();
+    else if (before?.matches(BLOCKS) && after?.matches(BLOCKS))
+      line.replaceWith(body.ownerDocument.createElement("p"));
+  }
+}
+
+const BLOCKS = "p, div, ul, ol, table, blockquote, pre, h1, h2, h3, h4, h5, h6";

@@ -78,8 +78,7 @@ function pasteLines(body: HTMLElement, view: EditorView, event: Event): boolean 
     block.replaceWith(
       ...lines.map((line) => {
         const paragraph = body.ownerDocument.createElement("p");
-        if (line.trim()) paragraph.textContent = line;
-        else paragraph.append(body.ownerDocument.createElement("br"));
+        paragraph.textContent = line.trim() ? line : "";
         return paragraph;
       }),
     );

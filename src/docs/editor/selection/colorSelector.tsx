@@ -21,14 +21,14 @@ export function ColorSelector({ editor, open, onOpenChange }: SelectorProps) {
   const label = `${names.text} / ${names.background}`;
   return (
     <Menu open={open} onOpenChange={onOpenChange}>
-      <MenuTrigger>
-        <ToolbarItem>
+      <ToolbarItem>
+        <MenuTrigger>
           <Button variant="ghost" aria-label={label} title={label} className="w-7 px-0">
             <Sample {...active} />
           </Button>
-        </ToolbarItem>
-      </MenuTrigger>
-      <MenuContent className="max-h-80 overflow-y-auto" onCloseAutoFocus={(event) => event.preventDefault()}>
+        </MenuTrigger>
+      </ToolbarItem>
+      <MenuContent className="flex gap-1" onCloseAutoFocus={(event) => event.preventDefault()}>
         {(["text", "background"] as const).map((side) => (
           <div key={side} role="group" aria-label={names[side]}>
             <MenuLabel>{names[side]}</MenuLabel>

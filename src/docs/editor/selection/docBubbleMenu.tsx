@@ -151,7 +151,7 @@ export function SelectionBox({
   useLayoutEffect(() => {
     refs.setReference({
       contextElement: editor.view.dom,
-      getBoundingClientRect: () => posToDOMRect(editor.view, from, to),
+      getBoundingClientRect: () => rectOf(editor),
     });
     update();
   }, [editor, refs, update, from, to]);
@@ -190,6 +190,23 @@ export function SelectionBox({
     boundary ?? document.body,
   );
 }
+
+/** Of cells, all that are selected, with the handles at their table's edge. */
+function rectOf({ view, state: { selection } }: Editor): DOMRect {
+  if (!(selection instanceof CellSelection)) return posToDOMRect(view, selection.from, selection.to);
+  const cells = selection.ranges
+    .map(({ $from }) => view.nodeDOM($from.pos - 1))
+    .filter((cell) => cell instanceof Element);
+  const boxes = cells.map((cell) => cell.getBoundingClientRect());
+  const [left, top] = [Math.min(...boxes.map((box) => box.left)), Math.min(...boxes.map((box) => box.top))];
+  const [right, bottom] = [
+    Math.max(...boxes.map((box) => box.right)),
+    Math.max(...boxes.map((box) => box.bottom)),
+  ];
+  return new DOMRect(left, top - TABLE_HANDLES_PX, right - left, bottom - top + TABLE_HANDLES_PX);
+}
+
+const TABLE_HANDLES_PX = 20;
 
 const neverTells = () => () => {};
 

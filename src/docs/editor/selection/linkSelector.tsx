@@ -17,13 +17,13 @@ export function LinkSelector({ editor, open, onOpenChange }: SelectorProps) {
   const label = t("link.label", "链接");
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
-      <PopoverTrigger>
-        <ToolbarItem>
+      <ToolbarItem>
+        <PopoverTrigger>
           <IconButton label={label} shortcut="Mod+Shift+K" pressed={Boolean(address)}>
             <Link size={16} />
           </IconButton>
-        </ToolbarItem>
-      </PopoverTrigger>
+        </PopoverTrigger>
+      </ToolbarItem>
       <PopoverContent className="w-72 p-1" onCloseAutoFocus={(event) => event.preventDefault()}>
         <LinkForm editor={editor} address={address} onClose={() => onOpenChange(false)} />
       </PopoverContent>

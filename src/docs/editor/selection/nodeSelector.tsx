@@ -25,14 +25,14 @@ export function NodeSelector({ editor, open, onOpenChange }: SelectorProps) {
   const label = t("blockAction.turnInto", "转换为");
   return (
     <Menu open={open} onOpenChange={onOpenChange}>
-      <MenuTrigger>
-        <ToolbarItem>
+      <ToolbarItem>
+        <MenuTrigger>
           <Button variant="ghost" aria-label={label} title={label} className="px-2">
             {name ? t(name) : t("node.multiple", "多种类型")}
             <ChevronDown size={12} aria-hidden className="text-faint" />
           </Button>
-        </ToolbarItem>
-      </MenuTrigger>
+        </MenuTrigger>
+      </ToolbarItem>
       <MenuContent onCloseAutoFocus={(event) => event.preventDefault()}>
         <MenuEntries
           entries={BLOCK_KINDS.map(({ id, nameKey, icon: Icon, shortcut, command }) => ({

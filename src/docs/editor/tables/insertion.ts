@@ -39,18 +39,19 @@ export function describeTableInsertion(
   };
 }
 
+/** Adds the line, in which the person then writes. */
 export function insertLine(editor: Editor, tablePos: number, target: TableInsertionTarget): void {
-  const table = editor.state.doc.nodeAt(tablePos);
-  if (table?.type.name !== "table") return;
-  const map = TableMap.get(table);
-  const cell = tablePos + 1 + map.map[target.anchorRow * map.width + target.anchorCol]!;
-  editor
-    .chain()
-    .focus(undefined, { scrollIntoView: false })
-    .command(({ tr }) => {
-      tr.setSelection(TextSelection.near(tr.doc.resolve(cell + 1)));
-      return true;
-    })
-    [target.command]()
-    .run();
+  const { kind, afterIndex, anchorRow, anchorCol, command } = target;
+  const enter = (row: number, col: number) => {
+    const { doc, tr } = editor.state;
+    const table = doc.nodeAt(tablePos);
+    if (table?.type.name !== "table") return false;
+    const map = TableMap.get(table);
+    const cell = tablePos + 1 + map.map[row * map.width + col]!;
+    editor.view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(cell + 1))));
+    return true;
+  };
+  if (!enter(anchorRow, anchorCol) || !editor.commands[command]()) return;
+  enter(kind === "row" ? afterIndex + 1 : anchorRow, kind === "col" ? afterIndex + 1 : anchorCol);
+  editor.view.focus();
 }

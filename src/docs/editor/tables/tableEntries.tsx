@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { CellSelection } from "@tiptap/pm/tables";
 import {
   ArrowDownToLine,
   ArrowLeftToLine,
@@ -20,6 +21,15 @@ export function useTableEntries(editor: Editor, isOpen: boolean): readonly MenuE
   if (!isOpen || !tableAround(editor.state.selection.$from)) return [];
   const chain = () => editor.chain().focus();
   const can = editor.can();
+  const headerRow = {
+    label: t("tableChrome.headerRow", "标题行"),
+    icon: <PanelTop />,
+    onSelect: () => chain().toggleHeaderRow().run(),
+  };
+  const { selection } = editor.state;
+  // no single row or column is meant
+  if (selection instanceof CellSelection && selection.isRowSelection() && selection.isColSelection())
+    return [headerRow];
   return [
     {
       label: t("tableChrome.rowAbove", "在上方插入行"),
@@ -42,11 +52,7 @@ export function useTableEntries(editor: Editor, isOpen: boolean): readonly MenuE
       onSelect: () => chain().addColumnAfter().run(),
     },
     "separator",
-    {
-      label: t("tableChrome.headerRow", "标题行"),
-      icon: <PanelTop />,
-      onSelect: () => chain().toggleHeaderRow().run(),
-    },
+    headerRow,
     can.mergeCells() && {
       label: t("tableChrome.merge", "合并单元格"),
       icon: <TableCellsMerge />,
