@@ -1,5 +1,6 @@
 import { createStore } from "zustand";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { createScope, type DocumentScope } from "#src/docs/blocks/documentScope.ts";
 import type { DocumentSession, DocumentState } from "#src/docs/session/session.ts";
 import { INITIAL_STATE } from "#src/docs/session/state.ts";
 import { draftOf, openText } from "#src/docs/session/text.ts";
@@ -7,13 +8,15 @@ import { draftOf, openText } from "#src/docs/session/text.ts";
 /** A document that lies in this page alone. */
 export function openLocalDocument(content: DocumentNode): DocumentSession {
   const element = document.createElement("div");
-  const { editor, portals, replace } = openText({ element });
+  const scope: DocumentScope = createScope("local", () => editor);
+  const { editor, portals, replace } = openText({ element, scope });
   replace(content);
   const state: DocumentState = { ...INITIAL_STATE, status: "ready", generation: 1, canEdit: true };
   return {
     documentId: "local",
     store: createStore(() => state),
     element,
+    scope,
     editor,
     portals,
     draft: () => draftOf(editor),

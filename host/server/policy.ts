@@ -23,7 +23,8 @@ export function contentPolicy(
     "img-src": ["'self'", "data:", "blob:", "https:", ...web],
     "media-src": ["'self'", "blob:", "https:", ...web],
     "connect-src": ["'self'", hostOrigin.replace("http", "ws"), "blob:", contentOrigin, ...backend],
-    "frame-src": ["'self'", "blob:", ...web],
+    // films in documents, once somebody wants to see them
+    "frame-src": ["'self'", "blob:", "https://www.youtube-nocookie.com", ...web],
     "frame-ancestors": ["'self'"],
     "object-src": ["'none'"],
     "base-uri": ["'self'"],

@@ -91,27 +91,37 @@ export async function exportDocumentFile(
   documentId: string,
   format: FileExportFormat,
 ): Promise<{ blob: Blob; filename: string }> {
-  const url = `${joinApiUrl(API_BASE_URL, DOCUMENT.EXPORT(documentId))}?format=${format}`;
-  const ask = (token: string) => bridgedFetch(url, { headers: { Authorization: `Bearer ${token}` } });
-  const run = async () => {
-    const token = await getApiAccessToken();
-    if (!token) throw new Error("Unable to obtain access token for export");
-    const response = await ask(token);
-    if (response.status !== 401) return response;
-    const renewed = await apiService.tryRefreshTokens();
-    if (!renewed) throw new Error("Token refresh failed, unable to export");
-    return ask(renewed);
-  };
-  const response = await withTimeout(run(), EXPORT_LIMIT_MS, undefined);
+  const path = `${DOCUMENT.EXPORT(documentId)}?format=${format}`;
+  const response = await withTimeout(fetchOwn(path, "export"), EXPORT_LIMIT_MS, undefined);
   if (!response) throw new DOMException("The export took too long", "TimeoutError");
-  if (!response.ok) throw new Error(await failureIn(response));
+  if (!response.ok) throw new Error(await failureIn(response, "Export"));
   const filename = fileNameIn(response.headers.get("Content-Disposition")) ?? `document.${format}`;
   return { blob: await response.blob(), filename };
 }
 
-async function failureIn(response: Response): Promise<string> {
+/** A page that stands in the document, as somebody has written it. */
+export async function loadHtmlArtifact(documentId: string, fileId: string): Promise<string> {
+  const response = await fetchOwn(DOCUMENT.HTML_ARTIFACT(documentId, fileId), "load");
+  if (!response.ok) throw new Error(await failureIn(response, "HTML artifact load"));
+  return response.text();
+}
+
+/** What comes as bytes, for whoever is signed in. */
+async function fetchOwn(path: string, purpose: "export" | "load"): Promise<Response> {
+  const ask = (token: string) =>
+    bridgedFetch(joinApiUrl(API_BASE_URL, path), { headers: { Authorization: `Bearer ${token}` } });
+  const token = await getApiAccessToken();
+  if (!token) throw new Error(`Unable to obtain access token for ${purpose}`);
+  const response = await ask(token);
+  if (response.status !== 401) return response;
+  const renewed = await apiService.tryRefreshTokens();
+  if (!renewed) throw new Error(`Token refresh failed, unable to ${purpose}`);
+  return ask(renewed);
+}
+
+async function failureIn(response: Response, what: string): Promise<string> {
   const body = (await response.json().catch(() => undefined)) as Partial<ApiEnvelope> | undefined;
-  return body?.message || `Export failed (${response.status})`;
+  return body?.message || `${what} failed (${response.status})`;
 }
 
 function fileNameIn(disposition: string | null): string | undefined {

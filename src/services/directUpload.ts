@@ -30,6 +30,7 @@ export {
   UploadCancelledError,
   UploadTimeoutError,
 } from "./upload/errors.ts";
+export { mayPass } from "./upload/retry.ts";
 export { computeUploadFileHash } from "./upload/fingerprint.ts";
 export type { StorageQuotaWarning, UploadedFile } from "./upload/storageApi.ts";
 

@@ -35,7 +35,7 @@ export interface MenuAction {
 }
 
 /** "separator" is a line; a heading names what follows; what is false or missing is left out. */
-export type MenuEntry = MenuAction | { heading: string } | "separator" | false | null | undefined;
+export type MenuEntry = MenuAction | { heading: ReactNode } | "separator" | false | null | undefined;
 
 export interface MenuEntriesProps {
   entries: readonly MenuEntry[];

@@ -22,8 +22,7 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
         {name}
       </Button>
     );
-  const isHere = url.protocol === "data:" || url.origin === URL.parse(API_CONFIG.baseURL)?.origin;
-  if (!isAllowed && !isHere)
+  if (!isAllowed && !isOwnAddress(url))
     return (
       <Button
         size="small"
@@ -36,6 +35,10 @@ export function Picture({ src, alt = "" }: ComponentProps<"img">) {
     );
   return <LargerAtPress src={src} alt={alt} className="max-h-120 max-w-full rounded-card" />;
 }
+
+/** Nobody else hears that it is loaded. */
+export const isOwnAddress = ({ protocol, origin }: URL): boolean =>
+  /^(data|blob):$/.test(protocol) || origin === URL.parse(API_CONFIG.baseURL)?.origin;
 
 let viewPicture: ((address: string, name: string) => void) | undefined;
 

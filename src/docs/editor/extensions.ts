@@ -2,6 +2,7 @@ import { Extension, type Extensions, Node } from "@tiptap/core";
 import { Selection } from "@tiptap/extensions";
 import { Plugin } from "@tiptap/pm/state";
 import type { NodeName } from "#protocol/docs/nodes.ts";
+import { takesDrops } from "../blocks/drops.ts";
 import { blockViews } from "../blocks/views.ts";
 import { writesBelow } from "./belowText.ts";
 import { givesBlockIds } from "./blockIds.ts";
@@ -24,6 +25,7 @@ export function documentExtensions(): Extensions {
     codeBlocks,
     leavesTables,
     pastes,
+    takesDrops,
     SlashCommands,
     Find,
     followsLinks,

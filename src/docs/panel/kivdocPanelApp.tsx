@@ -1,13 +1,17 @@
-import { useRef, useSyncExternalStore } from "react";
+import { use, useMemo, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
-import { DocumentBody } from "../editor/documentBody.tsx";
-import { DocumentNavigation } from "../editor/documentNavigation.tsx";
-import { DocumentPortals, type DocumentSession } from "../session/session.ts";
+import { LinkContext, openOutside } from "#src/ui/linkContext.ts";
+import { Spinner } from "#src/ui/progress.tsx";
+import { PaneState } from "../blocks/paneState.ts";
+import type { DocumentSession } from "../session/session.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
+import { DocumentPage } from "./documentPage.tsx";
 
 export interface KivdocPanelAppProps {
   appId?: string;
@@ -23,42 +27,49 @@ export interface KivdocPanelAppProps {
 }
 
 /** A document in a pane. */
-export function KivdocPanelApp({ documentId, organizationIdOverride }: KivdocPanelAppProps) {
+export function KivdocPanelApp({
+  documentId,
+  organizationIdOverride,
+  isPaneActive = false,
+  isVisible = true,
+  isReadonly = false,
+  focusTitle = false,
+}: KivdocPanelAppProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
   const session = useDocumentSession(documentId, organizationIdOverride ?? current);
-  return session ? <OpenDocument session={session} /> : null;
+  const place = use(PanePlace);
+  const paneState = useMemo(() => ({ isPaneActive, isVisible }), [isPaneActive, isVisible]);
+  const openLink = (address: string, external = false) =>
+    place ? void openResourceUrlInSpace(address, place.tabScopeKey, { external }) : openOutside(address);
+  return (
+    session && (
+      <LinkContext value={openLink}>
+        <PaneState value={paneState}>
+          <OpenDocument session={session} isReadonly={isReadonly} focusTitle={focusTitle} />
+        </PaneState>
+      </LinkContext>
+    )
+  );
 }
 
-function OpenDocument({ session }: { session: DocumentSession }) {
+interface OpenDocumentProps {
+  session: DocumentSession;
+  isReadonly: boolean;
+  focusTitle: boolean;
+}
+
+function OpenDocument({ session, ...rest }: OpenDocumentProps) {
   const { t } = useTranslation("kivdoc");
-  const { status, failure, generation, document, saveMessage } = useStore(session.store);
-  const scroller = useRef<HTMLDivElement>(null);
-  if (status === "loading") return null;
-  if (status !== "ready")
-    return (
-      <EmptyState
-        className="h-full justify-center"
-        icon="file"
-        title={failure}
-        action={<Button onClick={() => session.retry()}>{t("retry", "重试")}</Button>}
-      />
-    );
+  const { status, failure, generation } = useStore(session.store);
+  // what is written stays in sight, whatever has become of the document
+  if (generation > 0) return <DocumentPage session={session} {...rest} />;
+  if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
   return (
-    <div className="relative h-full bg-surface">
-      <div ref={scroller} className="relative h-full overflow-auto">
-        <div className="mx-auto max-w-[720px] py-12">
-          <p className="h-5 text-sm text-muted">{saveMessage}</p>
-          <h1 className="mb-4 text-2xl font-semibold">{document?.title}</h1>
-          <DocumentBody
-            key={generation}
-            editor={session.editor}
-            element={session.element}
-            scrollerRef={scroller}
-          />
-        </div>
-      </div>
-      <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
-      <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
-    </div>
+    <EmptyState
+      className="m-auto"
+      icon="file"
+      title={failure}
+      action={<Button onClick={() => session.retry()}>{t("retry", "重试")}</Button>}
+    />
   );
 }

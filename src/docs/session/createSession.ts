@@ -10,6 +10,7 @@ import { withTimeout } from "#src/services/flow.ts";
 import i18n from "#src/services/i18n.ts";
 import { createLogger } from "#src/services/log.ts";
 import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/unsavedResources.ts";
+import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
 import { type LiveRoad, isConnected, takeLiveRoad } from "./liveRoad.ts";
 import { formatLoadError, statusAfter } from "./loadErrors.ts";
@@ -29,6 +30,8 @@ export interface DocumentSession {
   readonly element: HTMLElement;
   /** Of the editor; `DocumentPortals` draws them. */
   readonly portals: EditorPortals;
+  /** For its pictures and other blocks. */
+  readonly scope: DocumentScope;
   /** Worked out at each call: for saving and for export, never for each letter. */
   draft(): DocumentDraft;
   /** Everything typed so far is on the server; fails when it isn't within this time. */
@@ -56,6 +59,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   const store = createStore<DocumentState>(() => INITIAL_STATE);
   const change = (state: Partial<DocumentState>) => store.setState(state);
   const element = document.createElement("div");
+  const scope = createScope(documentId, () => (isOver ? undefined : text?.editor));
 
   let text: DocumentText | undefined;
   /** The shared document that the text is linked to. */
@@ -74,7 +78,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
   function open(shared?: Doc, people?: CollabProvider): DocumentText {
     const { isFocused = false, state } = text?.editor ?? {};
     text?.end();
-    text = openText({ element, shared, people, onEdited, onUnknownContent });
+    text = openText({ element, scope, shared, people, onEdited, onUnknownContent });
     linked = shared;
     change({ status: "ready", failure: "", generation: store.getState().generation + 1 });
     showRights();
@@ -106,7 +110,9 @@ export function createSession(documentId: string, organizationId: string): LiveS
 
   async function load(): Promise<void> {
     try {
-      const { document } = await apiService.call(DOCUMENT.DETAIL(documentId), { query: { content: 0 } });
+      const detail = apiService.call(DOCUMENT.DETAIL(documentId), { query: { content: 0 } });
+      scope.pictures.expect(detail);
+      const { document } = await detail;
       if (isOver) return;
       takeRecord(document);
       // a link from elsewhere led here
@@ -178,13 +184,11 @@ export function createSession(documentId: string, organizationId: string): LiveS
   }
 
   function showPeople(visitors: readonly CollabPeer[], agents: readonly Participant[]) {
-    const people = visitors.map(({ user: { id, name, color, type } }) => {
-      return { id, name, color, isAgent: type === "agent" };
-    });
+    const people = visitors.map(({ user }) => user);
     const isThere = (id: string) => people.some((person) => person.id === id);
     change({
       people: [...people, ...agents.filter(({ id }) => !isThere(id))],
-      isAgentEditing: agents.some(({ isAgent }) => isAgent),
+      isAgentEditing: agents.some(({ type }) => type === "agent"),
     });
   }
 
@@ -296,6 +300,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     documentId,
     store,
     element,
+    scope,
     get editor() {
       return opened().editor;
     },
@@ -327,6 +332,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
       await saved?.end();
       live?.end();
       text?.end();
+      scope.pictures.end();
       reportSaved({ type: "kivdoc", id: documentId });
     },
   };

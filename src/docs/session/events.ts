@@ -62,7 +62,7 @@ export function afterEditorEvent(
   const isAgent = editor_type === "agent";
   const name = isAgent ? i18n.t("kivdoc:agentName", "AI") : i18n.t("kivdoc:defaultUserName", "用户");
   const color = isAgent ? "#8b5cf6" : "#3b82f6";
-  return [...editors, { id, name: editor_name || name, color, isAgent }];
+  return [...editors, { id, name: editor_name || name, color, type: isAgent ? "agent" : "user" }];
 }
 
 /** What a change elsewhere says about a document; nothing when this window knows of a later one. */

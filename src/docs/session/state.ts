@@ -1,18 +1,13 @@
 import type { DocumentRecord } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import type { Participant } from "#src/sharing/presenceAvatars.tsx";
+
+export type { Participant };
 
 export type SaveState = "idle" | "dirty" | "saving" | "saved" | "error";
 export type RecoveryState = "recovering_legacy_draft" | "synced" | "degraded";
 
 export type DocumentInfo = DocumentRecord;
-
-/** Somebody else in the document. */
-export interface Participant {
-  id: string;
-  name: string;
-  color: string;
-  isAgent: boolean;
-}
 
 export interface DocumentState {
   /** There is an editor from "ready" on; "refused" and "gone" keep it while it holds words that are nowhere else. */
@@ -31,6 +26,7 @@ export interface DocumentState {
   /** In words, for the bar above the text. */
   saveMessage: string;
   recoveryState: RecoveryState | null;
+  /** Others in the document. */
   people: readonly Participant[];
   isAgentEditing: boolean;
   /** Another version of Norvane has written what this one doesn't know: it shows, and can't be changed here. */

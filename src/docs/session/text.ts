@@ -5,6 +5,7 @@ import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { CollabProvider } from "#src/realtime/collabProvider.ts";
+import { type DocumentScope, giveScope } from "../blocks/documentScope.ts";
 import { documentExtensions } from "../editor/extensions.ts";
 import { carets } from "./carets.ts";
 import { linkDocuments } from "./link.ts";
@@ -27,6 +28,7 @@ export interface DocumentText {
 interface TextOptions {
   /** What it held before goes. */
   element: HTMLElement;
+  scope: DocumentScope;
   shared?: Doc | undefined;
   people?: CollabProvider | undefined;
   /** The person has changed something, or their agent in this window. */
@@ -35,7 +37,14 @@ interface TextOptions {
   onUnknownContent?(error: Error): void;
 }
 
-export function openText({ element, shared, people, onEdited, onUnknownContent }: TextOptions): DocumentText {
+export function openText({
+  element,
+  scope,
+  shared,
+  people,
+  onEdited,
+  onUnknownContent,
+}: TextOptions): DocumentText {
   const own = new Doc();
   let unlink = shared ? linkDocuments(shared, own, element) : undefined;
   const editor = new Editor({
@@ -50,6 +59,7 @@ export function openText({ element, shared, people, onEdited, onUnknownContent }
     onContentError: ({ error }) => onUnknownContent?.(error),
   });
   const portals = givePortals(editor);
+  giveScope(editor, scope);
   element.replaceChildren();
   editor.mount(element);
   let isReplacing = false;

@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Fragment, type ReactNode, Suspense, useState } from "react";
 import { text } from "#src/bridge/values.ts";
 import { openFolderInSpace } from "#src/opening/localFiles.ts";
+import { mentionTab } from "#src/opening/mentionTab.ts";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { fileNameOf } from "#src/services/paths.ts";
@@ -17,7 +18,7 @@ import { localFilePreviewRegistry } from "../previewFormats.ts";
 import { SilentDrive } from "../silentDrive.tsx";
 import { hasTextEditor, TextEditor, type TextRequest } from "../textEditor.ts";
 import { Unreadable } from "../unreadable.tsx";
-import { addCloudFileToChat, addLocalFileToChat } from "./addToChat.ts";
+import { addCloudFileToChat } from "./addToChat.ts";
 import { failureKindOf, findCloudFile, isTextPreviewFormat } from "./cloudFile.ts";
 import { CloudFileView } from "./cloudFileView.tsx";
 import { linkFrom } from "./linkFrom.ts";
@@ -59,7 +60,7 @@ function LocalFile({ path, tab, context }: FilePaneProps & { path: string }) {
       source={{ path }}
       folder={folder}
       saveState={saveState}
-      onAddToChat={() => addLocalFileToChat(tab, context)}
+      onAddToChat={() => mentionTab(tab, context)}
       {...(folder && { onShowInFolder: () => void openFolderInSpace(folder, context, path) })}
       {...readingSwitch}
     />

@@ -18,7 +18,8 @@ export function FileDropArea({ scopeKey, children }: { scopeKey: string; childre
         event.dataTransfer.dropEffect = "copy";
       }}
       onDrop={(event) => {
-        if (!hasFiles(event)) return;
+        // what shows there may take them, as a document does with pictures
+        if (event.defaultPrevented || !hasFiles(event)) return;
         event.preventDefault();
         for (const item of event.dataTransfer.items) {
           const file = item.getAsFile();

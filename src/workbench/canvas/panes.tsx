@@ -1,7 +1,8 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, Suspense, useState } from "react";
+import { Activity, memo, Suspense, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
 import { type MovedSizes, SplitDividers } from "#src/shell/splitDividers.tsx";
 import { type Box, layOutPanes, type PaneLayout, placeOf } from "#src/shell/splitLayout.ts";
 import { resize, splitKeys } from "#src/shell/splits.ts";
@@ -88,10 +89,10 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
   const becomeActive = () => {
     if (!isActive) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, item.tabKey);
   };
+  const place = useMemo(() => ({ spaceId, tabScopeKey: scopeKey }), [spaceId, scopeKey]);
   const content = handler ? (
-    handler.renderPane(currentItem(item, { spaceId, tabScopeKey: scopeKey }), {
-      spaceId,
-      tabScopeKey: scopeKey,
+    handler.renderPane(currentItem(item, place), {
+      ...place,
       isGroupActive: isVisible,
       isPaneActive: isActive,
       isVisible,
@@ -124,7 +125,9 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
     >
       <Activity mode={isVisible || staysLive ? "visible" : "hidden"}>
         <ErrorBoundary variant="region" resetKeys={[item.tabKey]}>
-          <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>{content}</Suspense>
+          <Suspense fallback={<Spinner size={20} className="m-auto text-muted" />}>
+            <PanePlace value={place}>{content}</PanePlace>
+          </Suspense>
         </ErrorBoundary>
       </Activity>
     </div>

@@ -1,0 +1,24 @@
+import type { Editor } from "@tiptap/core";
+import { createPictures, type Pictures } from "./images/pictures.ts";
+
+/** What the blocks of a text know of the document around them. */
+export interface DocumentScope {
+  documentId: string;
+  pictures: Pictures;
+  /** As it is now: another one may take its place while something is uploaded. */
+  editor(): Editor | undefined;
+}
+
+export const createScope = (documentId: string, editor: DocumentScope["editor"]): DocumentScope => ({
+  documentId,
+  pictures: createPictures(documentId),
+  editor,
+});
+
+const scopes = new WeakMap<Editor, DocumentScope>();
+
+/** Before the editor is mounted, since its blocks ask for it then. */
+export const giveScope = (editor: Editor, scope: DocumentScope) => void scopes.set(editor, scope);
+
+/** Nothing for a text that belongs to no document, as in a test. */
+export const scopeOf = (editor: Editor): DocumentScope | undefined => scopes.get(editor);

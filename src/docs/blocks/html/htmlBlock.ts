@@ -1,0 +1,99 @@
+import type { Node, Schema } from "@tiptap/pm/model";
+import { isHtmlBlockSource } from "#protocol/docs/addresses.ts";
+import { DEFAULT_HTML_HEIGHT, DEFAULT_HTML_TITLE } from "#protocol/docs/nodes.ts";
+import { newId } from "#protocol/ids.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { DocumentScope } from "../documentScope.ts";
+import { kivdocHtmlUpload, largestSize } from "../images/upload.ts";
+import { knowHtmlArtifact } from "./useHtmlArtifactSource.ts";
+
+export interface HtmlBlockAttributes {
+  blockId: string | null;
+  fileId: string;
+  /** Of blocks from before pages were stored with their document. */
+  src: string;
+  title: string;
+  height: number;
+}
+
+/** Whole pixels; what is no size gives the usual one. */
+export function normalizeHtmlBlockHeight(height: unknown): number {
+  const pixels = Number(height);
+  return Number.isFinite(pixels) && pixels >= 1 ? Math.trunc(pixels) : DEFAULT_HTML_HEIGHT;
+}
+
+export const sanitizeHtmlBlockSrc = (src: unknown): string => (isHtmlBlockSource(src) ? src.trim() : "");
+
+export const htmlTitleFromFileName = (name: string): string =>
+  name.replace(/\.html?$/i, "").trim() || DEFAULT_HTML_TITLE;
+
+/** A new one, of what is known of its page. */
+export const newHtmlBlock = (
+  schema: Schema,
+  { height, title, ...attributes }: Pick<HtmlBlockAttributes, "fileId"> & Partial<HtmlBlockAttributes>,
+): Node =>
+  schema.nodes["htmlBlock"]!.create({
+    ...attributes,
+    blockId: newId(),
+    title: title || DEFAULT_HTML_TITLE,
+    height: normalizeHtmlBlockHeight(height),
+  });
+
+/** Stores HTML files with the document and puts them in, one behind the other. Tells of those that it can't take. */
+export async function addHtmlFiles(
+  scope: DocumentScope,
+  files: readonly File[],
+  position: number,
+): Promise<void> {
+  const anchor = blockAt(scope.editor()?.state.doc, position);
+  const uploads = await Promise.all(files.map((file) => runHtmlUpload(file, scope.documentId)));
+  const { state, view } = scope.editor() ?? {};
+  const blocks = uploads.flatMap((page) => (page && state ? newHtmlBlock(state.schema, page) : []));
+  if (!state || blocks.length === 0) return;
+  view?.dispatch(state.tr.insert(placeBehind(state.doc, anchor), blocks).scrollIntoView());
+}
+
+/** Which of the text's blocks is there: others may write above it meanwhile. */
+const blockAt = (doc: Node | undefined, position: number): unknown =>
+  doc?.resolve(Math.min(Math.max(position, 0), doc.content.size)).node(1)?.attrs["blockId"];
+
+function placeBehind(doc: Node, blockId: unknown): number {
+  let place = doc.content.size;
+  doc.forEach((block, offset) => {
+    if (blockId && block.attrs["blockId"] === blockId) place = offset + block.nodeSize;
+  });
+  return place;
+}
+
+/** What a new block of it has; nothing when it wasn't stored. */
+export async function runHtmlUpload(
+  file: File,
+  documentId: string,
+): Promise<Pick<HtmlBlockAttributes, "fileId" | "src" | "title"> | undefined> {
+  const verdict = kivdocHtmlUpload.validate(file);
+  if (!verdict.valid) {
+    const maxSize = largestSize(verdict);
+    toast.error(
+      maxSize
+        ? i18n.t("kivdoc:htmlBlock.uploadTooLarge", "文件过大，最大支持 {{maxSize}}", { maxSize })
+        : i18n.t("kivdoc:htmlBlock.uploadTypeNotSupported", "仅支持上传 .html / .htm 文件"),
+    );
+    return undefined;
+  }
+  const progress = toast.info(i18n.t("kivdoc:htmlBlock.uploading", "正在上传 HTML…"), { duration: 0 });
+  const failed = i18n.t("kivdoc:htmlBlock.uploadFailed", "HTML 上传失败");
+  try {
+    const { fileId, url: src } = await kivdocHtmlUpload.upload(file, { documentId });
+    progress.destroy();
+    if (!fileId) return void toast.error(failed);
+    knowHtmlArtifact(documentId, fileId, await file.text());
+    toast.success(i18n.t("kivdoc:htmlBlock.uploadSuccess", "HTML 上传成功"));
+    return { fileId, src, title: htmlTitleFromFileName(file.name) };
+  } catch (error) {
+    progress.destroy();
+    toast.error(failed, { title: failed, description: failureText(error, file.name) });
+    return undefined;
+  }
+}

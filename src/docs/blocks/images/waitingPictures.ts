@@ -1,0 +1,46 @@
+import { newId } from "#protocol/ids.ts";
+import { answerTo } from "#src/services/indexedDb.ts";
+import { createLogger } from "#src/services/log.ts";
+import { changeKept, readKept } from "../../session/offlineStore.ts";
+
+/**
+ * Pictures that stand in a document and aren't on the server yet. The document names them by an id that says so; a
+ * picture within the text itself would soon be too much for everybody who edits it.
+ */
+interface WaitingPicture {
+  id: string;
+  documentId: string;
+  file: File;
+}
+
+const PREFIX = "local:";
+const log = createLogger("KivDoc");
+/** What was put in since the window started, also where the disk takes nothing more. */
+const here = new Map<string, File>();
+
+export const isWaiting = (fileId: unknown): fileId is string =>
+  typeof fileId === "string" && fileId.startsWith(PREFIX);
+
+/** Answers its id. */
+export function keepPicture(documentId: string, file: File): string {
+  const id = PREFIX + newId();
+  const picture: WaitingPicture = { id, documentId, file };
+  here.set(id, file);
+  changeKept("pictures", (pictures) => pictures.put(picture)).catch((error: unknown) =>
+    log.warn("a picture is in this window alone until it is uploaded:", error),
+  );
+  return id;
+}
+
+/** Nothing when somebody put it in on another computer. */
+export async function readWaitingPicture(id: string): Promise<File | undefined> {
+  const kept = await readKept("pictures", (pictures) =>
+    answerTo<WaitingPicture | undefined>(pictures.get(id)),
+  ).catch(() => undefined);
+  return here.get(id) ?? kept?.file;
+}
+
+export async function dropPicture(id: string): Promise<void> {
+  here.delete(id);
+  await changeKept("pictures", (pictures) => pictures.delete(id));
+}

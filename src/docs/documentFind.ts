@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent } from "react";
+
+const REQUEST = "norvane:kivdoc-find-request";
+
+/** Opens the search within a document that is open, from wherever. */
+export function requestDocumentFind(documentId: string): void {
+  if (documentId) window.dispatchEvent(new CustomEvent(REQUEST, { detail: { documentId } }));
+}
+
+export function useDocumentFindRequest({
+  documentId,
+  enabled,
+  onRequest,
+}: {
+  documentId: string;
+  enabled: boolean;
+  onRequest(): void;
+}): void {
+  const hear = useEffectEvent((event: Event) => {
+    const { detail } = event as CustomEvent<{ documentId: string }>;
+    if (enabled && detail.documentId === documentId) onRequest();
+  });
+  useEffect(() => {
+    const listener = (event: Event) => hear(event);
+    window.addEventListener(REQUEST, listener);
+    return () => window.removeEventListener(REQUEST, listener);
+  }, []);
+}

@@ -1,0 +1,135 @@
+import { Archive, ArchiveRestore, FileDown, Search } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { useStore } from "zustand";
+import type { DocumentStatus } from "#protocol/api/document.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { EditorActions } from "#src/sharing/editorActions.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { useDocumentFindRequest } from "../documentFind.ts";
+import { openFindBar } from "../editor/documentNavigation.tsx";
+import type { DocumentSession } from "../session/session.ts";
+import { type ExportFormat, exportDocument } from "./exportDocument.ts";
+import { WordCount } from "./wordCount.tsx";
+
+export interface DocumentBarProps {
+  session: DocumentSession;
+  canEdit: boolean;
+  titleRef: React.RefObject<HTMLTextAreaElement | null>;
+}
+
+/** How the document is doing, and what can be done with it as a whole. */
+export function DocumentBar({ session, canEdit, titleRef }: DocumentBarProps) {
+  const { t } = useTranslation("kivdoc");
+  const { document, people, status, failure, saveState, saveMessage } = useStore(session.store);
+  const { documentId } = session;
+  const { question, isExporting, startExport } = useExport(session);
+  const [isArchiving, setArchiving] = useState(false);
+  const find = () => openFindBar(session.editor);
+  useDocumentFindRequest({ documentId, enabled: true, onRequest: find });
+  const isArchived = document?.status === "archived";
+
+  const setStatus = async (next: DocumentStatus) => {
+    try {
+      await session.update({ status: next });
+      if (next === "archived") toast.success(t("archiveSuccess", "文档已归档"));
+    } catch (error) {
+      toast.error(failureText(error, t("archiveFailed", "归档失败")));
+    }
+  };
+  const formats: readonly [ExportFormat, string][] = [
+    ["markdown", t("exportMarkdown", "导出 Markdown (.md)")],
+    ["html", t("exportHtml", "导出 HTML (.html)")],
+    ["txt", t("exportTxt", "导出纯文本 (.txt)")],
+  ];
+
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
+      <span
+        role="status"
+        className={cx("min-w-0 truncate text-faint", (failure || saveState === "error") && "text-danger")}
+      >
+        {status === "ready" ? saveMessage : failure}
+      </span>
+      {isArchived ? (
+        <>
+          <span className="text-muted">{t("archived", "已归档，只能查看")}</span>
+          {document.can_manage && (
+            <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => void setStatus("active")}>
+              {t("unarchive", "取消归档")}
+            </Button>
+          )}
+        </>
+      ) : (
+        document?.role === "viewer" && <span className="text-muted">{t("viewOnly", "仅可查看")}</span>
+      )}
+      <span className="flex-1" />
+      <EditorActions
+        type="kivdoc"
+        id={documentId}
+        people={people}
+        onRename={canEdit ? () => titleRef.current?.select() : undefined}
+        canTrash={document?.can_manage ?? false}
+        entries={[
+          { label: t("find", "查找"), icon: <Search size={16} />, shortcut: "Mod+F", onSelect: find },
+          {
+            label: t("export", "导出"),
+            icon: <FileDown size={16} />,
+            disabled: isExporting,
+            entries: formats.map(([format, label]) => ({ label, onSelect: () => startExport(format) })),
+          },
+          canEdit &&
+            document?.can_manage && {
+              label: t("archive", "归档"),
+              icon: <Archive size={16} />,
+              onSelect: () => setArchiving(true),
+            },
+          "separator",
+          { heading: <WordCount editor={session.editor} /> },
+        ]}
+      />
+      <ConfirmDialog
+        open={isArchiving}
+        onOpenChange={setArchiving}
+        title={t("confirmArchiveTitle", "归档文档")}
+        description={t("confirmArchiveDesc", '确定要归档"{{title}}"吗？', {
+          title: document?.title || t("untitledDocument", "未命名文档"),
+        })}
+        confirmText={t("archive", "归档")}
+        onConfirm={() => setStatus("archived")}
+      />
+      {question}
+    </header>
+  );
+}
+
+/** One export at a time, and the questions that it may have. */
+function useExport(session: DocumentSession) {
+  const { t } = useTranslation("kivdoc");
+  const [isExporting, setExporting] = useState(false);
+  const [asked, setAsked] = useState<{ text: string; answer(goesOn: boolean): void } | null>(null);
+  const answer = (goesOn: boolean) => {
+    asked?.answer(goesOn);
+    setAsked(null);
+  };
+  const ask = (text: string) => new Promise<boolean>((resolve) => setAsked({ text, answer: resolve }));
+  const startExport = (format: ExportFormat) => {
+    if (isExporting) return;
+    setExporting(true);
+    void exportDocument(format, { session, ask }).finally(() => setExporting(false));
+  };
+  const question = (
+    <ConfirmDialog
+      open={asked !== null}
+      onOpenChange={(open) => !open && answer(false)}
+      title={t("export", "导出")}
+      description={asked?.text}
+      confirmText={t("export", "导出")}
+      onConfirm={() => answer(true)}
+    />
+  );
+  return { isExporting, startExport, question };
+}

@@ -1,0 +1,167 @@
+import { ImageIcon } from "lucide-react";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { useStore } from "zustand";
+import type { UpdateDocumentRequest } from "#protocol/api/document.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { Button } from "#src/ui/button.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
+import "../blocks/blocks.css";
+import { chooseFiles } from "../blocks/chooseFiles.ts";
+import { addPictures, reuploadOfflineImages, tellSent } from "../blocks/images/addImages.ts";
+import { ImageTools } from "../blocks/images/imageTools.tsx";
+import { DocumentBody } from "../editor/documentBody.tsx";
+import { DocumentNavigation } from "../editor/documentNavigation.tsx";
+import { usePaneActions } from "../editor/paneActions.ts";
+import { DocumentPortals, type DocumentSession } from "../session/session.ts";
+import { DocumentBar } from "./documentBar.tsx";
+import { DocumentCover } from "./documentCover.tsx";
+import { DocumentIcon } from "./documentIcon.tsx";
+import { DocumentTitle, useWayToTitle } from "./documentTitle.tsx";
+import { CoverUploadError, uploadDocumentCover } from "./uploadCover.ts";
+import { useReveal } from "./useReveal.ts";
+
+export interface DocumentPageProps {
+  session: DocumentSession;
+  isReadonly: boolean;
+  focusTitle: boolean;
+}
+
+/** A document to read and to write: one quiet bar, below it the page. */
+export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPageProps) {
+  const { t } = useTranslation("kivdoc");
+  const { document, generation, canEdit: mayEdit } = useStore(session.store);
+  const canEdit = mayEdit && !isReadonly;
+  const scroller = useKeptScroll(`kivdoc/${session.documentId}`);
+  const title = useRef<HTMLTextAreaElement>(null);
+  useTabLook(session.documentId, document?.title, document?.icon);
+
+  const change = (fields: UpdateDocumentRequest) =>
+    void session
+      .update(fields)
+      .catch((error: unknown) => toast.error(failureText(error, t("saveFailed", "保存失败"))));
+  const pickCover = () =>
+    chooseFiles("image/*", ([file]) => {
+      if (!file) return;
+      uploadDocumentCover(session, file).catch((error: unknown) => {
+        const failed =
+          error instanceof CoverUploadError && error.stage === "save"
+            ? t("coverSaveFailed", "封面保存失败")
+            : t("imageUploadFailed", "图片上传失败");
+        toast.error(failed, { title: failed, description: failureText(error, file.name) });
+      });
+    });
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col bg-surface">
+      <DocumentBar session={session} canEdit={canEdit} titleRef={title} />
+      <div className="relative min-h-0 flex-1">
+        <div ref={scroller} className="relative h-full overflow-auto px-14">
+          <div className="mx-auto max-w-[720px] pt-2">
+            {document && (
+              <div className="group/head">
+                <DocumentCover
+                  document={document}
+                  pictures={session.scope.pictures}
+                  canEdit={canEdit}
+                  onChange={change}
+                  onPick={pickCover}
+                />
+                <div className="flex min-h-8 items-end gap-1 pt-2">
+                  {document.icon && (
+                    <DocumentIcon
+                      icon={document.icon}
+                      canEdit={canEdit}
+                      onChange={(icon) => change({ icon })}
+                    />
+                  )}
+                  {canEdit && (
+                    <div className="flex gap-1 opacity-0 transition-opacity duration-(--motion-fast) focus-within:opacity-100 group-hover/head:opacity-100 has-data-[state=open]:opacity-100">
+                      {!document.icon && (
+                        <DocumentIcon icon="" canEdit onChange={(icon) => change({ icon })} />
+                      )}
+                      {!document.cover_image && (
+                        <Button
+                          variant="quiet"
+                          size="small"
+                          icon={<ImageIcon size={14} />}
+                          onClick={pickCover}
+                        >
+                          {t("addCover", "添加封面")}
+                        </Button>
+                      )}
+                    </div>
+                  )}
+                </div>
+                <DocumentTitle session={session} canEdit={canEdit} titleRef={title} />
+              </div>
+            )}
+            <Body
+              key={generation}
+              {...{ session, focusTitle, canEdit }}
+              scrollerRef={scroller}
+              titleRef={title}
+            />
+          </div>
+        </div>
+        <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
+      </div>
+      <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
+    </div>
+  );
+}
+
+interface BodyProps {
+  session: DocumentSession;
+  focusTitle: boolean;
+  canEdit: boolean;
+  scrollerRef: React.RefObject<HTMLDivElement | null>;
+  titleRef: React.RefObject<HTMLTextAreaElement | null>;
+}
+
+function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps) {
+  const { t } = useTranslation("kivdoc");
+  const { editor, element, scope } = session;
+  useWayToTitle(editor, titleRef);
+  useReveal(session.documentId, editor);
+  usePaneActions(editor, {
+    save: () =>
+      void session.settled(SAVE_MS).then(
+        () => toast.success(t("saveSaved", "已保存")),
+        (error: unknown) => toast.error(failureText(error, t("saveFailed", "保存失败"))),
+      ),
+    addImages: (files, position) => addPictures(scope, files, position),
+    pickImage: (position) => chooseFiles("image/*", (files) => addPictures(scope, files, position)),
+  });
+  const begin = useEffectEvent(() => {
+    const isNew = editor.isEmpty && !session.store.getState().document?.title;
+    if (canEdit && (focusTitle || isNew)) titleRef.current?.focus();
+  });
+  useEffect(() => {
+    begin();
+    void reuploadOfflineImages(scope).then(tellSent);
+  }, [scope]);
+  return (
+    <div className="mt-3">
+      <DocumentBody
+        editor={editor}
+        element={element}
+        scrollerRef={scrollerRef}
+        imageTools={<ImageTools editor={editor} />}
+      />
+    </div>
+  );
+}
+
+const SAVE_MS = 10_000;
+
+/** Its tabs bear its name and sign, whoever has changed them. */
+function useTabLook(id: string, title: string | undefined, icon: string | undefined): void {
+  useEffect(() => {
+    const { syncOpenResourceTabTitle, syncOpenResourceTabIcon } = useSpaceContextTabsStore.getState();
+    if (title !== undefined) syncOpenResourceTabTitle({ type: "kivdoc", id, title });
+    if (icon !== undefined) syncOpenResourceTabIcon({ type: "kivdoc", id, ...(icon && { icon }) });
+  }, [id, title, icon]);
+}

@@ -1,0 +1,95 @@
+import { Ellipsis, MessageSquareShare, MessageSquareText, Pencil, Trash2 } from "lucide-react";
+import { use } from "react";
+import { useTranslation } from "react-i18next";
+import type { RESOURCE_TRASH } from "#protocol/api/resource.ts";
+import { useAuthStore } from "#src/accounts/authStore.ts";
+import { mentionTab } from "#src/opening/mentionTab.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { useKitTexts } from "#src/ui/kitTexts.ts";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { type Participant, PresenceAvatars } from "./presenceAvatars.tsx";
+import { trashFromEditor } from "./trashFromEditor.ts";
+
+export interface EditorActionsProps {
+  type: keyof typeof RESOURCE_TRASH;
+  id: string;
+  /** Who else has it open. */
+  people: readonly Participant[];
+  comments?: { isOpen: boolean; onToggle(): void };
+  /** The editor's own, between those that all editors have. */
+  entries: readonly MenuEntry[];
+  /** Leads to the field with the name; left out for whoever may not change it. */
+  onRename?: (() => void) | undefined;
+  /** Only managers may. */
+  canTrash?: boolean;
+}
+
+/** The right end of every editor's bar, so that people find the same things at the same place. */
+export function EditorActions({
+  type,
+  id,
+  people,
+  comments,
+  entries,
+  onRename,
+  canTrash = false,
+}: EditorActionsProps) {
+  const { t } = useTranslation("context");
+  const kit = useKitTexts();
+  const place = use(PanePlace);
+  const user = useAuthStore((state) => state.user);
+  const self = user && { id: user.id, name: user.nickname || user.username, avatar: user.avatar };
+  const mention = () => {
+    const tab = place && tabScope(place.tabScopeKey).items[contextRegistry.buildTabKey(type, id)];
+    if (tab) mentionTab(tab, place);
+  };
+  return (
+    <div className="flex shrink-0 items-center gap-0.5">
+      {people.length > 0 && <PresenceAvatars peers={people} self={self} isOnline className="mr-1" />}
+      {comments && (
+        <IconButton
+          label={t("editorActions.comments", "评论")}
+          pressed={comments.isOpen}
+          onClick={comments.onToggle}
+        >
+          <MessageSquareText size={16} />
+        </IconButton>
+      )}
+      {place && (
+        <IconButton label={t("tab.menu.addToChat", "添加到对话")} onClick={mention}>
+          <MessageSquareShare size={16} />
+        </IconButton>
+      )}
+      <Menu>
+        <MenuTrigger>
+          <IconButton label={kit("common.more")}>
+            <Ellipsis size={16} />
+          </IconButton>
+        </MenuTrigger>
+        <MenuContent align="end">
+          <MenuEntries
+            entries={[
+              onRename && {
+                label: t("editorActions.rename", "重命名"),
+                icon: <Pencil size={16} />,
+                onSelect: onRename,
+              },
+              ...entries,
+              "separator",
+              canTrash && {
+                label: t("editorActions.trash", "移到回收站"),
+                icon: <Trash2 size={16} />,
+                danger: true,
+                onSelect: () => void trashFromEditor(type, id),
+              },
+            ]}
+          />
+        </MenuContent>
+      </Menu>
+    </div>
+  );
+}
