@@ -20,6 +20,13 @@ import type {
   NotificationGonePayload,
   NotificationReadPayload,
 } from "./api/notifications.ts";
+import type {
+  TABLE_EVENT,
+  TableDeltaPayload,
+  TableFieldPayload,
+  TableImportPayload,
+  TableViewPayload,
+} from "./api/table.ts";
 import type { SPACE_EVENT, SpaceListChangedPayload } from "./api/workspace.ts";
 
 /** What the backend tells the windows over the gateway: the payload by the type of the message. */
@@ -39,4 +46,8 @@ export interface GatewayEvents extends ChatGatewayEvents {
   [NOTIFICATION_EVENT.READ]: NotificationReadPayload;
   [NOTIFICATION_EVENT.GONE]: NotificationGonePayload;
   [SPACE_EVENT.LIST_CHANGED]: SpaceListChangedPayload;
+  [TABLE_EVENT.DELTA]: TableDeltaPayload;
+  [TABLE_EVENT.FIELD]: TableFieldPayload;
+  [TABLE_EVENT.VIEW]: TableViewPayload;
+  [TABLE_EVENT.IMPORT]: TableImportPayload;
 }

@@ -1,0 +1,132 @@
+/** Days and instants in time zones. A day is written "2027-01-31" and means the same everywhere. */
+
+export interface ZonedDate {
+  year: number;
+  /** 1 to 12. */
+  month: number;
+  day: number;
+  /** 0 for Sunday. */
+  weekday: number;
+}
+
+const MS_PER_DAY = 86_400_000;
+const DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
+
+/** The date of an instant in a zone; in the computer's own where the zone is unknown. */
+export function zonedDateParts(instant: number, zone: string): ZonedDate {
+  const date = new Date(instant + (formatterOf(zone) ? zoneOffsetMs(instant, zone) : localOffset(instant)));
+  return {
+    year: date.getUTCFullYear(),
+    month: date.getUTCMonth() + 1,
+    day: date.getUTCDate(),
+    weekday: date.getUTCDay(),
+  };
+}
+
+/** How far the zone's clocks were ahead of UTC at that instant; 0 for an unknown zone. */
+export function zoneOffsetMs(instant: number, zone: string): number {
+  const parts = formatterOf(zone)?.formatToParts(instant);
+  if (!parts) return 0;
+  const read = (type: Intl.DateTimeFormatPartTypes) =>
+    Number(parts.find((part) => part.type === type)?.value ?? 0);
+  const clock = Date.UTC(
+    read("year"),
+    read("month") - 1,
+    read("day"),
+    read("hour"),
+    read("minute"),
+    read("second"),
+  );
+  return clock - Math.floor(instant / 1000) * 1000;
+}
+
+/** The day's first instant in a zone; undefined for what is no day. */
+export function startOfDay(day: string, zone: string): number | undefined {
+  return isDay(day) ? instantAt(Date.parse(`${day}T00:00:00Z`), zone) : undefined;
+}
+
+/** The instant at which the zone's clocks show this time, given as if it were UTC. */
+export function instantAt(clock: number, zone: string): number {
+  // the offset holds at the instant that is looked for, not at the one with the same figures in UTC
+  const near = clock - zoneOffsetMs(clock, zone);
+  return clock - zoneOffsetMs(near, zone);
+}
+
+/** "2027-01-31" plus days; may be negative. */
+export const addDays = (day: string, days: number) =>
+  new Date(Date.parse(`${day}T00:00:00Z`) + days * MS_PER_DAY).toISOString().slice(0, 10);
+
+export const dayOf = ({ year, month, day }: Omit<ZonedDate, "weekday">) =>
+  `${String(year).padStart(4, "0")}-${String(month).padStart(2, "0")}-${String(day).padStart(2, "0")}`;
+
+/** Whether the calendar has it: the 31st of February passes no check. */
+export function isDay(text: string): boolean {
+  const [, year, month, day] = DAY.exec(text) ?? [];
+  if (!year) return false;
+  const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
+  date.setUTCFullYear(Number(year));
+  return date.toISOString().startsWith(text);
+}
+
+/** A day as people and files write it: "2027-1-31", "2027/01/31", "2027年1月31日", "20270131". */
+export function readDay(text: string): string | undefined {
+  const parts =
+    /^\s*(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})\s*日?\s*$/.exec(text) ??
+    /^\s*(\d{4})(\d{2})(\d{2})\s*$/.exec(text);
+  if (!parts) return undefined;
+  const day = dayOf({ year: Number(parts[1]), month: Number(parts[2]), day: Number(parts[3]) });
+  return isDay(day) ? day : undefined;
+}
+
+/**
+ * An instant: ISO 8601 with an offset, or a day and a time ("2027-01-31 9:30") as the clocks of the zone show it.
+ */
+export function readInstant(text: string, zone: string): number | undefined {
+  const parts =
+    /^\s*(\S+?)(?:[Tt]|\s+)(\d{1,2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?\s*(Z|z|[+-]\d{2}:?\d{2})?\s*$/.exec(
+      text,
+    );
+  const day = parts && readDay(parts[1]!);
+  if (!parts || !day) return undefined;
+  const [hour, minute, second] = [Number(parts[2]), Number(parts[3]), Number(parts[4] ?? 0)];
+  if (hour > 23 || minute > 59 || second > 59) return undefined;
+  const clock =
+    Date.parse(`${day}T00:00:00Z`) +
+    ((hour * 60 + minute) * 60 + second) * 1000 +
+    Number((parts[5] ?? "").padEnd(3, "0"));
+  const offset = parts[6];
+  return offset ? clock - offsetOf(offset) : instantAt(clock, zone);
+}
+
+function offsetOf(text: string): number {
+  if (/z/i.test(text)) return 0;
+  const minutes = Number(text.slice(1, 3)) * 60 + Number(text.slice(-2));
+  return (text.startsWith("-") ? -minutes : minutes) * 60_000;
+}
+
+const localOffset = (instant: number) => -new Date(instant).getTimezoneOffset() * 60_000;
+
+const formatters = new Map<string, Intl.DateTimeFormat | undefined>();
+
+/** Making one takes a thousand times as long as using it. */
+function formatterOf(zone: string): Intl.DateTimeFormat | undefined {
+  if (!formatters.has(zone)) formatters.set(zone, createFormatter(zone));
+  return formatters.get(zone);
+}
+
+function createFormatter(zone: string): Intl.DateTimeFormat | undefined {
+  try {
+    return new Intl.DateTimeFormat("en-US", {
+      timeZone: zone,
+      hourCycle: "h23",
+      year: "numeric",
+      month: "2-digit",
+      day: "2-digit",
+      hour: "2-digit",
+      minute: "2-digit",
+      second: "2-digit",
+    });
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,91 @@
+export const FIELD_TYPES = [
+  "text",
+  "long_text",
+  "number",
+  "currency",
+  "percent",
+  "rating",
+  "select",
+  "single_select",
+  "multi_select",
+  "checkbox",
+  "date",
+  "user",
+  "url",
+  "email",
+  "phone",
+  "attachment",
+  "link",
+  "created_time",
+  "last_modified_time",
+  "created_by",
+  "last_modified_by",
+] as const;
+export type FieldType = (typeof FIELD_TYPES)[number];
+
+/** What is alike in how it is filtered, sorted and counted. */
+export type FieldClass =
+  | "text"
+  | "number"
+  | "date"
+  | "select"
+  | "multi_select"
+  | "checkbox"
+  | "attachment"
+  | "user";
+
+const CLASSES: Readonly<Record<FieldType, FieldClass>> = {
+  text: "text",
+  long_text: "text",
+  url: "text",
+  email: "text",
+  phone: "text",
+  number: "number",
+  currency: "number",
+  percent: "number",
+  rating: "number",
+  date: "date",
+  created_time: "date",
+  last_modified_time: "date",
+  select: "select",
+  single_select: "select",
+  multi_select: "multi_select",
+  checkbox: "checkbox",
+  attachment: "attachment",
+  link: "attachment",
+  user: "user",
+  created_by: "user",
+  last_modified_by: "user",
+};
+
+export const classOfField = (type: FieldType): FieldClass => CLASSES[type];
+
+/** Types whose cells can be the title of a record. */
+export const PRIMARY_FIELD_ALLOWED_TYPES: readonly FieldType[] = [
+  "text",
+  "long_text",
+  "number",
+  "currency",
+  "percent",
+  "url",
+  "email",
+  "phone",
+  "date",
+  "select",
+  "single_select",
+];
+export const isPrimaryFieldAllowedType = (type: string) =>
+  (PRIMARY_FIELD_ALLOWED_TYPES as readonly string[]).includes(type);
+
+/** The table fills these itself; what is written into them is ignored. */
+export const isSystemField = (type: FieldType) =>
+  type === "created_time" ||
+  type === "last_modified_time" ||
+  type === "created_by" ||
+  type === "last_modified_by";
+
+/** Undefined for what no table offers. */
+export function normalizeFieldType(type: unknown): FieldType | undefined {
+  const name = typeof type === "string" ? type.trim().toLowerCase() : "";
+  return FIELD_TYPES.find((known) => known === name);
+}

@@ -1,0 +1,22 @@
+export const STATISTIC_FUNCTIONS = [
+  "Count",
+  "Empty",
+  "Filled",
+  "Unique",
+  "Sum",
+  "Average",
+  "Min",
+  "Max",
+  "Checked",
+  "Unchecked",
+  "PercentEmpty",
+  "PercentFilled",
+  "PercentUnique",
+  "PercentChecked",
+  "PercentUnchecked",
+  "EarliestDate",
+  "LatestDate",
+  "DateRangeOfDays",
+  "DateRangeOfMonths",
+] as const;
+export type StatisticFunction = (typeof STATISTIC_FUNCTIONS)[number];
