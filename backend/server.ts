@@ -44,6 +44,7 @@ import { searching } from "./search/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
+import { tables } from "./tables/routes.ts";
 import { versions } from "./versions/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
 
@@ -81,6 +82,7 @@ export async function createBackend(options: BackendOptions) {
     storage,
     versions,
     documents({ frameOrigins: options.frameOrigins }),
+    tables,
     resources,
     agents,
     llm,

@@ -1,0 +1,74 @@
+import { failuresOf } from "../core/failure.ts";
+
+export const tableFailure = failuresOf({
+  FIELD_TYPE_UNSUPPORTED: {
+    status: 400,
+    zh: "不支持这种字段类型",
+    en: "Tables have no fields of this type.",
+  },
+  FIELD_NAME_TAKEN: {
+    status: 409,
+    zh: "表格中已有名为“{name}”的字段",
+    en: "The table already has a field named “{name}”.",
+  },
+  FIELD_IS_PRIMARY: {
+    status: 409,
+    zh: "主字段不能删除，请先将其他字段设为主字段",
+    en: "The primary field can’t be deleted. Make another field the primary one first.",
+  },
+  FIELD_CANNOT_BE_PRIMARY: {
+    status: 409,
+    zh: "这种类型的字段不能作为主字段",
+    en: "A field of this type can’t be the primary field.",
+  },
+  SCHEMA_VERSION_CONFLICT: {
+    status: 409,
+    zh: "表格的字段已被他人修改，请刷新后重试",
+    en: "Someone else changed this table’s fields. Reload and try again.",
+  },
+  LAST_VIEW: {
+    status: 409,
+    zh: "表格至少需要保留一个视图",
+    en: "A table needs at least one view.",
+  },
+  VIEW_LOCKED: {
+    status: 409,
+    zh: "视图已锁定，解锁后才能修改",
+    en: "This view is locked. Unlock it to change it.",
+  },
+  TABLE_FULL: {
+    status: 409,
+    zh: "表格最多容纳 {limit} 条记录",
+    en: "A table holds up to {limit} records.",
+  },
+  TABLE_LIMIT: {
+    status: 409,
+    zh: "已达到上限（{limit}）",
+    en: "There can’t be more than {limit} of these.",
+  },
+  RECORD_GONE: {
+    status: 404,
+    zh: "记录不存在或已被删除",
+    en: "This record doesn’t exist or was deleted.",
+  },
+  RECORD_ID_TAKEN: {
+    status: 409,
+    zh: "记录编号已被占用",
+    en: "Another record already has this id.",
+  },
+  PARENT_DEPTH: {
+    status: 409,
+    zh: "子记录最多 {limit} 级",
+    en: "Records can be nested up to {limit} levels.",
+  },
+  PARENT_CYCLE: {
+    status: 409,
+    zh: "记录不能放在自己或自己的子记录下面",
+    en: "A record can’t be placed below itself or its own sub-records.",
+  },
+  EMBEDDED_ACCESS_UNAVAILABLE: {
+    status: 403,
+    zh: "你没有权限查看文档中的这个表格",
+    en: "You can’t view this table in the document.",
+  },
+});

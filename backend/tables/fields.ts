@@ -1,0 +1,49 @@
+import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import type { FieldRow, Source } from "./schema.ts";
+
+/** A field together with where its cells are. */
+export interface StoredField extends TableField {
+  no: number;
+  slot: number | null;
+  link: number | null;
+}
+
+type Settings = Omit<TableField, "id" | "table_id" | "name" | "field_type" | "is_primary" | "sort_order">;
+
+export const NO_SETTINGS: Settings = {
+  description: "",
+  default_value: null,
+  options: {},
+  width: null,
+  validation_rules: null,
+  visibility_roles: [],
+};
+
+/** In the order that people gave them. */
+export const fieldsOf = (db: Source, tableId: string): StoredField[] =>
+  db
+    .query<FieldRow>({
+      text: "SELECT * FROM table_fields WHERE table_id = ? AND deleted_at IS NULL ORDER BY place, no",
+      values: [tableId],
+    })
+    .map(toField);
+
+export const toField = (row: FieldRow, index: number): StoredField => ({
+  ...NO_SETTINGS,
+  ...(JSON.parse(row.settings) as Partial<Settings>),
+  id: row.id,
+  table_id: row.table_id,
+  name: row.name,
+  field_type: row.type as FieldType,
+  is_primary: row.is_primary === 1,
+  sort_order: index,
+  no: row.no,
+  slot: row.slot,
+  link: row.link,
+});
+
+/** Without what only the backend needs to know. */
+export function fieldRecord({ no: _no, slot: _slot, link: _link, ...field }: StoredField): TableField {
+  return field;
+}

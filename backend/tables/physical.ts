@@ -1,0 +1,93 @@
+import type { Database } from "../core/database.ts";
+import type { TableRow } from "./schema.ts";
+
+/**
+ * The records of each smart table stand in an SQLite table of its own, with a column for each field. Its name and
+ * those of its columns are made of our own whole numbers, never of what people have typed.
+ */
+
+/** Each change of the columns has every connection read them all anew: a table gets many at once. */
+const SLOTS_AT_ONCE = 24;
+
+export const recordsTable = (no: number) => `records_${Math.trunc(no)}`;
+export const column = (slot: number) => `c${Math.trunc(slot)}`;
+
+/** What a row of it holds beside its cells. */
+export interface RecordRow {
+  /** Its number in this table, by which links and queries name it. */
+  n: number;
+  id: string;
+  /** Records stand in the order of these (`protocol/tables/positions.ts`). */
+  position: string;
+  /** Of the table, when the record last changed, and when it was made. */
+  version: number;
+  born: number;
+  created_at: string;
+  created_by: string;
+  updated_at: string;
+  updated_by: string;
+}
+
+export const FIRST_SLOTS = SLOTS_AT_ONCE;
+
+export function createRecordsTable(db: Database, no: number) {
+  const name = recordsTable(no);
+  // columns without a type keep what they get: a number stays one, and so does a text of digits
+  db.query({
+    text: `CREATE TABLE ${name} (
+      n INTEGER PRIMARY KEY,
+      id TEXT NOT NULL,
+      position TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      born INTEGER NOT NULL,
+      created_at TEXT NOT NULL,
+      created_by TEXT NOT NULL,
+      updated_at TEXT NOT NULL,
+      updated_by TEXT NOT NULL,
+      ${slots(1, FIRST_SLOTS).join(", ")}
+    )`,
+  });
+  db.query({ text: `CREATE INDEX ${name}_by_position ON ${name} (position)` });
+  db.query({ text: `CREATE INDEX ${name}_by_version ON ${name} (version)` });
+}
+
+/** A column that nothing uses, also no field that can still come back. To be called within a transaction. */
+export function takeSlot(db: Database, { id, no }: TableRow): number {
+  const { slots: count } = db.get<{ slots: number }>`SELECT slots FROM tables WHERE id = ${id}`!;
+  const used = db.all<{ slot: number }>`SELECT slot FROM table_fields
+    WHERE table_id = ${id} AND slot IS NOT NULL`;
+  const taken = new Set(used.map(({ slot }) => slot));
+  for (let slot = 1; slot <= count; slot++) if (!taken.has(slot)) return slot;
+
+  for (const name of slots(count + 1, count + SLOTS_AT_ONCE))
+    db.query({ text: `ALTER TABLE ${recordsTable(no)} ADD COLUMN ${name}` });
+  db.run`UPDATE tables SET slots = ${count + SLOTS_AT_ONCE} WHERE id = ${id}`;
+  return count + 1;
+}
+
+/** For `inSlices`: a large table takes long to delete, and nobody shall wait for it. */
+export function* dropRecordsTable(db: Database, no: number) {
+  const name = recordsTable(no);
+  const text = `DELETE FROM ${name} WHERE n IN (SELECT n FROM ${name} LIMIT 500) RETURNING id`;
+  for (;;) {
+    const isEmpty = db.transaction(() => {
+      const gone = db.query<{ id: string }>({ text });
+      for (const { id } of gone) db.run`DELETE FROM record_places WHERE record_id = ${id}`;
+      return gone.length === 0;
+    });
+    if (isEmpty) break;
+    yield;
+  }
+  db.query({ text: `DROP TABLE ${name}` });
+}
+
+/** Numbers of tables whose records are still there although they themselves are gone, as after their organisation's end. */
+export function orphanedRecordsTables(db: Database): number[] {
+  const rows = db.all<{ name: string }>`SELECT name FROM sqlite_schema
+    WHERE type = 'table' AND name GLOB 'records_[0-9]*'
+      AND CAST(substr(name, 9) AS INTEGER) NOT IN (SELECT no FROM tables)`;
+  return rows.map(({ name }) => Number(name.slice("records_".length)));
+}
+
+const slots = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, index) => column(from + index));

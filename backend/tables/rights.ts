@@ -1,0 +1,71 @@
+import type { Context } from "hono";
+import type { ResourceRole } from "#protocol/api/resource.ts";
+import { requireOn, roleOn } from "../access/roles.ts";
+import type { Backend } from "../core/backend.ts";
+import { failure } from "../core/failure.ts";
+import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
+import { tableFailure } from "./failures.ts";
+import { fieldsOf, type StoredField } from "./fields.ts";
+import { findTable, type TableRow } from "./schema.ts";
+
+/** Names the document in which the table is shown. */
+const PARENT_DOCUMENT_HEADER = "X-Norvane-Parent-Document-Id";
+const EMBEDDED_REFUSAL_HEADER = "X-Norvane-Embedded-Access-Unavailable";
+
+/** Somebody who may work with a table, and how far. */
+export interface Admitted {
+  who: Actor;
+  table: TableRow;
+  role: ResourceRole;
+}
+
+export const placeOf = ({ id, organization_id, space_id, owner_id }: TableRow): ResourcePlace => ({
+  type: "kivdata",
+  id,
+  organization_id,
+  space_id,
+  owner_id,
+});
+
+/**
+ * Who sent a request about this table, if they may do this much with it. "viewer" reads and comments, "editor" also
+ * changes records, fields and views, "manager" shares and deletes.
+ */
+export function admitToTable(
+  backend: Backend,
+  c: Context,
+  tableId: string | undefined,
+  atLeast: ResourceRole,
+): Admitted {
+  const who = backend.sessions.actor(c.req);
+  const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
+  if (!table) throw failure("NOT_FOUND");
+  return { who, table, role: requireOn(backend, who.userId, placeOf(table), atLeast) };
+}
+
+/** The same for reading fields, views and records, which also readers of a document may that shows the table. */
+export function admitReader(backend: Backend, c: Context, tableId: string | undefined): Admitted {
+  const documentId = c.req.header(PARENT_DOCUMENT_HEADER);
+  if (!documentId) return admitToTable(backend, c, tableId, "viewer");
+
+  const who = backend.sessions.actor(c.req);
+  const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
+  const role = table && roleOn(backend, who.userId, placeOf(table));
+  if (table && role) return { who, table, role };
+  const isThere = table && !table.trashed_at;
+  if (isThere && backend.resources.readsWithin(who.userId, documentId, "kivdata", table.id))
+    return { who, table, role: "viewer" };
+  c.header(EMBEDDED_REFUSAL_HEADER, "1");
+  throw tableFailure("EMBEDDED_ACCESS_UNAVAILABLE");
+}
+
+/** For the others a field doesn't exist: neither in records, filters and search nor in what is counted. */
+export const maySee = ({ visibility_roles, is_primary }: StoredField, role: ResourceRole) =>
+  is_primary || visibility_roles.length === 0 || visibility_roles.includes(role);
+
+export const fieldsFor = (backend: Pick<Backend, "db">, { table, role }: Pick<Admitted, "table" | "role">) =>
+  fieldsOf(backend.db, table.id).filter((field) => maySee(field, role));
+
+/** Then what goes to everybody at once, such as events, carries no cells. */
+export const hasHiddenFields = (fields: readonly StoredField[]) =>
+  fields.some((field) => !field.is_primary && field.visibility_roles.length > 0);
