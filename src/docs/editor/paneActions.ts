@@ -12,6 +12,8 @@ export interface PaneActions {
   find?(): void;
   /** Asks the person for a picture, which then stands at this place. */
   pickImage?(position: number): void;
+  /** Asks for an HTML file, which then runs there. */
+  pickPage?(position: number): void;
   /** Pictures that were pasted. They take the place of what is selected, one behind the other. */
   addImages?(files: readonly File[], position: number): void;
   /** A formula to write or to change, at its place. */

@@ -6,6 +6,7 @@ import { TableKit } from "@tiptap/extension-table";
 import { StarterKit } from "@tiptap/starter-kit";
 import { isLinkTarget } from "#protocol/docs/addresses.ts";
 import { WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
+import { HtmlBlock, TableBlock, WhiteboardBlock } from "../blocks/embeds.ts";
 import { BackgroundColor, TextColor, WordStyle } from "./colorMarks.ts";
 import { MathematicsWithMarkdown } from "./formulas/nodes.ts";
 import { DocumentImage } from "./image.ts";
@@ -39,9 +40,9 @@ export function documentNodes(): Extensions {
     BackgroundColor,
     DocumentImage,
     MathematicsWithMarkdown,
-    ownNode("kivdataBlock"),
-    ownNode("kivwhiteboard"),
-    ownNode("htmlBlock"),
+    TableBlock,
+    WhiteboardBlock,
+    HtmlBlock,
     ownNode("youtube"),
     ownNode("emoji"),
     blockIds,

@@ -10,6 +10,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import "../blocks/blocks.css";
 import { chooseFiles } from "../blocks/chooseFiles.ts";
+import { addHtmlFiles } from "../blocks/html/htmlBlock.ts";
 import { addPictures, reuploadOfflineImages, tellSent } from "../blocks/images/addImages.ts";
 import { ImageTools } from "../blocks/images/imageTools.tsx";
 import { DocumentBody } from "../editor/documentBody.tsx";
@@ -134,6 +135,7 @@ function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps
       ),
     addImages: (files, position) => addPictures(scope, files, position),
     pickImage: (position) => chooseFiles("image/*", (files) => addPictures(scope, files, position)),
+    pickPage: (position) => chooseFiles(".html,.htm", (files) => void addHtmlFiles(scope, files, position)),
   });
   const begin = useEffectEvent(() => {
     const isNew = editor.isEmpty && !session.store.getState().document?.title;

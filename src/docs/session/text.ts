@@ -28,7 +28,7 @@ export interface DocumentText {
 interface TextOptions {
   /** What it held before goes. */
   element: HTMLElement;
-  scope: DocumentScope;
+  scope?: DocumentScope;
   shared?: Doc | undefined;
   people?: CollabProvider | undefined;
   /** The person has changed something, or their agent in this window. */
@@ -59,7 +59,7 @@ export function openText({
     onContentError: ({ error }) => onUnknownContent?.(error),
   });
   const portals = givePortals(editor);
-  giveScope(editor, scope);
+  if (scope) giveScope(editor, scope);
   element.replaceChildren();
   editor.mount(element);
   let isReplacing = false;

@@ -1,6 +1,7 @@
 import type { Node, Schema } from "@tiptap/pm/model";
 import { isHtmlBlockSource } from "#protocol/docs/addresses.ts";
-import { DEFAULT_HTML_HEIGHT, DEFAULT_HTML_TITLE } from "#protocol/docs/nodes.ts";
+import { htmlBlockHeight } from "#protocol/docs/directives.ts";
+import { DEFAULT_HTML_TITLE } from "#protocol/docs/nodes.ts";
 import { newId } from "#protocol/ids.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
@@ -18,12 +19,6 @@ export interface HtmlBlockAttributes {
   height: number;
 }
 
-/** Whole pixels; what is no size gives the usual one. */
-export function normalizeHtmlBlockHeight(height: unknown): number {
-  const pixels = Number(height);
-  return Number.isFinite(pixels) && pixels >= 1 ? Math.trunc(pixels) : DEFAULT_HTML_HEIGHT;
-}
-
 export const sanitizeHtmlBlockSrc = (src: unknown): string => (isHtmlBlockSource(src) ? src.trim() : "");
 
 export const htmlTitleFromFileName = (name: string): string =>
@@ -38,7 +33,7 @@ export const newHtmlBlock = (
     ...attributes,
     blockId: newId(),
     title: title || DEFAULT_HTML_TITLE,
-    height: normalizeHtmlBlockHeight(height),
+    height: htmlBlockHeight(height),
   });
 
 /** Stores HTML files with the document and puts them in, one behind the other. Tells of those that it can't take. */

@@ -2,6 +2,7 @@ import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import { ExternalLink, FileCode, Trash2 } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { useTranslation } from "react-i18next";
+import { htmlBlockHeight } from "#protocol/docs/directives.ts";
 import { newId } from "#protocol/ids.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ForeignFrame } from "#src/files/foreignFrame.tsx";
@@ -12,7 +13,7 @@ import { BlockHead } from "../blockHead.tsx";
 import { scopeOf } from "../documentScope.ts";
 import { HeightHandle } from "../heightHandle.tsx";
 import { useResizeHandle } from "../useResizeHandle.ts";
-import { normalizeHtmlBlockHeight, sanitizeHtmlBlockSrc } from "./htmlBlock.ts";
+import { sanitizeHtmlBlockSrc } from "./htmlBlock.ts";
 import { canOpenHtmlArtifact, openHtmlArtifactInBrowser } from "./openHtmlArtifact.ts";
 import { useHtmlArtifactSource } from "./useHtmlArtifactSource.ts";
 
@@ -28,7 +29,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
     src: sanitizeHtmlBlockSrc(src),
   });
   const resize = useResizeHandle({
-    initialHeight: normalizeHtmlBlockHeight(height),
+    initialHeight: htmlBlockHeight(height),
     onHeightChange: (next) => updateAttributes({ height: next }),
   });
 

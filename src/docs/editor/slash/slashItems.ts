@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { Image, type LucideIcon, Minus, Sigma, Table } from "lucide-react";
+import { AppWindow, Image, type LucideIcon, Minus, Sigma, Table } from "lucide-react";
 import type { TextKey } from "#src/locales/textKey.ts";
 import { paneAction } from "../paneActions.ts";
 import { BLOCK_KINDS } from "../selection/blockKinds.ts";
@@ -68,6 +68,14 @@ export const SLASH_ITEMS = [
     words: "image picture photo tupian tp",
     run: (editor) => paneAction(editor, "pickImage")?.(editor.state.selection.from),
     isOffered: (editor) => paneAction(editor, "pickImage") !== undefined,
+  },
+  {
+    id: "html",
+    nameKey: "kivdoc:slash.html",
+    icon: AppWindow,
+    words: "html web page chart app wangye wy",
+    run: (editor) => paneAction(editor, "pickPage")?.(editor.state.selection.from),
+    isOffered: (editor) => paneAction(editor, "pickPage") !== undefined,
   },
   {
     id: "math",
