@@ -1,0 +1,224 @@
+import type { StoreApi } from "zustand";
+import type { BulkAnswer, RecordRefusal, UndoAnswer } from "#protocol/api/table.ts";
+import type {
+  CellValue,
+  SortRule,
+  TableField,
+  TableInfo,
+  TableRecord,
+  TableView,
+  ViewRules,
+} from "#protocol/tables/model.ts";
+
+/** An open table as all its views see it. Each stands once in a window, whoever shows it. */
+export interface TableSession {
+  readonly tableId: string;
+  /** Through which the person may read the table. */
+  readonly parentDocumentId: string | null;
+  readonly store: StoreApi<TableState>;
+  readonly records: RecordCache;
+  readonly pending: PendingChanges;
+  /** "pane", or the id of the document's block that shows the table. */
+  surface(id: string): TableSurface;
+  /** The person's own last change. */
+  undo(): Promise<UndoAnswer>;
+  redo(): Promise<UndoAnswer>;
+  /** Reads everything anew. What isn't saved yet stays. */
+  rebuild(): Promise<void>;
+}
+
+export interface TableState {
+  /** "refused": the person may not read it. */
+  status: "loading" | "ready" | "refused" | "gone" | "failed";
+  /** Others' changes arrive at once. */
+  isOnline: boolean;
+  /** Of the records; every write raises it. */
+  version: number;
+  table: TableInfo | null;
+  /** In their order, without those that are being deleted. */
+  fields: readonly TableField[];
+  views: readonly TableView[];
+  rights: TableRights;
+  people: readonly PeerCursor[];
+  undo: { canUndo: boolean; canRedo: boolean; isBusy: boolean };
+}
+
+/** What the person may change. */
+export interface TableRights {
+  records: boolean;
+  fields: boolean;
+  views: boolean;
+  /** Why not everything, in words; null when there is nothing to say. */
+  reason: string | null;
+}
+
+/** Somebody else who has the table open. */
+export interface PeerCursor {
+  /** One person may have it open in several windows. */
+  clientId: number;
+  userId: string;
+  name: string;
+  avatarUrl: string | null;
+  color: string;
+  recordId: string | null;
+  fieldId: string | null;
+  isEditing: boolean;
+}
+
+/** One place that shows a table: its pane, or a block in a document. */
+export interface TableSurface {
+  readonly id: string;
+  readonly session: TableSession;
+  readonly store: StoreApi<SurfaceState>;
+  readonly rows: ViewRows;
+  /** What the grid remembers while nobody sees it. */
+  readonly memory: SurfaceMemory;
+}
+
+export interface SurfaceState {
+  viewId: string | null;
+  /** What the person has set and not saved into the view. */
+  draft: ViewDraft | null;
+  search: TableSearch | null;
+  /** Paths of groups (`groupPath`) whose rows don't show. */
+  folded: readonly string[];
+  /** Records whose sub-records show. */
+  openRows: ReadonlySet<string>;
+  status: "loading" | "ready" | "failed";
+}
+
+export type ViewDraft = Partial<ViewRules>;
+
+export interface TableSearch {
+  text: string;
+  /** Null: in all fields. */
+  fieldId: string | null;
+  /** Only rows in which it was found show. */
+  hidesOthers: boolean;
+}
+
+export interface SurfaceMemory {
+  scrollTop: number;
+  scrollLeft: number;
+  activeCell: { recordId: string; fieldId: string } | null;
+  selectedRecordIds: readonly string[];
+}
+
+/** The records that this window knows, with what was changed here on top. */
+export interface RecordCache {
+  /** The same object until one of its cells changes. */
+  get(id: string): TableRecord | undefined;
+  /** Tells which records have changed or gone. */
+  subscribe(listener: (ids: ReadonlySet<string>) => void): () => void;
+}
+
+/** Which record stands in which row. Rows are counted from 0, among those that show. */
+export interface ViewRows {
+  readonly count: number;
+  /** Null when the view has no groups. */
+  readonly groups: GroupNodes | null;
+  /** Null when its records hang below none. */
+  readonly tree: TreeData | null;
+  /** Nothing for a row that is on its way. */
+  idAt(row: number): string | undefined;
+  indexOf(id: string): number | undefined;
+  /** Asks for what is missing between these rows, both included. */
+  want(from: number, to: number): void;
+  /** Where a record stands, also when it was never read. Opens the groups and rows that hide it; null: not in this view. */
+  find(id: string): Promise<number | null>;
+  /** Both included. */
+  idsBetween(from: number, to: number): Promise<string[]>;
+  /** Tells that other records stand in some rows. */
+  subscribe(listener: () => void): () => void;
+}
+
+export interface GroupNodes {
+  fields: readonly SortRule[];
+  /** Each before the groups within it. */
+  nodes: readonly GroupRow[];
+}
+
+export interface GroupRow {
+  /** Its name, as in `folded`. */
+  path: string;
+  /** 0 for the outermost. */
+  depth: number;
+  value: CellValue | null;
+  /** By field id, of this group and those around it: what a record gets that is made here. */
+  values: Readonly<Record<string, CellValue | null>>;
+  /** All its records, shown or not. */
+  count: number;
+  isFolded: boolean;
+  /** A group around it is folded. */
+  isHidden: boolean;
+  /** The row where it begins, and how many of its records show. */
+  firstRow: number;
+  rowCount: number;
+}
+
+export interface TreeData {
+  /** Nothing for a row that is on its way. */
+  placeOf(id: string): TreeRow | undefined;
+  rootCount: number;
+}
+
+export interface TreeRow {
+  /** 0 for those that hang below nothing. */
+  depth: number;
+  hasChildren: boolean;
+  isOpen: boolean;
+  parentId: string | null;
+  /** Counted from 1 among those that hang below nothing. */
+  rootNumber: number;
+}
+
+// ---- What was changed here
+
+/** What the person did and the server hasn't taken yet. */
+export interface PendingChanges {
+  /** Changes that would be lost with the window. */
+  readonly count: number;
+  /** Why a cell wasn't taken; it shows its old value. */
+  problems(): readonly CellProblem[];
+  isNew(recordId: string): boolean;
+  subscribe(listener: () => void): () => void;
+}
+
+export interface CellProblem {
+  recordId: string;
+  fieldId: string;
+  message: string;
+  /** What the person had typed. */
+  value: CellValue | null;
+  retry(): void;
+  dismiss(): void;
+}
+
+export interface CellEdit {
+  recordId: string;
+  fieldId: string;
+  /** Null empties the cell. */
+  value: CellValue | null;
+  /** The cell as it was when the person began: somebody else's word since then is told as a conflict. */
+  base?: CellValue | null;
+}
+
+export interface NewRecord {
+  /** Made by the page (`newId`). */
+  id: string;
+  fields: Readonly<Record<string, CellValue | null>>;
+}
+
+/** Where new or moved records go; at the end without one. */
+export interface RecordPlace {
+  anchorId?: string;
+  position?: "before" | "after";
+  /** Of the group in which they are made, by field id. */
+  groupValues?: Readonly<Record<string, CellValue | null>>;
+}
+
+export interface ChangeAnswer {
+  records: readonly TableRecord[];
+  refused: readonly RecordRefusal[];
+  conflicts: BulkAnswer["conflicts"];
+}

@@ -1,0 +1,35 @@
+/** Everything that is measured in the grid, in pixels of the page: painters, hits and tests read it here. */
+
+export const HEADER_HEIGHT = 36;
+export const ROW_HEIGHT = 32;
+export const GROUP_HEIGHT = 36;
+export const ADD_ROW_HEIGHT = 32;
+export const SUMMARY_HEIGHT = 32;
+/** Room for the grip and the box. */
+export const ROW_HEADER_WIDTH = 64;
+export const ADD_COLUMN_WIDTH = 100;
+/** Each level of records below others. */
+export const TREE_INDENT = 20;
+
+export const SMALL_ICON = 16;
+export const ICON = 18;
+
+export const HEADER_PADDING = 8;
+export const HEADER_MENU_GAP = 8;
+export const CELL_PADDING = 8;
+/** From the cell's upper edge to its first line. */
+export const TEXT_TOP = 6;
+export const LINE_HEIGHT = 20;
+/** How far an active cell grows to show its text. */
+export const GROWN_LINES = 8;
+
+export const FILL_HANDLE = 8;
+export const FILL_HANDLE_HIT = 16;
+export const RESIZE_ZONE = 10;
+/** On both sides of the frozen edge. */
+export const FREEZE_ZONE = 3;
+/** Of the width: frozen columns beyond it scroll. */
+export const FROZEN_SHARE = 0.6;
+
+/** The greatest height that a browser scrolls is a little more. */
+export const MAX_SCROLL_HEIGHT = 30_000_000;

@@ -1,0 +1,515 @@
+/** The words that painting and input share. Lengths are pixels of the page, measured from the grid's upper left corner. */
+
+// ---- Rows
+
+/**
+ * Data rows are counted from 0 among the records that show; linear rows among all that is drawn: group headers, data
+ * rows and the lines that add one.
+ */
+export type LinearRow =
+  | {
+      kind: "Row";
+      /** Shown beside it; begins anew in each group. */
+      displayIndex: number;
+      realIndex: number;
+    }
+  | {
+      kind: "Group";
+      /** The group's path. */
+      id: string;
+      depth: number;
+      value: unknown;
+      /** Of the first data row behind it. */
+      realIndex: number;
+      isCollapsed: boolean;
+      count?: number;
+      loadedCount?: number;
+      countLabel?: string;
+    }
+  | {
+      kind: "Append";
+      /** Of the group above it. */
+      value: unknown;
+      /** Of the last data row above it; -1 without one. */
+      realIndex: number;
+      groupPath?: string;
+      groupValues?: Readonly<Record<string, unknown>>;
+    };
+export type LinearRowKind = LinearRow["kind"];
+
+/** What the host says of the rows, in their order. */
+export type GroupPoint =
+  | {
+      type: "Group";
+      id: string;
+      depth: number;
+      value: unknown;
+      isCollapsed: boolean;
+      count?: number;
+      loadedCount?: number;
+      countLabel?: string;
+    }
+  /** So many data rows. */
+  | { type: "Row"; count: number }
+  | { type: "Append"; groupPath?: string; groupValues?: Readonly<Record<string, unknown>> };
+
+export interface RowTreeData {
+  /** 0 for those that hang below nothing. */
+  treeDepth: number;
+  treeHasChildren: boolean;
+  treeExpanded: boolean;
+  rootDisplayIndex?: number;
+}
+
+// ---- Columns and cells
+
+export interface CanvasColumn {
+  /** Of the field. */
+  id: string;
+  name: string;
+  width: number;
+  icon: string;
+  hasMenu?: boolean;
+  readonly?: boolean;
+  isPrimary?: boolean;
+  description?: string;
+  statisticLabel?: { showAlways: boolean; label: string };
+  customTheme?: Partial<CanvasTheme>;
+}
+
+interface CellBase {
+  /** Record and field, with a hyphen between. */
+  id?: string;
+  readonly?: boolean;
+  hidden?: boolean;
+  locked?: boolean;
+}
+
+export interface TextCell extends CellBase {
+  type: "Text";
+  data: string;
+  displayData: string;
+  /** Edited in several lines. */
+  isWrap?: boolean;
+}
+
+export interface NumberCell extends CellBase {
+  type: "Number";
+  data: number | null;
+  displayData: string | readonly string[];
+  showAs?: { type: "Ring" | "Bar"; color: string; maxValue: number; showValue?: boolean };
+  contentAlign?: "left" | "right";
+}
+
+export interface BooleanCell extends CellBase {
+  type: "Boolean";
+  data: boolean | readonly boolean[];
+  isMultiple?: boolean;
+  contentAlign?: "left" | "center" | "right";
+}
+
+export interface RatingCell extends CellBase {
+  type: "Rating";
+  data: number;
+  icon: string;
+  color?: string;
+  max: number;
+}
+
+export interface SelectCell extends CellBase {
+  type: "Select";
+  data: readonly (string | { id: string })[];
+  displayData: readonly string[];
+  choiceMap?: Readonly<Record<string, CellChoice>>;
+  isMultiple?: boolean;
+  isEditingOnClick?: boolean;
+  onPreview?(id: string): void;
+}
+
+export interface CellChoice {
+  id: string;
+  name: string;
+  color?: string;
+  backgroundColor?: string;
+}
+
+export interface UserCell extends CellBase {
+  type: "User";
+  data: readonly { id: string; name: string; avatarUrl?: string }[];
+  displayData: string;
+}
+
+export interface LinkCell extends CellBase {
+  type: "Link";
+  data: readonly { id: string; title?: string }[];
+  displayData: string;
+  onExpand?(): void;
+}
+
+export interface AttachmentCell extends CellBase {
+  type: "Attachment";
+  data: readonly CellAttachment[];
+}
+
+export interface CellAttachment {
+  id: string;
+  url: string;
+  name: string;
+  mimeType: string;
+  uploading?: boolean;
+  uploadStatus?: string;
+  uploadProgress?: number;
+  resolveUrl?(): Promise<string>;
+}
+
+export interface ChartCell extends CellBase {
+  type: "Chart";
+  data: readonly number[];
+  displayData?: readonly string[];
+  chartType?: "Line" | "Bar";
+  color?: string;
+}
+
+export type GridCell =
+  | TextCell
+  | NumberCell
+  | BooleanCell
+  | RatingCell
+  | SelectCell
+  | UserCell
+  | LinkCell
+  | AttachmentCell
+  | ChartCell;
+export type CellKind = GridCell["type"];
+
+/** Column, then data row. */
+export type CellAddress = readonly [column: number, row: number];
+export type IndexRange = readonly [start: number, end: number];
+
+export interface GroupCollection {
+  groupColumns: readonly Pick<CanvasColumn, "id" | "name" | "width" | "icon">[];
+  getGroupCell(value: unknown, depth: number): GridCell;
+}
+
+// ---- Sizes and places
+
+export interface GridGeometry {
+  /** Of linear rows. */
+  rowCount: number;
+  /** Of data rows, also those in folded groups. */
+  pureRowCount: number;
+  columnCount: number;
+  rowHeight: number;
+  /** Height of the header: where the first row begins. */
+  rowInitSize: number;
+  /** Width of the row headers: where the first column begins. */
+  columnInitSize: number;
+  freezeColumnCount: number;
+  /** The right edge of what doesn't scroll sideways. */
+  freezeRegionWidth: number;
+  /** Of header and rows, without the summary below them. */
+  containerWidth: number;
+  containerHeight: number;
+  totalWidth: number;
+  totalHeight: number;
+
+  getRowHeight(linearIndex: number): number;
+  getRowOffset(linearIndex: number): number;
+  getRowStartIndex(y: number): number;
+  getColumnWidth(column: number): number;
+  getColumnOffset(column: number): number;
+  getColumnStartIndex(x: number): number;
+  /** Where it stands on the screen. */
+  getColumnRelativeOffset(column: number, scrollLeft: number): number;
+}
+
+export interface ScrollState {
+  scrollLeft: number;
+  scrollTop: number;
+  isScrolling: boolean;
+}
+
+/** Linear rows and columns in sight, ends included. */
+export interface VisibleRegion {
+  startRowIndex: number;
+  stopRowIndex: number;
+  startColumnIndex: number;
+  stopColumnIndex: number;
+}
+
+export interface ActiveCellBound {
+  columnIndex: number;
+  rowIndex: number;
+  width: number;
+  /** Grown to its content, up to a limit. */
+  height: number;
+  totalHeight: number;
+  scrollTop: number;
+  scrollEnable: boolean;
+}
+
+// ---- Selection and pointer
+
+export type SelectionKind = "None" | "Cells" | "Rows" | "Columns";
+
+export interface SelectionValue {
+  readonly type: SelectionKind;
+  /** Of cells two addresses, the one where it began first; of rows and columns pairs from … to, ends included. */
+  readonly ranges: readonly (readonly [number, number])[];
+}
+
+export type HitRegionKind =
+  | "Cell"
+  | "ActiveCell"
+  | "AppendRow"
+  | "AppendColumn"
+  | "ColumnHeader"
+  | "ColumnHeaderMenu"
+  | "ColumnDescription"
+  | "ColumnPrimaryIcon"
+  | "ColumnResizeHandler"
+  | "ColumnFreezeHandler"
+  | "ColumnStatistic"
+  | "GroupStatistic"
+  | "RowCountLabel"
+  | "RowHeader"
+  | "RowHeaderCheckbox"
+  | "RowHeaderDragHandler"
+  | "RowHeaderExpandHandler"
+  | "RowTreeExpandHandler"
+  | "RowTreeAddSubRecord"
+  | "RowGroupHeader"
+  | "RowGroupControl"
+  | "AllCheckbox"
+  | "FillHandler"
+  | "CommentCount"
+  | "CellValue"
+  | "Blank";
+
+export interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export type HitRegion = { type: HitRegionKind; rowIndex?: number; columnIndex?: number } & Box;
+
+export interface MouseState {
+  type: HitRegionKind;
+  /** Linear; -1 is the header, minus infinity above the grid. */
+  rowIndex: number;
+  /** -1 are the row headers, -2 is "add column", minus infinity left of the grid. */
+  columnIndex: number;
+  x: number;
+  y: number;
+  isOutOfBounds: boolean;
+}
+
+export type DragKind = "None" | "Rows" | "Columns";
+
+export interface DragState {
+  type: DragKind;
+  ranges: readonly IndexRange[];
+  /** From the leading edge to the pointer. */
+  delta: number;
+  isDragging: boolean;
+}
+
+export interface ColumnResizeState {
+  x: number;
+  /** -1 when none is resized. */
+  columnIndex: number;
+  width: number;
+}
+
+export interface ColumnFreezeState {
+  sourceIndex: number;
+  targetIndex: number;
+  isFreezing: boolean;
+}
+
+export type SelectableSetting = "All" | "Row" | "Column" | "Cell" | "None";
+export type DraggableSetting = "None" | "Row" | "Column" | "All";
+
+export interface RowControl {
+  type: "Checkbox" | "Drag" | "Expand";
+  icon?: string;
+}
+
+// ---- Look
+
+export interface CanvasTheme {
+  themeKey: "light" | "dark";
+  fontFamily: string;
+  fontWeight: number;
+  headerFontWeight: number;
+  fontSizeXXS: number;
+  fontSizeXS: number;
+  fontSizeSM: number;
+  fontSizeMD: number;
+  fontSizeLG: number;
+  iconSizeXS: number;
+  iconSizeSM: number;
+  iconFgCommon: string;
+  iconFgSelected: string;
+  iconBgSelected: string;
+  iconFgHighlight: string;
+  staticWhite: string;
+  cellBg: string;
+  cellBgHovered: string;
+  cellBgSelected: string;
+  cellBgLoading: string;
+  cellLineColor: string;
+  cellLineColorActived: string;
+  cellTextColor: string;
+  cellTextColorHighlight: string;
+  cellOptionBg: string;
+  cellOptionBgHighlight: string;
+  cellOptionTextColor: string;
+  groupHeaderBgPrimary: string;
+  groupHeaderBgSecondary: string;
+  groupHeaderBgTertiary: string;
+  columnHeaderBg: string;
+  columnHeaderBgHovered: string;
+  columnHeaderBgSelected: string;
+  columnHeaderNameColor: string;
+  columnResizeHandlerBg: string;
+  columnDraggingPlaceholderBg: string;
+  columnStatisticBgHovered: string;
+  rowHeaderTextColor: string;
+  appendRowBg: string;
+  appendRowBgHovered: string;
+  avatarBg: string;
+  avatarTextColor: string;
+  scrollBarBg: string;
+  interactionLineColorCommon: string;
+  interactionLineColorHighlight: string;
+  searchCursorBg: string;
+  searchTargetIndexBg: string;
+  commentCountBg: string;
+  commentCountTextColor: string;
+}
+
+// ---- The grid as its host sees it
+
+/** The engine, without any React: it is told what changed, and paints the next frame. */
+export interface GridHandle {
+  set(props: Partial<GridProps>): void;
+  /** Cells of these records have other values. */
+  changed(recordIds: ReadonlySet<string>): void;
+  reveal(recordId: string, fieldId?: string): void;
+  /** Opens the editor of the active cell. */
+  edit(): void;
+  focus(): void;
+  end(): void;
+}
+
+export interface GridProps extends GridEvents {
+  theme: CanvasTheme;
+  columns: readonly CanvasColumn[];
+  rows: GridRows;
+  /** Null: data rows alone, with one line at the end that adds another. */
+  groupPoints: readonly GroupPoint[] | null;
+  groupCollection: GroupCollection | null;
+  rowHeight: number;
+  freezeColumnCount: number;
+  getCellContent(cell: CellAddress): GridCell;
+  getRowTreeData?: ((row: number) => RowTreeData | undefined) | undefined;
+
+  rowControls: readonly RowControl[];
+  rowIndexVisible: boolean;
+  selectable: SelectableSetting;
+  draggable: DraggableSetting;
+  isMultiSelectionEnable: boolean;
+  isRowAppendEnable: boolean;
+  isColumnAppendEnable: boolean;
+  isColumnResizable: boolean;
+  isColumnFreezable: boolean;
+  isColumnHeaderMenuVisible: boolean;
+
+  /** By column id, then, for each group, by its path. Null: no summary below the rows. */
+  columnStatistics: ColumnStatistics | null;
+  rowCountLabel?: string;
+  /** By record id. */
+  commentCountMap: Readonly<Record<string, number>>;
+  collaborators: readonly GridCollaborator[];
+  /** Cells in which the search was found, by their ids, and the one that it stands at. */
+  searchHits: ReadonlySet<string>;
+  searchCursor: CellAddress | null;
+  /** Data rows that aren't records yet. */
+  prefillingRowIndexes: ReadonlySet<number>;
+  cellErrors: readonly CellError[];
+}
+
+/** A table's `ViewRows` is one. */
+export interface GridRows {
+  readonly count: number;
+  idAt(row: number): string | undefined;
+  indexOf(id: string): number | undefined;
+  want(from: number, to: number): void;
+}
+
+export interface ColumnStatistics {
+  total: Readonly<Record<string, string>>;
+  groups?: Readonly<Record<string, Readonly<Record<string, string>>>>;
+}
+
+export interface GridCollaborator {
+  clientId: number;
+  name: string;
+  color: string;
+  /** Record and field, with a hyphen between. */
+  cellId: string;
+  isEditing: boolean;
+}
+
+export interface CellError {
+  recordId: string;
+  fieldId: string;
+  errorMsg: string;
+  onRetry?(): void;
+  onDismiss?(): void;
+}
+
+/** What the person did. A missing one does nothing. */
+export interface GridEvents {
+  onRowAppend?(at: {
+    rowIndex?: number;
+    groupPath: string | null;
+    groupValues?: Readonly<Record<string, unknown>>;
+  }): void;
+  onColumnAppend?(box: Box): void;
+  onRowExpand?(row: number): void;
+  onTreeToggle?(row: number): void;
+  onInsertSubRecord?(row: number): void;
+  onCommentCountClick?(row: number): void;
+  onHeaderCellClick?(column: number, box: Box): void;
+  onHeaderMenuClick?(column: number, box: Box): void;
+  onHeaderCellDoubleClick?(column: number, box: Box): void;
+  onColumnStatisticClick?(column: number, box: Box, groupPath?: string): void;
+  /** A press changed the cell, or its editor was left. `base`: what it held when the editor opened. */
+  onCellDataChange?(cell: CellAddress, value: unknown, base: unknown): void;
+  onGroupToggle?(path: string): void;
+  onReadonlyCellOpen?(cell: CellAddress): void;
+  onRegionHover?(region: HitRegion | null, cell: CellAddress): void;
+  onColumnsDrop?(columns: readonly number[], dropIndex: number): void;
+  onRowsDrop?(
+    rows: readonly number[],
+    target: { index: number; dropMode: "before" | "inside" | "after"; targetRowIndex?: number },
+  ): void;
+  onColumnWidthChange?(column: number, width: number): void;
+  onFreezeCountChange?(count: number): void;
+  onSelectionChanged?(selection: SelectionValue): void;
+  onActiveCellChanged?(cell: CellAddress | null): void;
+  onEditingChanged?(cell: CellAddress | null): void;
+  onGroupHeaderMenu?(groupId: string, at: { x: number; y: number }): void;
+  onGridContextMenu?(selection: SelectionValue, at: { x: number; y: number }): void;
+  /** From the upper left to the lower right corner, then the row up or down to which it was drawn. */
+  onFill?(source: readonly [CellAddress, CellAddress], targetRow: number): void;
+  onCopy?(selection: SelectionValue, event: ClipboardEvent): void;
+  onCut?(selection: SelectionValue, event: ClipboardEvent): void;
+  onPaste?(selection: SelectionValue, event: ClipboardEvent): void;
+  /** Backspace or Delete. */
+  onClear?(selection: SelectionValue): void;
+}
