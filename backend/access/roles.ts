@@ -3,6 +3,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { ResourcePlace } from "../core/resourceDesk.ts";
 import { isoTime } from "../core/time.ts";
+import { requireRole } from "../organizations/rights.ts";
 import { ownsWorkspace } from "../workspaces/rights.ts";
 import { accessFailure } from "./failures.ts";
 
@@ -63,6 +64,19 @@ export function roleAt(
 ): ResourceRole | null {
   const isTheirs = space_id ? ownsWorkspace(backend, userId, space_id) : owner_id === userId;
   return isTheirs ? "manager" : null;
+}
+
+/** Refuses unless they may put something new there: into a workspace of theirs, or into their own Drive. */
+export function requirePlace(
+  backend: Pick<Backend, "db" | "sessions">,
+  userId: string,
+  { organization_id, space_id }: Pick<ResourcePlace, "organization_id" | "space_id">,
+) {
+  requireRole(backend, organization_id, userId);
+  if (!space_id) return;
+  const isThere = backend.db.get`SELECT 1 FROM workspaces
+    WHERE id = ${space_id} AND organization_id = ${organization_id}`;
+  if (!isThere || !ownsWorkspace(backend, userId, space_id)) throw failure("NOT_FOUND");
 }
 
 /** By name, or by a link for all members. */

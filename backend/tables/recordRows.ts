@@ -1,5 +1,5 @@
 import type { CellValue, LinkedRecord, TableRecord } from "#protocol/tables/model.ts";
-import { recordTitle } from "#protocol/tables/titles.ts";
+import { cellText } from "#protocol/tables/cellText.ts";
 import { fromColumn } from "./columns.ts";
 import { type StoredField, toField } from "./fields.ts";
 import { column, type RecordRow, recordsTable } from "./physical.ts";
@@ -118,6 +118,6 @@ export function findTitles(db: Source, tableId: string | undefined) {
     no: row.table_no,
     field,
     column: column(field.slot!),
-    titleOf: (stored: unknown) => recordTitle(field, fromColumn(field, stored)),
+    titleOf: (stored: unknown) => cellText(field, fromColumn(field, stored)),
   };
 }

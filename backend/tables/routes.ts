@@ -1,7 +1,32 @@
+import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
+import { roleOn } from "../access/roles.ts";
 import type { BackendPart } from "../core/backend.ts";
-import { TABLE_MIGRATIONS } from "./schema.ts";
+import { inSlices } from "../core/slices.ts";
+import { renameLeftChoices } from "./catalog/choices.ts";
+import { fieldRoutes } from "./catalog/fieldRoutes.ts";
+import { tableKind } from "./catalog/kind.ts";
+import { tableRoutes } from "./catalog/tableRoutes.ts";
+import { viewRoutes } from "./catalog/viewRoutes.ts";
+import { dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
+import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
 /** Smart tables: their fields, views and records, who may do what with them, and what windows hear of it. */
-export const tables: BackendPart = ({ db }) => {
+export const tables: BackendPart = (backend) => {
+  const { db, gateway, resources, storage } = backend;
   db.migrate("tables", TABLE_MIGRATIONS);
+  resources.add("kivdata", tableKind(backend));
+  const mayRead = (userId: string, tableId: string) => {
+    const facts = resources.facts("kivdata", tableId);
+    return facts !== undefined && roleOn(backend, userId, facts) !== null;
+  };
+  storage.judge(FILE_CONTEXT, mayRead);
+  gateway.judgeTopics(TABLE_TOPIC_PREFIX, ({ userId }, tableId) => mayRead(userId, tableId));
+
+  tableRoutes(backend);
+  fieldRoutes(backend);
+  viewRoutes(backend);
+
+  // what was deleted, or only half done, when the backend ended
+  for (const no of orphanedRecordsTables(db)) void inSlices(dropRecordsTable(db, no)).catch(console.error);
+  void renameLeftChoices(backend).catch(console.error);
 };

@@ -2,12 +2,10 @@ import type { CreateDocumentRequest } from "#protocol/api/document.ts";
 import { markdownToDocument } from "#protocol/docs/fromMarkdown.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { newId } from "#protocol/ids.ts";
-import { roleAt } from "../../access/roles.ts";
+import { requirePlace } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
-import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
-import { requireRole } from "../../organizations/rights.ts";
 import { noteCreated } from "../../versions/agentSteps.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
 
@@ -21,8 +19,7 @@ export async function createDocument(
   const { userId, run } = who;
   const { organization_id, space_id = null, collection_id, parent_id, title } = request;
   const content = contentOf(request);
-  requireRole(backend, organization_id, userId);
-  if (space_id) requireSpace(backend, userId, organization_id, space_id);
+  requirePlace(backend, userId, { organization_id, space_id });
 
   const [id, time] = [newId(now()), isoTime(now())];
   db.transaction(() => {
@@ -55,11 +52,4 @@ function contentOf({ pm_json, markdown, plaintext }: CreateDocumentRequest): Doc
     type: "doc",
     content: lines.map((text) => ({ type: "paragraph", ...(text && { content: [{ type: "text", text }] }) })),
   };
-}
-
-function requireSpace(backend: Backend, userId: string, organizationId: string, spaceId: string) {
-  const isThere = backend.db.get`SELECT 1 FROM workspaces
-    WHERE id = ${spaceId} AND organization_id = ${organizationId}`;
-  const role = roleAt(backend, userId, { space_id: spaceId, owner_id: userId });
-  if (!isThere || !role) throw failure("NOT_FOUND");
 }

@@ -1,0 +1,310 @@
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { type Endpoint, withQuery } from "#protocol/api/path.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
+import { FIELD, TABLE, VIEW, type CreateFieldRequest, type CreateTableRequest } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import type { FieldOptions, TableInfo, TableView } from "#protocol/tables/model.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+
+let backend: TestBackend;
+let ann: TestPerson;
+let bob: TestPerson;
+let organization_id: string;
+
+beforeEach(async () => {
+  backend = await startTestBackend();
+  const team = await backend.createTeam();
+  [ann, organization_id] = [team.owner, team.id];
+  bob = await team.add("editor");
+});
+afterEach(() => backend.close());
+
+/** Sends what the endpoint takes; a refusal is an answer, too. */
+async function send<Method extends string, Answer, Input>(
+  person: TestPerson,
+  method: Method,
+  path: Endpoint<Method, Answer, Input>,
+  body?: Input,
+  headers?: Record<string, string>,
+): Promise<ApiEnvelope<Answer> & { status: number }> {
+  const language = { "Accept-Language": "zh-CN", ...headers };
+  return await backend.request<Answer>(method, path, { token: person.token, body, headers: language });
+}
+
+async function createTable(request: Partial<CreateTableRequest> = {}, person = ann): Promise<TableInfo> {
+  const { data } = await send(person, "POST", TABLE.CREATE, { organization_id, name: "客户", ...request });
+  return data!;
+}
+
+async function createField(table: TableInfo, field: Partial<CreateFieldRequest>, person = ann) {
+  return await send(person, "POST", FIELD.CREATE, {
+    table_id: table.id,
+    name: "Field",
+    field_type: "text",
+    ...field,
+  });
+}
+
+const fieldsOf = async (table: TableInfo, person = ann) =>
+  (await send(person, "GET", FIELD.LIST(table.id))).data?.fields ?? [];
+const namesOf = async (table: TableInfo, person = ann) =>
+  (await fieldsOf(table, person)).map(({ name }) => name);
+const viewsOf = async (table: TableInfo, person = ann) =>
+  (await send(person, "GET", VIEW.LIST(table.id))).data?.views ?? [];
+const share = async (table: TableInfo, role: SharedRole) => {
+  const request = { user_ids: [bob.id], permission: role };
+  await send(ann, "POST", RESOURCE_SHARING.INVITE("kivdata", table.id), request);
+};
+
+describe("tables", () => {
+  it("begin with a title, a view, and what people mostly need", async () => {
+    const table = await createTable({ use_default_fields: true });
+    expect(table).toMatchObject({ name: "客户", row_count: 0, field_count: 4, current_user_role: "manager" });
+    const fields = await fieldsOf(table);
+    expect(fields.map(({ name, field_type, is_primary }) => [name, field_type, is_primary])).toEqual([
+      ["名称", "text", true],
+      ["状态", "select", false],
+      ["日期", "date", false],
+      ["负责人", "user", false],
+    ]);
+    expect(await viewsOf(table)).toMatchObject([{ name: "表格视图", view_type: "grid", order: 0 }]);
+  });
+  it("are in the lists, by their fields, and open to those with whom they are shared", async () => {
+    const table = await createTable();
+    await createField(table, { name: "Amount", field_type: "number" });
+    const { data: page } = await send(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organization_id));
+    expect(page!.items).toMatchObject([{ item_type: "kivdata", title: "客户", preview: "名称|Amount" }]);
+
+    expect((await send(bob, "GET", TABLE.DETAIL(table.id))).code).toBe("ACCESS_DENIED");
+    await share(table, "viewer");
+    const { data: list } = await send(bob, "GET", withQuery(TABLE.LIST, { organization_id }));
+    expect(list!.tables).toMatchObject([{ id: table.id, current_user_role: "viewer", space_name: "" }]);
+    expect((await createField(table, { name: "Mine" }, bob)).status).toBe(403);
+  });
+
+  it("are archived, trashed and deleted for good with all that is in them", async () => {
+    const table = await createTable();
+    await send(ann, "POST", TABLE.ARCHIVE(table.id));
+    expect((await send(ann, "GET", TABLE.DETAIL(table.id))).data!.is_archived).toBe(true);
+    expect((await createField(table, { name: "Late" })).code).toBe("RESOURCE_ARCHIVED");
+
+    await send(ann, "DELETE", TABLE.DELETE(table.id));
+    expect((await send(ann, "GET", withQuery(TABLE.LIST, { organization_id }))).data!.tables).toEqual([]);
+    await send(ann, "DELETE", RESOURCE_TRASH.kivdata.PERMANENT(table.id));
+    expect((await send(ann, "GET", TABLE.DETAIL(table.id))).status).toBe(404);
+  });
+
+  it("leave nothing behind when their organisation ends, or the backend dies as they are deleted", async () => {
+    const table = await createTable();
+    const file = () => new DatabaseSync(join(backend.dataDir, "backend", "norvane.db"));
+    const recordsTables = () => {
+      const db = file();
+      const rows = db
+        .prepare("SELECT name FROM sqlite_schema WHERE name LIKE 'records_%' AND type = 'table'")
+        .all();
+      db.close();
+      return rows.length;
+    };
+    expect(recordsTables()).toBe(1);
+    const db = file();
+    db.exec("PRAGMA foreign_keys = ON");
+    db.prepare("DELETE FROM tables WHERE id = ?").run(table.id);
+    db.close();
+    await backend.crash();
+    await expect.poll(recordsTables).toBe(0);
+  });
+});
+
+describe("fields", () => {
+  it("stand where they were put, with names of their own", async () => {
+    const table = await createTable();
+    const [title] = await fieldsOf(table);
+    const { data: amount } = await createField(table, { name: "Amount", field_type: "number" });
+    await createField(table, { name: "City", insert_position: "before", reference_field_id: amount!.id });
+    expect(await namesOf(table)).toEqual(["名称", "City", "Amount"]);
+
+    expect((await createField(table, { name: "City" })).code).toBe("FIELD_NAME_TAKEN");
+    expect((await send(ann, "PUT", FIELD.UPDATE(amount!.id), { name: "City" })).code).toBe(
+      "FIELD_NAME_TAKEN",
+    );
+    await send(ann, "POST", FIELD.REORDER(table.id), { field_ids: [amount!.id, "unknown", title!.id] });
+    expect(await namesOf(table)).toEqual(["Amount", "名称", "City"]);
+  });
+
+  it.each(["formula", "lookup", "datetime", "toString", ""])(
+    "there are none of the type %j",
+    async (type) => {
+      const table = await createTable();
+      expect((await createField(table, { field_type: type })).code).toBe("FIELD_TYPE_UNSUPPORTED");
+      expect(await namesOf(table)).toEqual(["名称"]);
+    },
+  );
+
+  it("are made once, also when the answer got lost, and never in two tables", async () => {
+    const [table, other] = [await createTable(), await createTable()];
+    const id = newId();
+    for (let time = 0; time < 2; time++)
+      expect((await createField(table, { id, name: "City" })).data).toMatchObject({ id, name: "City" });
+    expect(await namesOf(table)).toEqual(["名称", "City"]);
+    expect((await createField(other, { id, name: "City" })).status).toBe(400);
+  });
+
+  it("go on when a table has more than its first columns", async () => {
+    const table = await createTable();
+    const fields = Array.from({ length: 60 }, (_, index) => ({ name: `F${index}`, field_type: "text" }));
+    expect((await send(ann, "POST", FIELD.BULK_CREATE(table.id), { fields })).data!.fields).toHaveLength(60);
+    const tooMany = Array.from({ length: 140 }, (_, index) => ({ name: `G${index}`, field_type: "text" }));
+    expect((await send(ann, "POST", FIELD.BULK_CREATE(table.id), { fields: tooMany })).code).toBe(
+      "TABLE_LIMIT",
+    );
+    expect(await fieldsOf(table)).toHaveLength(61);
+  });
+
+  it("keep what isn't changed, and tell whoever has old ones", async () => {
+    const table = await createTable();
+    const choices = [
+      { value: "A", label: "" },
+      { value: "", label: "" },
+      { value: "A", label: "Again" },
+    ];
+    const { data: field } = await createField(table, {
+      field_type: "select",
+      options: { choices },
+      width: 90,
+    });
+    expect(field).toMatchObject({ width: 90, options: { choices: [{ value: "A", label: "A" }] } });
+
+    const { schema_version } = (await send(ann, "GET", TABLE.DETAIL(table.id))).data!;
+    const update = { description: "One of them", expected_schema_version: schema_version };
+    expect((await send(ann, "PUT", FIELD.UPDATE(field!.id), update)).data).toEqual({
+      ...field,
+      description: "One of them",
+    });
+    expect((await send(ann, "PUT", FIELD.UPDATE(field!.id), update)).code).toBe("SCHEMA_VERSION_CONFLICT");
+  });
+
+  it("take their rules out of the views when they go; the records' title stays", async () => {
+    const table = await createTable();
+    const [title] = await fieldsOf(table);
+    const { data: city } = await createField(table, { name: "City" });
+    const [view] = await viewsOf(table);
+    const rule = { id: "1", field_id: city!.id, operator: "is_empty", value: null };
+    const sort = { field_id: city!.id, direction: "desc" } as const;
+    const config = { card_title_field: city!.id, row_height: 60 };
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters: [rule], sorts: [sort], config });
+    expect((await send(ann, "GET", FIELD.DELETE_REFERENCES(city!.id))).data).toMatchObject({
+      affected_views: [{ id: view!.id, usage: ["filter", "sort", "config"] }],
+      undo: "complex",
+    });
+
+    expect((await send(ann, "DELETE", FIELD.DELETE(title!.id))).code).toBe("FIELD_IS_PRIMARY");
+    await send(ann, "DELETE", FIELD.DELETE(city!.id));
+    expect((await viewsOf(table))[0]).toMatchObject({
+      filters: [],
+      sorts: [],
+      config: { row_height: 60, filter_logic: "and" },
+    });
+  });
+
+  it("that some may not see don't exist for them, nor do rules on them, which go on counting", async () => {
+    const table = await createTable();
+    await share(table, "editor");
+    const secret = { name: "Salary", field_type: "number", visibility_roles: ["manager" as const] };
+    const { data: salary } = await createField(table, secret);
+    const [view] = await viewsOf(table);
+    const rule = { id: "1", field_id: salary!.id, operator: "greater_than", value: 5000 };
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters: [rule] });
+
+    expect(await namesOf(table, bob)).toEqual(["名称"]);
+    expect((await send(bob, "GET", FIELD.DETAIL(salary!.id))).status).toBe(404);
+    expect((await viewsOf(table, bob))[0]!.filters).toEqual([]);
+    expect((await send(bob, "PATCH", VIEW.UPDATE(view!.id), { filters: [] })).status).toBe(200);
+    expect((await viewsOf(table))[0]!.filters).toEqual([rule]);
+  });
+});
+
+describe("link fields", () => {
+  const link = (table: TableInfo, more: FieldOptions = {}) => ({
+    name: "Orders",
+    field_type: "link",
+    options: { foreignTableId: table.id, relationship: "OneMany" as const, ...more },
+  });
+
+  it("show in both tables, and go from both", async () => {
+    const [customers, orders] = [await createTable(), await createTable({ name: "Orders" })];
+    const { data: field } = await createField(customers, link(orders));
+    expect(await fieldsOf(orders)).toMatchObject([
+      {},
+      {
+        name: "客户",
+        options: { foreignTableId: customers.id, relationship: "ManyOne", symmetricFieldId: field!.id },
+      },
+    ]);
+    const changed = { options: { foreignTableId: customers.id, visibleFieldIds: [] } };
+    const { data } = await send(ann, "PUT", FIELD.UPDATE(field!.id), changed);
+    expect(data!.options).toMatchObject({ foreignTableId: orders.id, visibleFieldIds: [] });
+
+    await send(ann, "DELETE", FIELD.DELETE(field!.id));
+    expect(await namesOf(orders)).toEqual(["名称"]);
+  });
+
+  it("need the right to change the other table, unless they go one way", async () => {
+    const [customers, orders] = [await createTable(), await createTable({ name: "Orders" }, bob)];
+    expect((await createField(customers, link(orders, { isOneWay: true }))).code).toBe("ACCESS_DENIED");
+    const invite = { user_ids: [ann.id], permission: "viewer" as const };
+    await send(bob, "POST", RESOURCE_SHARING.INVITE("kivdata", orders.id), invite);
+    expect((await createField(customers, link(orders))).code).toBe("ACCESS_DENIED");
+    expect((await createField(customers, link(orders, { isOneWay: true }))).status).toBe(200);
+    expect(await namesOf(orders, bob)).toEqual(["名称"]);
+  });
+
+  it("within one table are two fields", async () => {
+    const table = await createTable();
+    await createField(table, link(table));
+    expect(await namesOf(table)).toEqual(["名称", "Orders", "客户"]);
+  });
+});
+
+describe("views", () => {
+  it("are kept in order, and one always stays", async () => {
+    const table = await createTable();
+    const [first] = await viewsOf(table);
+    const { data: board } = await send(ann, "POST", VIEW.CREATE, {
+      table_id: table.id,
+      name: "Board",
+      view_type: "kanban",
+    });
+    const view_orders = [board!, first!].map(({ id: view_id }, order) => ({ view_id, order }));
+    await send(ann, "POST", VIEW.REORDER(table.id), { view_orders });
+    expect(await viewsOf(table)).toMatchObject([{ name: "Board", order: 0 }, { order: 1 }]);
+    expect((await send(ann, "DELETE", VIEW.DELETE(first!.id))).status).toBe(200);
+    expect((await send(ann, "DELETE", VIEW.DELETE(board!.id))).code).toBe("LAST_VIEW");
+  });
+
+  it("merge what is set for single columns, and say in one voice how rules go together", async () => {
+    const table = await createTable();
+    const [{ id }] = (await viewsOf(table)) as [TableView];
+    await send(ann, "PATCH", VIEW.COLUMN_META(id), { column_meta: { a: { width: 100 }, b: { width: 50 } } });
+    await send(ann, "PATCH", VIEW.COLUMN_META(id), { column_meta: { a: { hidden: true } } });
+    await send(ann, "PATCH", VIEW.UPDATE(id), { filter_logic: "and", config: { filter_logic: "or" } });
+    expect((await viewsOf(table))[0]).toMatchObject({
+      column_meta: { a: { width: 100, hidden: true }, b: { width: 50 } },
+      filter_logic: "or",
+      config: { filter_logic: "or" },
+    });
+  });
+
+  it("that are locked take nothing but the key", async () => {
+    const table = await createTable();
+    const [{ id }] = (await viewsOf(table)) as [TableView];
+    await send(ann, "PATCH", VIEW.UPDATE(id), { is_locked: true });
+    for (const changes of [{ name: "Other" }, { is_locked: false, sorts: [] }])
+      expect((await send(ann, "PATCH", VIEW.UPDATE(id), changes)).code).toBe("VIEW_LOCKED");
+    await send(ann, "PATCH", VIEW.UPDATE(id), { is_locked: false });
+    expect((await send(ann, "PATCH", VIEW.UPDATE(id), { name: "Other" })).data!.name).toBe("Other");
+  });
+});

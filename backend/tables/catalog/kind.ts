@@ -1,0 +1,52 @@
+import type { Backend } from "../../core/backend.ts";
+import type { ResourceKind } from "../../core/resourceDesk.ts";
+import { inSlices } from "../../core/slices.ts";
+import { isoTime } from "../../core/time.ts";
+import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
+import { fieldsOf } from "../fields.ts";
+import { dropRecordsTable } from "../physical.ts";
+import { hasHiddenFields } from "../rights.ts";
+import { FILE_CONTEXT, findTable } from "../schema.ts";
+import { cardFor } from "./card.ts";
+import { factsOf } from "./tableInfo.ts";
+
+export function tableKind(backend: Backend): ResourceKind {
+  const { db, storage, now } = backend;
+  const touch = () => isoTime(now());
+
+  return {
+    facts(id) {
+      const table = findTable(db, id);
+      return table && factsOf(backend, table);
+    },
+    rename: (_who, id, title) =>
+      void db.run`UPDATE tables SET name = ${title}, updated_at = ${touch()} WHERE id = ${id}`,
+    archive: (_who, id) => void db.run`UPDATE tables SET status = 'archived' WHERE id = ${id}`,
+    trash: (_who, id) => void db.run`UPDATE tables SET trashed_at = ${touch()} WHERE id = ${id}`,
+    restore: (_who, id) =>
+      // what was archived when it was trashed is archived again
+      void db.run`UPDATE tables SET status = iif(trashed_at IS NULL, 'active', status), trashed_at = NULL
+        WHERE id = ${id}`,
+    move: (id, { space_id, owner_id }) =>
+      void db.run`UPDATE tables SET space_id = ${space_id}, owner_id = ${owner_id} WHERE id = ${id}`,
+    remove(id) {
+      const table = findTable(db, id);
+      if (!table) return;
+      db.run`DELETE FROM record_links WHERE link IN (
+        SELECT link FROM table_fields WHERE table_id = ${id} AND link IS NOT NULL
+        UNION SELECT link FROM table_fields
+          WHERE link IS NOT NULL AND settings ->> '$.options.foreignTableId' = ${id})`;
+      db.run`DELETE FROM tables WHERE id = ${id}`;
+      storage.drop(FILE_CONTEXT, id);
+      db.afterCommit(() => void inSlices(dropRecordsTable(db, table.no)).catch(console.error));
+    },
+
+    words(id) {
+      const table = findTable(db, id);
+      const fields = table ? fieldsOf(db, id).filter((field) => !hasHiddenFields([field])) : [];
+      return { text: [table?.description, ...fields.map(({ name }) => name)].filter(Boolean).join("\n") };
+    },
+    card: (who, id) => cardFor(backend, who, id),
+    topics: [TABLE_TOPIC_PREFIX],
+  };
+}

@@ -1,0 +1,95 @@
+import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
+import { requireOn, roleOn } from "../../access/roles.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
+import { type Admitted, placeOf } from "../rights.ts";
+import { findTable } from "../schema.ts";
+import { addField, freeName, type NewField, removeFields, setSettings } from "./fieldRows.ts";
+import { changeSchema } from "./changeSchema.ts";
+
+const REVERSED: Record<Relationship, Relationship> = {
+  OneOne: "OneOne",
+  OneMany: "ManyOne",
+  ManyOne: "OneMany",
+  ManyMany: "ManyMany",
+};
+
+/**
+ * A field whose cells are links to records of a table, and, unless it goes one way, its counterpart there. Both read
+ * the same links from their own end. Within the caller's transaction; answers the fields that this table got.
+ */
+export function addLinkField(backend: Backend, { who, table }: Admitted, field: NewField): StoredField[] {
+  const { db } = backend;
+  const { foreignTableId, relationship, isOneWay, ...rest } = field.options ?? {};
+  const other = typeof foreignTableId === "string" ? findTable(db, foreignTableId) : undefined;
+  if (!other || other.organization_id !== table.organization_id) throw failure("VALIDATION_ERROR");
+  requireOn(backend, who.userId, placeOf(other), isOneWay ? "viewer" : "editor");
+
+  const kind = Object.hasOwn(REVERSED, String(relationship)) ? (relationship as Relationship) : "ManyMany";
+  const options: FieldOptions = {
+    ...rest,
+    foreignTableId: other.id,
+    relationship: kind,
+    isOneWay: !!isOneWay,
+  };
+  delete options.symmetricFieldId;
+  const first = addField(backend, table, { ...field, options });
+  if (isOneWay) return [first];
+
+  let counterpart: StoredField;
+  const add = () => {
+    counterpart = addField(backend, other, {
+      name: freeName(fieldsOf(db, other.id), table.name || field.name),
+      field_type: "link",
+      link: first.no,
+      options: {
+        foreignTableId: table.id,
+        relationship: REVERSED[kind],
+        isOneWay: false,
+        symmetricFieldId: first.id,
+      },
+    });
+    return [counterpart.id];
+  };
+  if (other.id === table.id) add();
+  else changeSchema(backend, who, other, "created", add);
+  setSettings(backend, first.id, { options: { ...options, symmetricFieldId: counterpart!.id } });
+  return other.id === table.id ? [first, counterpart!] : [first];
+}
+
+/**
+ * The link field has gone, and so does its counterpart. Where that lies in a table that this person may not change, it
+ * stays there with its links, and goes one way from now on.
+ */
+export function releaseCounterpart(backend: Backend, { who, table }: Admitted, field: StoredField): string[] {
+  const { db } = backend;
+  const other = findTable(db, field.options.foreignTableId ?? "");
+  const counterpart = other && fieldsOf(db, other.id).find(({ id }) => id === field.options.symmetricFieldId);
+  if (!counterpart) return [];
+  if (other.id === table.id) return [counterpart.id];
+
+  const role = roleOn(backend, who.userId, placeOf(other));
+  if (role === "editor" || role === "manager")
+    changeSchema(backend, who, other, "deleted", () => removeFields(backend, other.id, [counterpart.id]));
+  else
+    changeSchema(backend, who, other, "updated", () => {
+      const { symmetricFieldId: _, ...options } = counterpart.options;
+      setSettings(backend, counterpart.id, { options: { ...options, isOneWay: true } });
+      return [counterpart.id];
+    });
+  return [];
+}
+
+/** Options that say which links are the field's own: whoever edits a field can't change them. */
+export const linkIdentity = ({
+  foreignTableId,
+  relationship,
+  isOneWay,
+  symmetricFieldId,
+}: FieldOptions): FieldOptions => ({
+  ...(foreignTableId && { foreignTableId }),
+  ...(relationship && { relationship }),
+  ...(isOneWay !== undefined && { isOneWay }),
+  ...(symmetricFieldId && { symmetricFieldId }),
+});

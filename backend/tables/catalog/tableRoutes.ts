@@ -1,0 +1,106 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { TABLE } from "#protocol/api/table.ts";
+import { languageFrom } from "#protocol/language.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { answer, languageOf, pathId, readBody, readQuery, route } from "../../core/http.ts";
+import { isoTime } from "../../core/time.ts";
+import { oneLine } from "../../core/titles.ts";
+import { admitReader, admitToTable, fieldsFor } from "../rights.ts";
+import { findTable } from "../schema.ts";
+import { createTable } from "./createTable.ts";
+import { infoFor, listTables } from "./tableInfo.ts";
+
+const settings = {
+  name: z.string().transform(oneLine).pipe(z.string().min(1).max(100)),
+  icon: z.string().max(200),
+  description: z.string().max(500),
+};
+const requests = {
+  list: z.object({ organization_id: z.string(), current_space_id: z.string().optional() }),
+  create: z.object({
+    organization_id: z.string(),
+    space_id: z.string().nullish(),
+    collection_id: z.string().nullish(),
+    name: settings.name,
+    icon: settings.icon.optional(),
+    description: settings.description.optional(),
+    use_default_fields: z.boolean().optional(),
+  }),
+  update: z.object(settings).partial(),
+};
+
+export function tableRoutes(backend: Backend) {
+  const { api, db, resources, sessions, now } = backend;
+
+  api.get(TABLE.LIST, (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const { organization_id: organizationId, current_space_id: currentSpaceId } = readQuery(c, requests.list);
+    return answer<typeof TABLE.LIST>(c, {
+      tables: listTables(backend, userId, { organizationId, currentSpaceId }),
+    });
+  });
+
+  api.get(route(TABLE.LIST_BY_SPACE, "space"), (c) => {
+    const { userId } = sessions.signedIn(c.req);
+    const spaceId = pathId(c, "space");
+    const space = db.get<{
+      organization_id: string;
+    }>`SELECT organization_id FROM workspaces WHERE id = ${spaceId}`;
+    if (!space) throw failure("NOT_FOUND");
+    const place = { organizationId: space.organization_id, spaceId };
+    return answer<typeof TABLE.LIST_BY_SPACE>(c, { tables: listTables(backend, userId, place) });
+  });
+
+  api.post(TABLE.CREATE, (c) => create(c));
+  api.post(route(TABLE.CREATE_IN_SPACE, "space"), (c) => create(c, pathId(c, "space")));
+
+  api.get(route(TABLE.DETAIL, "id"), (c) =>
+    answer<typeof TABLE.DETAIL>(c, infoFor(backend, admitReader(backend, c, pathId(c, "id")))),
+  );
+
+  api.patch(route(TABLE.UPDATE, "id"), async (c) => {
+    const { name = null, icon = null, description = null } = await readBody(c, requests.update);
+    const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
+    const { who, table } = admitted;
+    db.transaction(() => {
+      db.run`UPDATE tables SET name = coalesce(${name}, name), icon = coalesce(${icon}, icon),
+        description = coalesce(${description}, description), updated_at = ${isoTime(now())} WHERE id = ${table.id}`;
+      resources.changed("kivdata", table.id, { by: who.userId, change: "updated", run: who.run });
+    });
+    return answer<typeof TABLE.UPDATE>(c, infoFor(backend, { ...admitted, table: findTable(db, table.id)! }));
+  });
+
+  for (const [method, address, work] of [
+    ["delete", TABLE.DELETE, "trash"],
+    ["post", TABLE.ARCHIVE, "archive"],
+    ["post", TABLE.RESTORE, "restore"],
+  ] as const)
+    api[method](route(address, "id"), (c) => {
+      const { who, table } = admitToTable(backend, c, pathId(c, "id"), "manager");
+      resources[work](who, "kivdata", table.id);
+      return answer<typeof address>(c);
+    });
+
+  api.get(route(TABLE.STATS, "id"), (c) => {
+    const admitted = admitReader(backend, c, pathId(c, "id"));
+    const { id, record_count } = admitted.table;
+    const { views } = db.get<{
+      views: number;
+    }>`SELECT count(*) AS views FROM table_views WHERE table_id = ${id}`!;
+    return answer<typeof TABLE.STATS>(c, {
+      record_count,
+      field_count: fieldsFor(backend, admitted).length,
+      view_count: views,
+    });
+  });
+
+  async function create(c: Context, spaceId?: string) {
+    const request = await readBody(c, requests.create);
+    const who = sessions.actor(c.req);
+    const place = spaceId ? { ...request, space_id: spaceId } : request;
+    const table = createTable(backend, who, place, languageFrom(languageOf(c)));
+    return answer<typeof TABLE.CREATE>(c, infoFor(backend, { who, table, role: "manager" }));
+  }
+}

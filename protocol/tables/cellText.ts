@@ -1,0 +1,30 @@
+import { dayOf, isDay, zonedDateParts, zoneOffsetMs } from "./dates.ts";
+import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "./model.ts";
+
+type Field = Pick<TableField, "field_type" | "options">;
+
+/** What a cell says as plain text, such as a record's title; "" for an empty one. People stay ids. */
+export function cellText(field: Field, value: CellValue | null | undefined): string {
+  if (value === null || value === undefined) return "";
+  if (Array.isArray(value)) return value.map((item) => itemText(field, item)).join(", ");
+  if (typeof value === "boolean") return value ? "✓" : "";
+  const text = itemText(field, value as string | number);
+  return field.field_type.endsWith("_time") || (field.field_type === "date" && !isDay(text))
+    ? timeText(text, field.options.formatting?.timeZone)
+    : text;
+}
+
+function itemText({ options }: Field, item: string | number | AttachmentReference | LinkedRecord): string {
+  if (typeof item === "object") return ("name" in item ? item.name : item.title) ?? "";
+  const text = String(item);
+  const choices = Array.isArray(options.choices) ? options.choices : [];
+  return choices.find(({ value }) => value === text)?.label || text;
+}
+
+/** As the clocks of the field's zone showed it, such as "2027-01-31 09:30". */
+function timeText(text: string, zone = "UTC"): string {
+  const instant = Date.parse(text);
+  if (Number.isNaN(instant)) return text;
+  const time = new Date(instant + zoneOffsetMs(instant, zone)).toISOString().slice(11, 16);
+  return `${dayOf(zonedDateParts(instant, zone))} ${time}`;
+}
