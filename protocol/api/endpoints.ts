@@ -24,7 +24,17 @@ import { SPACE } from "./space.ts";
 import { SSH } from "./ssh.ts";
 import { STORAGE } from "./storage.ts";
 import { LLM, MARKETPLACE, SYSTEM } from "./system.ts";
-import { FIELD, IMPORT_EXPORT, LINK_FIELD, RECORD, TABLE, UNDO_REDO, VIEW } from "./table.ts";
+import {
+  FIELD,
+  IMPORT_EXPORT,
+  LINK_FIELD,
+  RECORD,
+  RECORD_COMMENT,
+  TABLE,
+  TABLE_QUERY,
+  UNDO_REDO,
+  VIEW,
+} from "./table.ts";
 import { VERSION } from "./version.ts";
 import { WORKSPACE } from "./workspace.ts";
 
@@ -61,6 +71,7 @@ export const ENDPOINTS = {
   PAYMENT,
   PROJECT,
   RECORD,
+  RECORD_COMMENT,
   RESOURCE_SHARING,
   RESOURCE_TRASH,
   SHARED_PLACEMENT,
@@ -72,6 +83,7 @@ export const ENDPOINTS = {
   STORAGE,
   SYSTEM,
   TABLE,
+  TABLE_QUERY,
   UNDO_REDO,
   VERSION,
   VIEW,

@@ -75,6 +75,41 @@ export const RECORD = {
     >`/kivdata/tables/${tableId}/records/search-count`,
 } as const;
 
+/** Whoever may read a table may comment on its records. */
+export const RECORD_COMMENT = {
+  LIST: (tableId: string, recordId: string) =>
+    get<RecordCommentPage, RecordCommentQuery>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
+  CREATE: (tableId: string, recordId: string) =>
+    post<RecordComment, CreateRecordCommentRequest>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
+  DELETE: (tableId: string, recordId: string, commentId: string) =>
+    remove`/kivdata/tables/${tableId}/records/${recordId}/comments/${commentId}`,
+  THREAD_STATUS: (tableId: string, recordId: string, threadId: string) =>
+    patch<
+      null,
+      { status: RecordThreadStatus }
+    >`/kivdata/tables/${tableId}/records/${recordId}/comment-threads/${threadId}/status`,
+  MENTION_CANDIDATES: (tableId: string, recordId: string) =>
+    get<
+      { candidates: { id: string; name: string; avatar: string }[] },
+      { q?: string; limit?: number }
+    >`/kivdata/tables/${tableId}/records/${recordId}/comment-mention-candidates`,
+  /** Of up to 200 records at once, their ids with commas between them. */
+  COUNTS: (tableId: string) =>
+    get<
+      { thread_counts: Record<string, number> },
+      { record_ids: string; status?: RecordThreadStatus }
+    >`/kivdata/tables/${tableId}/record-comment-counts`,
+} as const;
+
+/** For agents. */
+export const TABLE_QUERY = {
+  /** Only reads, over all tables that the person may read; each by its name. */
+  SQL: post<SqlAnswer, SqlRequest>`/kivdata/sql`,
+  /** First answers what would change, and a token; with that it does it. */
+  UPDATE_BY_FILTER: (tableId: string) =>
+    post<UpdateByFilterAnswer, UpdateByFilterRequest>`/kivdata/tables/${tableId}/records/update-by-filter`,
+} as const;
+
 export const FIELD = {
   LIST: (tableId: string) => get<FieldList>`/kivdata/tables/${tableId}/fields`,
   BULK_CREATE: (tableId: string) =>
@@ -582,6 +617,77 @@ export interface LinkableRecord {
   title: string;
   /** Those that the link field shows; none for whoever may not read the other table. */
   fields: TableRecord["fields"];
+}
+
+// ---- Comments
+
+export type RecordThreadStatus = "open" | "resolved";
+
+export interface RecordCommentQuery {
+  status?: RecordThreadStatus;
+  limit?: number;
+  /** Answers what stands around this comment. Counts before `before`. */
+  anchor?: string;
+  before?: string;
+}
+
+export interface RecordCommentPage {
+  comments: RecordComment[];
+  threads: { id: string; status: RecordThreadStatus }[];
+  next_before: string | null;
+}
+
+export interface RecordComment {
+  id: string;
+  thread_id: string;
+  /** Null for the one that began the thread. */
+  parent_id: string | null;
+  author: { id: string; name: string; avatar: string };
+  content: string;
+  /** Ids of people. */
+  mentions: string[];
+  created_at: string;
+  is_deleted: boolean;
+}
+
+export interface CreateRecordCommentRequest {
+  content: string;
+  parent_id?: string;
+  mentions?: string[];
+  client_request_id?: string;
+}
+
+// ---- Queries of agents
+
+export interface SqlRequest {
+  organization_id: string;
+  sql: string;
+  /** What stands in the table `selection`. */
+  selection?: { table_id: string; record_ids: string[] };
+}
+
+export interface SqlAnswer {
+  columns: string[];
+  rows: (string | number | null)[][];
+  total_rows: number;
+}
+
+export interface UpdateByFilterRequest {
+  filters: FilterRule[];
+  filter_logic?: FilterLogic;
+  /** By field name. */
+  data: Record<string, unknown>;
+  confirm_token?: string;
+}
+
+export interface UpdateByFilterAnswer {
+  matched_total: number;
+  sample_records: TableRecord[];
+  /** Begins with the number of records. */
+  confirm_token?: string;
+  /** Other records match than when the token was given. */
+  drift_warning?: boolean;
+  updated_count?: number;
 }
 
 // ---- Undo
