@@ -21,6 +21,7 @@ const settings = z.object({
   allow_download: z.boolean().default(true),
   allow_copy: z.boolean().default(true),
   password: z.string().max(200).optional(),
+  acknowledge_public_exposure: z.boolean().default(false),
 });
 
 /** The one link of a document or table: for everybody who has it, or for all members of the organisation. */
@@ -39,10 +40,13 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   });
 
   api.post(route(RESOURCE_SHARING.SET_LINK, "type", "id"), async (c) => {
-    const { password, expire_hours, ...request } = await readBody(c, settings);
+    const { password, expire_hours, acknowledge_public_exposure, ...request } = await readBody(c, settings);
     const { userId, facts } = admitTo(backend, c, "manager");
     const { share_type, permission } = request;
     const isPublic = share_type !== "organization";
+    // a table shows more than its owner sees at a glance: nobody opens it to the world by one press
+    if (share_type === "data" && find(facts)?.share_type !== "data" && !acknowledge_public_exposure)
+      throw failure("VALIDATION_ERROR");
     if (!hasPage(facts) || (isPublic && permission === "edit") || (!isPublic && password))
       throw failure("VALIDATION_ERROR");
     const hash = password ? await passwords.hash(password) : null;

@@ -45,5 +45,8 @@ export const toField = (row: FieldRow, index: number): StoredField => ({
 
 /** Without what only the backend needs to know. */
 export function fieldRecord({ no: _no, slot: _slot, link: _link, ...field }: StoredField): TableField {
-  return field;
+  const { choices } = field.options;
+  if (!choices?.some(({ was }) => was !== undefined)) return field;
+  const named = choices.map(({ was: _was, ...choice }) => choice);
+  return { ...field, options: { ...field.options, choices: named } };
 }

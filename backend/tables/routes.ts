@@ -20,7 +20,11 @@ export const tables: BackendPart = (backend) => {
     return facts !== undefined && roleOn(backend, userId, facts) !== null;
   };
   storage.judge(FILE_CONTEXT, mayRead);
-  gateway.judgeTopics(TABLE_TOPIC_PREFIX, ({ userId }, tableId) => mayRead(userId, tableId));
+  gateway.judgeTopics(TABLE_TOPIC_PREFIX, ({ userId }, tableId, context) => {
+    // of the document in which the table is shown
+    const documentId = String(context?.parent_document_id ?? "");
+    return mayRead(userId, tableId) || resources.readsWithin(userId, documentId, "kivdata", tableId);
+  });
 
   tableRoutes(backend);
   fieldRoutes(backend);

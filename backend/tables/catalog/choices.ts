@@ -14,11 +14,25 @@ import { setSettings } from "./fieldRows.ts";
 /** Few enough to hold nobody up. */
 const ROWS_AT_ONCE = 200;
 
+const underWay = new Map<string, Promise<void>>();
+
 /**
  * Choices have been renamed: the cells that hold one of them get its new value. Until that is done the choices
  * remember what they were (`was`), so that a crash leaves nothing half renamed.
  */
 export async function renameChoices(backend: Backend, who: Actor, fieldId: string): Promise<void> {
+  // one after another, or a choice that is renamed twice would lose cells on the way
+  const before = underWay.get(fieldId) ?? Promise.resolve();
+  const work = before.catch(() => undefined).then(() => renameNow(backend, who, fieldId));
+  underWay.set(fieldId, work);
+  try {
+    await work;
+  } finally {
+    if (underWay.get(fieldId) === work) underWay.delete(fieldId);
+  }
+}
+
+async function renameNow(backend: Backend, who: Actor, fieldId: string): Promise<void> {
   const { db } = backend;
   const field = read();
   const renamed = renamedChoices(field);
@@ -28,7 +42,9 @@ export async function renameChoices(backend: Backend, who: Actor, fieldId: strin
 
   const now = read();
   if (!now) return;
-  const choices = now.options.choices!.map(({ was: _was, ...choice }) => choice);
+  const choices = now.options.choices?.map(({ was, ...choice }) =>
+    was === undefined || renamed.get(was) === choice.value ? choice : { ...choice, was },
+  );
   setSettings(backend, fieldId, { options: { ...now.options, choices } });
 
   function read(): StoredField | undefined {
