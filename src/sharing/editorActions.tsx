@@ -11,7 +11,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
-import { type Participant, PresenceAvatars } from "./presenceAvatars.tsx";
+import { othersThan, type Participant, PresenceAvatars } from "./presenceAvatars.tsx";
 import { trashFromEditor } from "./trashFromEditor.ts";
 
 export interface EditorActionsProps {
@@ -43,13 +43,14 @@ export function EditorActions({
   const place = use(PanePlace);
   const user = useAuthStore((state) => state.user);
   const self = user && { id: user.id, name: user.nickname || user.username, avatar: user.avatar };
+  const others = othersThan(self, people);
   const mention = () => {
     const tab = place && tabScope(place.tabScopeKey).items[contextRegistry.buildTabKey(type, id)];
     if (tab) mentionTab(tab, place);
   };
   return (
     <div className="flex shrink-0 items-center gap-0.5">
-      {people.length > 0 && <PresenceAvatars peers={people} self={self} isOnline className="mr-1" />}
+      {others.length > 0 && <PresenceAvatars peers={others} self={self} isOnline className="mr-1" />}
       {comments && (
         <IconButton
           label={t("editorActions.comments", "评论")}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { colorFromSeed, initialsOf, UserAvatar } from "#src/ui/avatar.tsx";
 import { Badge } from "#src/ui/badge.tsx";
@@ -34,7 +34,7 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
   const { t } = useTranslation("collab");
   const { isOpen, setOpen, follow } = useHoverList();
   if (!isOnline || !self) return null;
-  const everybody = [...peers, self];
+  const everybody = [...othersThan(self, peers), self];
   const room = Math.max(0, maxInline);
   const shown = everybody.length > room ? everybody.slice(0, Math.max(0, room - 1)) : everybody;
   const hidden = everybody.length - shown.length;
@@ -42,7 +42,8 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
   const toggle = {
     "aria-expanded": isOpen,
     "aria-haspopup": "dialog",
-    onClick: () => setOpen(!isOpen),
+    // a press comes after the pointer, which has opened it
+    onClick: ({ detail }: MouseEvent) => setOpen(detail > 0 || !isOpen),
   } as const;
   const nameOf = (participant: Participant) =>
     participant === self ? t("presence.self", "你") : participant.name || t("presence.unknown", "未知用户");
@@ -112,6 +113,11 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
   );
 }
 
+/** Whoever has it open in several windows is here once. */
+export const othersThan = (self: Participant | null, peers: readonly Participant[]): Participant[] => [
+  ...new Map(peers.filter(({ id }) => id !== self?.id).map((peer) => [peer.id, peer])).values(),
+];
+
 /** Opens under the pointer and at the keyboard's focus, and waits a little before it closes. */
 function useHoverList() {
   const [isOpen, setOpen] = useState(false);
@@ -132,7 +138,8 @@ function useHoverList() {
       onPointerEnter: enter,
       onPointerLeave: leave,
       onBlur: leave,
-      onFocus: () => clearTimeout(closing.current),
+      onFocus: ({ target }: FocusEvent) =>
+        target.matches(":focus-visible") ? enter() : clearTimeout(closing.current),
       onKeyDown: (event: KeyboardEvent) => event.key === "Escape" && setOpen(false),
     },
   };

@@ -8,10 +8,12 @@ import { IconButton } from "#src/ui/button.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { BlockHead } from "./blockHead.tsx";
 import { openResource } from "./openResource.ts";
+import { CanEdit } from "./paneState.ts";
 
 /** Leads to a whiteboard. */
-export function CanvasBlockView({ node, editor, deleteNode }: ReactNodeViewProps) {
+export function CanvasBlockView({ node, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
+  const canEdit = use(CanEdit);
   const place = use(PanePlace);
   const resourceId = String(node.attrs["canvasId"] ?? "");
   const title = String(node.attrs["title"] || t("canvasBlock.untitled", "未命名画布"));
@@ -31,7 +33,7 @@ export function CanvasBlockView({ node, editor, deleteNode }: ReactNodeViewProps
         <IconButton label={t("canvasBlock.openInTab", "在新标签中打开")} onClick={open}>
           <ExternalLink size={16} />
         </IconButton>
-        {editor.isEditable && (
+        {canEdit && (
           <IconButton label={t("canvasBlock.delete", "删除")} onClick={() => deleteNode()}>
             <Trash2 size={16} />
           </IconButton>

@@ -44,6 +44,8 @@ export function DocumentBar({ session, canEdit, titleRef }: DocumentBarProps) {
     ["markdown", t("exportMarkdown", "导出 Markdown (.md)")],
     ["html", t("exportHtml", "导出 HTML (.html)")],
     ["txt", t("exportTxt", "导出纯文本 (.txt)")],
+    ["docx", t("exportDocx", "导出 Word (.docx)")],
+    ["pdf", t("exportPdf", "导出 PDF (.pdf)")],
   ];
 
   return (
@@ -52,9 +54,13 @@ export function DocumentBar({ session, canEdit, titleRef }: DocumentBarProps) {
         role="status"
         className={cx("min-w-0 truncate text-faint", (failure || saveState === "error") && "text-danger")}
       >
-        {status === "ready" ? saveMessage : failure}
+        {status === "ready" ? !isArchived && saveMessage : failure}
       </span>
-      {isArchived ? (
+      {status !== "ready" ? (
+        <Button size="small" onClick={() => session.retry()}>
+          {t("retry", "重试")}
+        </Button>
+      ) : isArchived ? (
         <>
           <span className="text-muted">{t("archived", "已归档，只能查看")}</span>
           {document.can_manage && (

@@ -13,6 +13,7 @@ import { chooseFiles } from "../blocks/chooseFiles.ts";
 import { addHtmlFiles } from "../blocks/html/htmlBlock.ts";
 import { addPictures, reuploadOfflineImages, tellSent } from "../blocks/images/addImages.ts";
 import { ImageTools } from "../blocks/images/imageTools.tsx";
+import { CanEdit } from "../blocks/paneState.ts";
 import { DocumentBody } from "../editor/documentBody.tsx";
 import { DocumentNavigation } from "../editor/documentNavigation.tsx";
 import { usePaneActions } from "../editor/paneActions.ts";
@@ -35,6 +36,7 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
   const { t } = useTranslation("kivdoc");
   const { document, generation, canEdit: mayEdit } = useStore(session.store);
   const canEdit = mayEdit && !isReadonly;
+  useReadonly(session, isReadonly);
   const scroller = useKeptScroll(`kivdoc/${session.documentId}`);
   const title = useRef<HTMLTextAreaElement>(null);
   useTabLook(session.documentId, document?.title, document?.icon);
@@ -109,7 +111,9 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
         </div>
         <DocumentNavigation key={generation} editor={session.editor} scrollerRef={scroller} />
       </div>
-      <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
+      <CanEdit value={canEdit}>
+        <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
+      </CanEdit>
     </div>
   );
 }
@@ -158,6 +162,16 @@ function Body({ session, focusTitle, canEdit, scrollerRef, titleRef }: BodyProps
 }
 
 const SAVE_MS = 10_000;
+
+/** For a pane that only shows the document, whatever the person may do elsewhere. */
+function useReadonly({ store, editor }: DocumentSession, isReadonly: boolean): void {
+  const canEdit = useStore(store, (state) => state.canEdit);
+  useEffect(() => {
+    if (!isReadonly || !canEdit) return undefined;
+    editor.setEditable(false, false);
+    return () => editor.setEditable(store.getState().canEdit, false);
+  }, [store, editor, isReadonly, canEdit]);
+}
 
 /** Its tabs bear its name and sign, whoever has changed them. */
 function useTabLook(id: string, title: string | undefined, icon: string | undefined): void {

@@ -266,6 +266,15 @@ export function createSession(documentId: string, organizationId: string): LiveS
     });
   }
 
+  const isClosed = () => ["gone", "refused"].includes(store.getState().status);
+
+  function retry() {
+    change({ status: text ? "ready" : "loading", failure: "" });
+    if (live) live.retry();
+    else void connect(organizationId);
+    void load();
+  }
+
   const lateness = setTimeout(() => {
     if (!text && store.getState().document) giveWay();
   }, FIRST_TEXT_MS);
@@ -283,8 +292,8 @@ export function createSession(documentId: string, organizationId: string): LiveS
       const { document } = store.getState();
       const patch = document && resourceUpdateToDocumentPatch(event, document);
       if (patch) takeRecord({ ...document, ...patch });
-      // who may do what with it has changed
-      else if (event.type !== "resource_updated") void load();
+      // who may do what with it has changed, or it is back from the trash
+      else if (event.type !== "resource_updated") void (isClosed() ? retry() : load());
     },
     onMissed: () => void load(),
   });
@@ -319,12 +328,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
         throw error;
       }
     },
-    retry() {
-      change({ status: text ? "ready" : "loading", failure: "" });
-      if (live) live.retry();
-      else void connect(organizationId);
-      void load();
-    },
+    retry,
     async end() {
       isOver = true;
       clearTimeout(lateness);

@@ -1,6 +1,6 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
 import { ExternalLink, FileCode, Trash2 } from "lucide-react";
-import { useEffect, useEffectEvent } from "react";
+import { use, useEffect, useEffectEvent } from "react";
 import { useTranslation } from "react-i18next";
 import { htmlBlockHeight } from "#protocol/docs/directives.ts";
 import { newId } from "#protocol/ids.ts";
@@ -16,10 +16,12 @@ import { useResizeHandle } from "../useResizeHandle.ts";
 import { sanitizeHtmlBlockSrc } from "./htmlBlock.ts";
 import { canOpenHtmlArtifact, openHtmlArtifactInBrowser } from "./openHtmlArtifact.ts";
 import { useHtmlArtifactSource } from "./useHtmlArtifactSource.ts";
+import { CanEdit } from "../paneState.ts";
 
 /** A page that stands in the document and runs by itself: a chart, a report, a small app. */
 export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
+  const canEdit = use(CanEdit);
   const { blockId, fileId, src, height } = node.attrs;
   const documentId = scopeOf(editor)?.documentId ?? "";
   const title = String(node.attrs["title"] ?? "").trim() || t("htmlBlock.untitled", "未命名 HTML");
@@ -35,7 +37,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
 
   // the browser is led to it by this name
   const giveName = useEffectEvent(() => updateAttributes({ blockId: newId() }));
-  const isNameless = !blockId && editor.isEditable;
+  const isNameless = !blockId && canEdit;
   useEffect(() => {
     if (isNameless) giveName();
   }, [isNameless]);
@@ -60,7 +62,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
             <ExternalLink size={16} />
           </IconButton>
         )}
-        {editor.isEditable && (
+        {canEdit && (
           <IconButton label={t("htmlBlock.delete", "删除")} onClick={() => deleteNode()}>
             <Trash2 size={16} />
           </IconButton>
@@ -82,7 +84,7 @@ export function HtmlBlockView({ node, editor, updateAttributes, deleteNode }: Re
           </p>
         )}
       </div>
-      {editor.isEditable && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}
+      {canEdit && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}
     </NodeViewWrapper>
   );
 }

@@ -1,5 +1,4 @@
 import type { Node } from "@tiptap/pm/model";
-import { isRecord } from "#src/bridge/values.ts";
 import { fetchAttachmentBuffer } from "#src/files/attachmentBuffer.ts";
 import { mayPass } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -158,7 +157,8 @@ function changeImages(
     const change = node.type.name === "image" && changeOf(node.attrs);
     const place = tr.mapping.map(position);
     if (change === "remove") tr.delete(place, place + node.nodeSize);
-    else if (isRecord(change)) tr.setNodeMarkup(place, null, { ...node.attrs, ...change }, node.marks);
+    else if (change)
+      for (const [name, value] of Object.entries(change)) tr.setNodeAttribute(place, name, value);
   });
   if (tr.docChanged) editor.view.dispatch(tr.setMeta("addToHistory", false));
 }

@@ -35,8 +35,10 @@ export const imageView = (): NodeViewRenderer => (props) => {
     onCommit(width) {
       const position = getPos();
       if (position === undefined) return;
-      const attrs = { ...node.attrs, width, height: null };
-      editor.view.dispatch(editor.state.tr.setNodeMarkup(position, null, attrs, node.marks));
+      const { tr } = editor.state;
+      // it stays selected
+      tr.setNodeAttribute(position, "width", width).setNodeAttribute(position, "height", null);
+      editor.view.dispatch(tr);
     },
   });
 

@@ -8,7 +8,7 @@ import { toast } from "#src/ui/toast.tsx";
 import { scopeOf } from "../documentScope.ts";
 import { HeightHandle } from "../heightHandle.tsx";
 import { openResource } from "../openResource.ts";
-import { PaneState } from "../paneState.ts";
+import { CanEdit, PaneState } from "../paneState.ts";
 import { KIVDATA_DEFAULT_HEIGHT, KIVDATA_MIN_HEIGHT, useResizeHandle } from "../useResizeHandle.ts";
 
 export interface TableEmbedProps {
@@ -36,6 +36,7 @@ export function configureKivDataBlockView(view: { renderTableEmbed: typeof rende
 /** A smart table that stands in the document. It is drawn once somebody has scrolled near it. */
 export function KivDataBlockView({ node, editor, updateAttributes, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
+  const canEdit = use(CanEdit);
   const { tableId, viewId, title, maxHeight } = readAttributes(node.attrs);
   const place = use(PanePlace);
   const { isVisible, isPaneActive } = use(PaneState);
@@ -86,7 +87,7 @@ export function KivDataBlockView({ node, editor, updateAttributes, deleteNode }:
           <TableEmbed {...embed} />
         )}
       </div>
-      {editor.isEditable && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}
+      {canEdit && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}
     </NodeViewWrapper>
   );
 }

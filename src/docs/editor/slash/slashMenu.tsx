@@ -37,30 +37,28 @@ export function SlashMenu({ editor, columnRef }: SlashMenuProps) {
     readMenuKey: open && !isOther ? (event) => readKey.current?.(event) ?? false : undefined,
   });
   if (!open || isOther) return null;
+  const { height, ...corner } = placeOf(editor, open.from, columnRef);
   return (
-    <Suggestions
-      label={t("slash.label", "插入")}
-      side="bottom"
-      entries={items.map(({ id, nameKey, icon: Icon }) => ({
-        id,
-        label: t(nameKey),
-        icon: <Icon size={16} className="text-muted" />,
-      }))}
-      emptyText={t("slashNoResults", "没有匹配的命令")}
-      onPick={pick}
-      onDismiss={close}
-    >
-      {(list) => {
-        readKey.current = list.readKey;
-        return (
-          <span
-            aria-hidden
-            className="pointer-events-none absolute w-0"
-            style={placeOf(editor, open.from, columnRef)}
-          />
-        );
-      }}
-    </Suggestions>
+    // the list opens at what is in it
+    <div className="pointer-events-none absolute w-0" style={corner}>
+      <Suggestions
+        label={t("slash.label", "插入")}
+        side="bottom"
+        entries={items.map(({ id, nameKey, icon: Icon }) => ({
+          id,
+          label: t(nameKey),
+          icon: <Icon size={16} className="text-muted" />,
+        }))}
+        emptyText={t("slashNoResults", "没有匹配的命令")}
+        onPick={pick}
+        onDismiss={close}
+      >
+        {(list) => {
+          readKey.current = list.readKey;
+          return <span aria-hidden className="block" style={{ height }} />;
+        }}
+      </Suggestions>
+    </div>
   );
 }
 
