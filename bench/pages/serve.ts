@@ -33,13 +33,16 @@ export async function servePage(page: string, config: InlineConfig = {}) {
   };
 }
 
-/** Conversations without host and backend, built as for a release: what is measured and tried is what people run. */
-export const serveConversation = () =>
-  servePage("conversation.html", {
+/** Pages without host and backend, built as for a release: what is measured and tried is what people run. */
+const serveScenes = (page: string) =>
+  servePage(page, {
     ...config,
     // the pages' start isn't among these
     plugins: config.plugins?.filter((plugin) => !isNamed(plugin, ["norvane-chunks", "norvane-weights"])),
   });
+
+export const serveConversation = () => serveScenes("conversation.html");
+export const serveDocument = () => serveScenes("document.html");
 
 const isNamed = (plugin: unknown, names: readonly string[]) =>
   typeof plugin === "object" && plugin !== null && "name" in plugin && names.includes(String(plugin.name));

@@ -3,13 +3,13 @@ import { Code } from "@tiptap/extension-code";
 import { Link } from "@tiptap/extension-link";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { TableKit } from "@tiptap/extension-table";
-import { StarterKit } from "@tiptap/starter-kit";
 import { isLinkTarget } from "#protocol/docs/addresses.ts";
 import { WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
 import { HtmlBlock, TableBlock, WhiteboardBlock } from "../blocks/embeds.ts";
 import { BackgroundColor, TextColor, WordStyle } from "./colorMarks.ts";
 import { MathematicsWithMarkdown } from "./formulas/nodes.ts";
 import { DocumentImage } from "./image.ts";
+import { TextKit } from "./inputRules.ts";
 import { dataAttribute, ownNode } from "./ownNode.ts";
 
 /**
@@ -18,7 +18,7 @@ import { dataAttribute, ownNode } from "./ownNode.ts";
  */
 export function documentNodes(): Extensions {
   return [
-    StarterKit.configure({
+    TextKit.configure({
       // undo belongs to the shared document
       undoRedo: false,
       // each window that opens a document would write a line of its own below it
@@ -27,7 +27,7 @@ export function documentNodes(): Extensions {
       code: false,
       link: false,
     }),
-    Code.extend({ excludes: "code" }),
+    Code.extend({ excludes: "code", addPasteRules: () => [] }),
     Link.extend({ addAttributes: () => ({ href: { default: null } }) }).configure({
       openOnClick: false,
       isAllowedUri: (address) => isLinkTarget(address),

@@ -106,7 +106,8 @@ function turnInto(
 
 /** Several blocks become the lines of one. */
 function makeCode(editor: Editor): void {
-  if (editor.state.selection.$from.sameParent(editor.state.selection.$to)) {
+  const { $from, $to } = editor.state.selection;
+  if ($from.parent.isTextblock && $from.sameParent($to)) {
     turnInto(editor, (chain) => chain.setCodeBlock());
     return;
   }

@@ -122,23 +122,21 @@ export interface SelectionBoxProps {
 }
 
 /** Above what is selected, as long as the keyboard is in the text or in the box itself. */
-export function SelectionBox({
-  editor,
-  isShown,
-  isKept,
-  boundaryRef,
-  label,
-  className,
-  children,
-}: SelectionBoxProps) {
+export function SelectionBox({ isShown, isKept, ...rest }: SelectionBoxProps) {
   const [hasFocus, setFocus] = useState(false);
-  const { isFocused, from, to } = useEditorState({
+  const isFocused = useEditorState({ editor: rest.editor, selector: ({ editor }) => editor.isFocused });
+  // while it is hidden, nothing is drawn for any letter
+  return isShown && (isFocused || hasFocus || isKept) && <ShownBox {...rest} onFocusChange={setFocus} />;
+}
+
+interface ShownBoxProps extends Omit<SelectionBoxProps, "isShown" | "isKept"> {
+  onFocusChange: (hasFocus: boolean) => void;
+}
+
+function ShownBox({ editor, boundaryRef, label, className, children, onFocusChange }: ShownBoxProps) {
+  const { from, to } = useEditorState({
     editor,
-    selector: () => ({
-      isFocused: editor.isFocused,
-      from: editor.state.selection.from,
-      to: editor.state.selection.to,
-    }),
+    selector: () => ({ from: editor.state.selection.from, to: editor.state.selection.to }),
   });
   // filled only after the first drawing
   const boundary = useSyncExternalStore(neverTells, () => boundaryRef?.current ?? null);
@@ -156,12 +154,10 @@ export function SelectionBox({
     update();
   }, [editor, refs, update, from, to]);
   const box = useRef<HTMLDivElement>(null);
-  const isInSight = isShown && (isFocused || hasFocus || isKept);
-  usePaneActions(editor, {
-    focusTools: isInSight ? () => box.current?.querySelector<HTMLElement>("button")?.focus() : undefined,
-  });
+  usePaneActions(editor, { focusTools: () => box.current?.querySelector<HTMLElement>("button")?.focus() });
+  // its end takes the focus along
+  useEffect(() => () => onFocusChange(false), [onFocusChange]);
 
-  if (!isInSight) return null;
   return createPortal(
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- its toolbar has the buttons
     <div
@@ -172,8 +168,8 @@ export function SelectionBox({
       style={floatingStyles}
       // a press leaves the keyboard in the text
       onMouseDown={(event) => event.preventDefault()}
-      onFocus={() => setFocus(true)}
-      onBlur={() => setFocus(false)}
+      onFocus={() => onFocusChange(true)}
+      onBlur={() => onFocusChange(false)}
       onKeyDown={(event) => {
         if (event.key === "Escape" && !event.defaultPrevented) editor.view.focus();
       }}
