@@ -64,7 +64,8 @@ export function giveIds(before: Node | undefined, { doc, tr }: EditorState): Tra
     const same = lost.findIndex((old) => node.isBlock && old.node.textContent === node.textContent);
     tr.setNodeAttribute(position, "blockId", same < 0 ? newId() : lost.splice(same, 1)[0]!.id);
   }
-  return tr.docChanged ? tr : null;
+  // the editor makes an empty text that is all selected plain again, after which its blocks want new ids
+  return tr.docChanged ? tr.setMeta("preventClearDocument", true) : null;
 }
 
 interface Named {

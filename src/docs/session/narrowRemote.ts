@@ -1,7 +1,7 @@
 import { Extension } from "@tiptap/core";
+import { isChangeOrigin } from "@tiptap/extension-collaboration";
 import { type EditorState, Selection, type Transaction } from "@tiptap/pm/state";
 import { ReplaceStep } from "@tiptap/pm/transform";
-import { ySyncPluginKey } from "@tiptap/y-tiptap";
 
 /**
  * The shared document replaces a whole block for each letter that somebody else types in it. The editor only hears of
@@ -10,8 +10,9 @@ import { ySyncPluginKey } from "@tiptap/y-tiptap";
 export const narrowRemote = Extension.create({
   name: "narrowRemote",
   dispatchTransaction({ transaction, next }) {
-    const change = transaction.getMeta(ySyncPluginKey) as { isChangeOrigin?: boolean } | undefined;
-    next(change?.isChangeOrigin ? narrow(transaction, this.editor.state) : transaction);
+    if (!isChangeOrigin(transaction)) return next(transaction);
+    // whoever has all of it selected has not deleted it
+    next(narrow(transaction, this.editor.state).setMeta("preventClearDocument", true));
   },
 });
 

@@ -1,0 +1,121 @@
+import { TextSelection, type Transaction } from "@tiptap/pm/state";
+import { expect, test, vi } from "vitest";
+import { Doc, XmlElement, XmlText, applyUpdate } from "yjs";
+import { type DocumentNode, SHARED_BODY } from "#protocol/docs/nodes.ts";
+import { openText } from "./text.ts";
+
+const line = (text: string): DocumentNode => ({
+  type: "paragraph",
+  ...(text && { content: [{ type: "text", text }] }),
+});
+const doc = (...texts: string[]): DocumentNode => ({ type: "doc", content: texts.map(line) });
+
+/** What stands between two people, and sends on at once. */
+function connect(...documents: Doc[]) {
+  for (const from of documents)
+    from.on("update", (update: Uint8Array, origin: unknown) => {
+      for (const to of documents) if (to !== from && origin !== "wire") applyUpdate(to, update, "wire");
+    });
+}
+
+function openTwo(...texts: string[]) {
+  const shared = [new Doc(), new Doc()] as const;
+  connect(...shared);
+  const [here, there] = shared.map((one) =>
+    openText({ element: document.createElement("div"), shared: one }),
+  );
+  here!.replace(doc(...texts));
+  return { here: here!, there: there!, shared };
+}
+const textOf = ({ editor }: ReturnType<typeof openText>) => editor.getText({ blockSeparator: "|" });
+
+test("a word that is being put together stays whole while somebody else writes beside it", () => {
+  vi.useFakeTimers();
+  const { here, there } = openTwo("");
+  const { dom } = here.editor.view;
+  dom.dispatchEvent(new Event("compositionstart", { bubbles: true }));
+  here.editor.commands.insertContentAt(1, "ni h");
+  there.editor.commands.insertContentAt(1, "n");
+  expect([textOf(here), textOf(there)]).toEqual(["ni h", "nni h"]);
+  here.editor.commands.insertContentAt({ from: 1, to: 5 }, "你好");
+  dom.dispatchEvent(new Event("compositionend", { bubbles: true }));
+  expect(textOf(here)).toBe("你好");
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(textOf(here)).toBe(textOf(there));
+  expect(textOf(here)).toContain("你好");
+});
+
+test("of somebody else's letter, the editor hears no more than that letter", () => {
+  const { here, there } = openTwo("The garden gets sun", "Beans");
+  const heard = new Array<Transaction>();
+  there.editor.on("transaction", ({ transaction }) => void heard.push(transaction));
+  here.editor.commands.insertContentAt(5, "x");
+  const [change] = heard.filter(({ docChanged }) => docChanged);
+  expect(change!.steps.map((step) => step.toJSON())).toMatchObject([{ from: 5, to: 5 }]);
+  expect(textOf(there)).toBe("The xgarden gets sun|Beans");
+});
+
+test("somebody else may delete all of it while it is selected here", () => {
+  const { here, there } = openTwo("one", "two");
+  here.editor.commands.selectAll();
+  here.editor.commands.toggleBulletList();
+  there.editor.commands.deleteRange({ from: 3, to: 6 });
+  there.editor.commands.deleteRange({ from: 7, to: 10 });
+  expect([textOf(here), here.editor.getJSON()]).toEqual([textOf(there), there.editor.getJSON()]);
+  expect(here.editor.isActive("bulletList")).toBe(true);
+});
+
+test("whatever two people do, with undoing and with one of them composing, both end with the same text", () => {
+  vi.useFakeTimers();
+  const { here, there } = openTwo("one two three", "four", "five six");
+  // always the same steps
+  let seed = 7;
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below;
+  const act = ({ editor }: typeof here) => {
+    const { doc } = editor.state;
+    const inText = (position: number) =>
+      TextSelection.near(doc.resolve(Math.min(position, doc.content.size))).from;
+    const from = inText(random(doc.content.size));
+    const to = Math.max(from, inText(from + random(6)));
+    const { commands, view } = editor;
+    const steps = [
+      () => commands.insertContentAt(from, "ab"),
+      () => commands.insertContentAt(from, " "),
+      () => commands.deleteRange({ from, to }),
+      () => commands.setTextSelection(from) && commands.splitBlock(),
+      () => commands.setTextSelection({ from, to }) && commands.toggleBold(),
+      () => commands.setTextSelection(from) && commands.toggleBulletList(),
+      () => commands.undo(),
+      () => commands.redo(),
+      () => view.dom.dispatchEvent(new Event("compositionstart", { bubbles: true })),
+      () => view.dom.dispatchEvent(new Event("compositionend", { bubbles: true })),
+    ];
+    steps[random(steps.length)]!();
+    vi.advanceTimersByTime(random(50));
+  };
+  for (let step = 0; step < 600; step++) act(step % 2 === 0 ? here : there);
+  for (const { editor } of [here, there])
+    editor.view.dom.dispatchEvent(new Event("compositionend", { bubbles: true }));
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(here.editor.getJSON()).toEqual(there.editor.getJSON());
+});
+
+test("what a newer window has written stays, and nobody writes over it here", () => {
+  const { here, shared } = openTwo("Old");
+  const onUnknownContent = vi.fn();
+  const element = document.createElement("div");
+  const third = new Doc();
+  connect(shared[0], third);
+  applyUpdate(third, new Uint8Array([0, 0]));
+  const newer = new XmlElement("hologram");
+  newer.insert(0, [new XmlText("in three dimensions")]);
+  here.end();
+  shared[0].getXmlFragment(SHARED_BODY).insert(0, [newer]);
+  const { editor } = openText({ element, shared: shared[0], onUnknownContent });
+  expect(onUnknownContent).toHaveBeenCalled();
+  editor.commands.insertContentAt(1, "lost");
+  expect(shared[0].getXmlFragment(SHARED_BODY).toString()).toMatch(/hologram.*three dimensions/);
+  expect(shared[0].getXmlFragment(SHARED_BODY).toString()).not.toContain("lost");
+});
