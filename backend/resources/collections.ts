@@ -32,6 +32,7 @@ const requests = {
     icon: icon.optional(),
     is_pinned: z.boolean().optional(),
     parent_id: z.string().nullable().optional(),
+    organization_id: z.string().optional(),
   }),
 };
 
@@ -73,13 +74,13 @@ export function collections(backend: Backend) {
 
   api.patch(route(COLLECTION.UPDATE, "id"), async (c) => {
     const { userId } = sessions.signedIn(c.req);
-    const { parent_id, ...change } = await readBody(c, requests.update);
+    const { parent_id, organization_id, ...change } = await readBody(c, requests.update);
     const folder = requireCollection(userId, pathId(c, "id"));
     const { name, icon, is_pinned } = { ...folder, ...change };
     db.transaction(() => {
       db.run`UPDATE collections SET name = ${name}, icon = ${icon}, is_pinned = ${Number(is_pinned)}
         WHERE id = ${folder.id}`;
-      if (parent_id !== undefined) move(userId, folder, parent_id);
+      if (parent_id !== undefined) move(userId, folder, parent_id, organization_id);
       tellStructure(backend, folder, "collection_updated", folder.id);
     });
     return answer<typeof COLLECTION.UPDATE>(c, recordFor(folder.id));
@@ -116,8 +117,11 @@ export function collections(backend: Backend) {
   });
 
   /** With everything in it; elsewhere that has other readers, so that it takes a manager of it all. */
-  function move(userId: string, folder: CollectionRow, parentId: string | null) {
-    const there = parentId ? requireFolder(userId, parentId, "editor") : { ...folder, collection_id: null };
+  function move(userId: string, folder: CollectionRow, parentId: string | null, organizationId?: string) {
+    const top = organizationId
+      ? { organization_id: organizationId, space_id: null, owner_id: userId }
+      : folder;
+    const there = parentId ? requireFolder(userId, parentId, "editor") : { ...top, collection_id: null };
     if (there.organization_id !== folder.organization_id) throw failure("PERMISSION_DENIED");
     const folders = subfoldersOf(folder.id);
     if (there.collection_id && JSON.parse(folders).includes(there.collection_id))

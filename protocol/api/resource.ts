@@ -156,6 +156,8 @@ export interface UpdateCollectionRequest {
   icon?: string;
   is_pinned?: boolean;
   parent_id?: string | null;
+  /** With `parent_id` null: to the top of the person's Drive there, wherever the folder was. */
+  organization_id?: string;
 }
 
 export interface KnowledgeTreeNode {

@@ -17,6 +17,8 @@ export interface Domain {
   Page: Preloadable<{ isInSight: boolean }>;
   /** Where in the page the person is. Without it, the page is a single place for the way back and forth. */
   place?: DomainPlace;
+  /** Whether tabs of this scope stand there: whoever opens one is taken to the domain. */
+  holdsScope?: (tabScopeKey: string) => boolean;
 }
 
 export interface DomainPlace {

@@ -2,9 +2,14 @@
 export interface WorkbenchPort {
   /** Brings the tabs of this scope into sight, when the person looks at its conversation. */
   revealTabScope(scopeKey: string): void;
+  /** Brings the conversation to which this scope belongs into sight, for whoever wants to write in it. */
+  revealConversation(scopeKey: string): void;
 }
 
-const port: WorkbenchPort = { revealTabScope: () => undefined };
+const port: WorkbenchPort = {
+  revealTabScope: () => undefined,
+  revealConversation: () => undefined,
+};
 
 export const workbench = (): WorkbenchPort => port;
 

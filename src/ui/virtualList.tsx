@@ -3,6 +3,8 @@ import {
   type ComponentProps,
   type ReactNode,
   type Ref,
+  useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -38,6 +40,8 @@ export interface VirtualListProps<Item> extends Omit<ComponentProps<"div">, "chi
   /** False in a pane that nobody sees: nothing is measured there. */
   enabled?: boolean;
   listRef?: Ref<VirtualListHandle>;
+  /** Told which rows are drawn now, for whoever fetches them only then. */
+  onSight?: (first: number, last: number) => void;
   /** The box that scrolls. */
   scrollerRef?: Ref<HTMLDivElement> | undefined;
   /** Nothing in the list takes the focus: the box itself does, for the keys that scroll. */
@@ -62,6 +66,7 @@ export function VirtualList<Item>({
   overscan = 8,
   enabled = true,
   listRef,
+  onSight,
   scrollerRef,
   isText = false,
   inPage = false,
@@ -107,6 +112,9 @@ export function VirtualList<Item>({
 
   const drawn = isWhole ? items.map((_, index) => ({ index })) : rows.getVirtualItems();
   const [first, last] = [rows.getVirtualItems()[0], rows.getVirtualItems().at(-1)];
+  const [firstDrawn = 0, lastDrawn = 0] = [drawn[0]?.index, drawn.at(-1)?.index];
+  const tellSight = useEffectEvent(() => onSight?.(firstDrawn, lastDrawn));
+  useEffect(() => tellSight(), [firstDrawn, lastDrawn]);
   return (
     <div
       ref={box}

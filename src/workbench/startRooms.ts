@@ -19,8 +19,9 @@ import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 import { start as terminals } from "#src/terminals/start.ts";
+import { start as drive } from "./drive/start.ts";
 import { followPlaces } from "./places.ts";
-import { revealTabScope } from "./tasks/viewMode.ts";
+import { revealConversation, revealTabScope } from "./tasks/viewMode.ts";
 import { followWaitingInTitle } from "./waitingTitle.ts";
 
 /** In the order of the rooms: each registers with those before it. */
@@ -41,6 +42,7 @@ const ROOMS = {
   im,
   resources,
   organization,
+  drive,
 };
 
 const log = createLogger("Rooms");
@@ -57,7 +59,7 @@ export function startRoomsOnceSignedIn(): void {
 
 /** A room that fails stops no other. */
 function startRooms(): void {
-  fillWorkbenchPort({ revealTabScope });
+  fillWorkbenchPort({ revealTabScope, revealConversation });
   followWaitingInTitle();
   for (const [name, start] of Object.entries(ROOMS)) {
     try {

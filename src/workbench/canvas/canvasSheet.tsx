@@ -5,31 +5,38 @@ import type { TabContext } from "#src/shell/contextRegistry.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import type { CanvasHome } from "./canvasHome.tsx";
 import { FileDropArea } from "./droppedFiles.tsx";
 import { useNewTabEntries } from "./newTabMenu.tsx";
 import { Panes } from "./panes.tsx";
 import { TabStrip } from "./tabStrip.tsx";
 
 export interface CanvasSheetProps extends TabContext {
-  spaceId: string;
   /** Out of sight it stays as it is: editors, terminals and pages live on behind it. */
   isInSight: boolean;
+  home?: CanvasHome;
   /** At the right end of the strip. */
   children?: ReactNode;
 }
 
 /** The files and everything else that people and agents have open beside a conversation. */
-export function CanvasSheet({ spaceId, tabScopeKey, isInSight, children }: CanvasSheetProps) {
+export function CanvasSheet({ spaceId, tabScopeKey, isInSight, home, children }: CanvasSheetProps) {
   const scope = useTabScope(tabScopeKey);
   const context = { spaceId, tabScopeKey };
   // what an agent opened in the background is there to be looked at
-  const activeKey = scope.activeKey ?? scope.order[0] ?? null;
+  const activeKey = scope.activeKey ?? (home ? null : scope.order[0]) ?? null;
   return (
     <FileDropArea scopeKey={tabScopeKey}>
-      <TabStrip context={context} scope={scope} activeKey={activeKey}>
+      <TabStrip context={context} scope={scope} activeKey={activeKey} home={home}>
         {children}
       </TabStrip>
-      {activeKey === null && <NoTabs context={context} />}
+      {home ? (
+        <div hidden={activeKey !== null} className="flex min-h-0 flex-1 flex-col [&[hidden]]:hidden">
+          {home.content}
+        </div>
+      ) : (
+        activeKey === null && <NoTabs context={context} />
+      )}
       <Panes context={context} scope={scope} activeKey={activeKey} isInSight={isInSight} />
     </FileDropArea>
   );

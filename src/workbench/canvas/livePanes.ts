@@ -5,7 +5,8 @@ import type { TabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 export interface LivePane {
   /** Stays the same when the tab gets another key or moves to another scope, so that nothing in it loads anew. */
   id: number;
-  spaceId: string;
+  /** Nothing in a Drive. */
+  spaceId: string | null;
   scopeKey: string;
   tabKey: string;
   /** The key under which the tab was opened. */
@@ -18,7 +19,7 @@ const KEPT_PANES = 12;
 interface Around {
   /** The tabs that show, in the scope that the window is in. */
   shown: readonly string[];
-  spaceId: string;
+  spaceId: string | null;
   scopeKey: string;
   scopes: Readonly<Record<string, Pick<TabScope, "items">>>;
   /** Without being seen. */

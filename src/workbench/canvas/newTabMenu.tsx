@@ -8,7 +8,7 @@ import { IconButton } from "#src/ui/button.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { type MenuAction, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { keysOf } from "#src/ui/shortcuts.ts";
-import { beginTab, canOpenFiles, openChosenFile } from "./tabCommands.ts";
+import { beginTab, canOpenFiles, openChosenFile, quickActionsIn } from "./tabCommands.ts";
 
 /** "+" beside the tabs: what people can begin or open there. */
 export function NewTabMenu({ context }: { context: TabContext }) {
@@ -35,7 +35,7 @@ export function useNewTabEntries(context: TabContext): MenuAction[] {
   const { spaceId } = context;
   const folder = useWorkFolder(spaceId, context.tabScopeKey);
   const name = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === spaceId)?.name);
-  const entries: MenuAction[] = contextRegistry.getQuickActions().map((action) => ({
+  const entries: MenuAction[] = quickActionsIn(context).map((action) => ({
     label: t(action.shortLabelKey),
     icon: action.icon,
     shortcut: keysOf(`tabs.begin.${action.type}`),

@@ -16,7 +16,7 @@ import { currentItem } from "./tabLook.tsx";
 import { useLivePanes } from "./useLivePanes.ts";
 
 export interface PanesProps {
-  context: TabContext & { spaceId: string };
+  context: TabContext;
   scope: TabScope;
   /** The tab that the person works in; others may stand beside it. Nothing without tabs. */
   activeKey: string | null;
@@ -78,7 +78,7 @@ const NOTHING_IN_SIGHT: PaneLayout = { panes: [], dividers: [] };
 interface PaneProps extends Partial<Box> {
   item: ContextTabItem;
   scopeKey: string;
-  spaceId: string;
+  spaceId: string | null;
   isVisible: boolean;
   isActive: boolean;
 }

@@ -1,3 +1,4 @@
+import { RESOURCE_TYPES } from "#protocol/api/resource.ts";
 import { norvane } from "#src/bridge/host.ts";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
@@ -56,6 +57,13 @@ export function refOfTab(tab: ContextTabItem, { spaceId }: TabContext): Composer
   const space = useSpaceStore.getState().spaces.find(({ id }) => id === spaceId);
   const { tabKey } = tab;
   return space && openTabRefs({ activeKey: tabKey, order: [], items: { [tabKey]: tab } }, space)[0];
+}
+
+/** What can be begun there: without a workspace there is no folder for a terminal to work in. */
+export function quickActionsIn({ spaceId }: TabContext): QuickAction[] {
+  const isResource = ({ type }: QuickAction) => (RESOURCE_TYPES as readonly string[]).includes(type);
+  const actions = contextRegistry.getQuickActions();
+  return spaceId === null ? actions.filter(isResource) : actions;
 }
 
 /** Makes something new of this kind, and shows it. */

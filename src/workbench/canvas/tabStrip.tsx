@@ -10,6 +10,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
 import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { type CanvasHome, HomeTab } from "./canvasHome.tsx";
 import { NewTabMenu } from "./newTabMenu.tsx";
 import { panelIdOf } from "./panes.tsx";
 import { stripEntries } from "./stripEntries.ts";
@@ -23,12 +24,13 @@ export interface TabStripProps {
   context: TabContext;
   scope: TabScope;
   activeKey: string | null;
+  home: CanvasHome | undefined;
   /** At the right end. */
   children?: ReactNode;
 }
 
 /** The open tabs of a conversation. Those that show side by side stand in it as one. */
-export function TabStrip({ context, scope, activeKey, children }: TabStripProps) {
+export function TabStrip({ context, scope, activeKey, home, children }: TabStripProps) {
   const { t } = useTranslation("context");
   const [menu, setMenu] = useState<{ tabKey: string; x: number; y: number } | null>(null);
   const menuItem = menu ? scope.items[menu.tabKey] : undefined;
@@ -45,7 +47,7 @@ export function TabStrip({ context, scope, activeKey, children }: TabStripProps)
           item={currentItem(item, context)}
           context={context}
           isActive={tabKey === activeKey}
-          isStop={tabKey === (activeKey ?? scope.order[0])}
+          isStop={tabKey === (activeKey ?? (home ? null : scope.order[0]))}
           isSegment={isSegment}
           onMenu={(event) => {
             event.preventDefault();
@@ -72,6 +74,7 @@ export function TabStrip({ context, scope, activeKey, children }: TabStripProps)
         onWheel={(event) => event.currentTarget.scrollBy({ left: event.deltaX || event.deltaY })}
         className="-m-1 flex min-w-0 items-center gap-0.5 overflow-x-auto p-1 [scrollbar-width:none]"
       >
+        {home && <HomeTab home={home} isActive={activeKey === null} scopeKey={context.tabScopeKey} />}
         {stripEntries(scope).map((keys) =>
           keys.length === 1 ? (
             draw(keys[0]!, false)

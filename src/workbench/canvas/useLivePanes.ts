@@ -6,12 +6,12 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { type LivePane, nextLivePanes } from "./livePanes.ts";
 
 /** The panes of the whole window with their tabs: people come back to the place where they were. */
-export function useLivePanes(spaceId: string, scopeKey: string, shown: readonly string[]) {
+export function useLivePanes(spaceId: string | null, scopeKey: string, shown: readonly string[]) {
   const scopes = useSpaceContextTabsStore((state) => state.scopes);
   const spaces = useSpaceStore((state) => state.spaces);
   const isKeptAlive = ({ tabKey, spaceId: home }: LivePane) =>
     contextRegistry.getHandler(parseTabKey(tabKey)?.type ?? "")?.keepAlive === true &&
-    spaces.some(({ id }) => id === home);
+    (home === null || spaces.some(({ id }) => id === home));
   const [panes, setPanes] = useState<readonly LivePane[]>([]);
   const next = nextLivePanes(panes, { shown, spaceId, scopeKey, scopes, isKeptAlive, isUnsaved });
   if (next !== panes) setPanes(next);

@@ -1,6 +1,8 @@
 import { useEffect } from "react";
 import { create } from "zustand";
 import { chatPositionOf } from "#src/shell/conversationScopes.ts";
+import { registeredDomains } from "#src/shell/domains.ts";
+import { useMainNavStore } from "#src/shell/navigation.ts";
 import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import {
   chosenViewMode,
@@ -50,7 +52,11 @@ export function toggleSide(scopeKey: string, mode: TaskViewMode): void {
 }
 
 /** Somebody has opened a tab and wants to see it. */
-export const revealTabScope = (scopeKey: string): void => reveal(scopeKey, "app-focus");
+export function revealTabScope(scopeKey: string): void {
+  const domain = registeredDomains().find(({ holdsScope }) => holdsScope?.(scopeKey));
+  if (domain) useMainNavStore.getState().setCurrentTab(domain.id);
+  else reveal(scopeKey, "app-focus");
+}
 
 /** Somebody wants to write, and not only to look at files. */
 export const revealConversation = (scopeKey: string): void => reveal(scopeKey, "chat-focus");

@@ -1,0 +1,94 @@
+import { useMemo, useState, useSyncExternalStore } from "react";
+import { useTranslation } from "react-i18next";
+import { ContextMenu } from "#src/ui/contextMenu.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { SidebarRow } from "#src/ui/sidebarRow.tsx";
+import { VirtualList } from "#src/ui/virtualList.tsx";
+import { type Entry, itemEntry } from "./library/entries.ts";
+import { openItem, trashEntries } from "./library/entryActions.ts";
+import { useEntryMenu } from "./library/entryMenu.tsx";
+import { EntryIcon } from "./library/entryParts.tsx";
+import type { LibraryPlace } from "./place.ts";
+import { useServerChanges } from "./library/serverChanges.ts";
+import { formatRelativeTime } from "./library/times.ts";
+import { usePagesOf } from "./library/useListing.ts";
+import { tabOfResource } from "./resourceTab.ts";
+
+export interface ItemShortlistProps {
+  place: LibraryPlace;
+  view: "recent" | "shared";
+  /** The key of the tab that the person looks at. */
+  activeKey: string | null;
+  isInSight: boolean;
+}
+
+/** What the person had open last, or what others share with them, for a sidebar. */
+export function ItemShortlist({ place, view, activeKey, isInSight }: ItemShortlistProps) {
+  const { t } = useTranslation("context");
+  const { organizationId, tabScopeKey } = place;
+  const pages = usePagesOf({
+    place: { organizationId, spaceId: null },
+    view,
+    folderId: null,
+    type: null,
+    words: "",
+    sort: null,
+    direction: null,
+  });
+  const { total, itemAt } = useSyncExternalStore(pages.subscribe, pages.list);
+  useServerChanges(pages.readAgain, !isInSight);
+  const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
+  const [menu, setMenu] = useState<{ entry: Entry; x: number; y: number } | null>(null);
+  const entriesOf = useEntryMenu({
+    onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
+    onTrash: (entries) => void trashEntries(entries),
+  });
+  if (total === 0)
+    return (
+      <EmptyState
+        size="sm"
+        className="mx-auto mt-6"
+        description={
+          view === "recent"
+            ? t("library.recentEmpty", "你打开过的内容会显示在这里。")
+            : t("library.sharedEmpty", "别人与你共享的内容会显示在这里。")
+        }
+      />
+    );
+  return (
+    <>
+      <VirtualList
+        items={places}
+        keyOf={(at) => String(at)}
+        rowHeight={28}
+        onSight={pages.see}
+        className="flex-1 px-2 pb-2"
+      >
+        {(at) => {
+          const item = itemAt(at);
+          if (!item) return <SidebarRow label="" />;
+          const tab = tabOfResource(item);
+          const entry = itemEntry(item);
+          const person = item.shared_by?.display_name;
+          return (
+            <SidebarRow
+              label={item.title || t("home.untitled", "未命名")}
+              leading={<EntryIcon entry={entry} />}
+              trailing={view === "recent" ? formatRelativeTime(item.last_visited_at) : person}
+              active={activeKey === `${tab.type}:${tab.id}`}
+              onClick={() => openItem(item, tabScopeKey)}
+              onContextMenu={(event) => {
+                event.preventDefault();
+                setMenu({ entry, x: event.clientX, y: event.clientY });
+              }}
+            />
+          );
+        }}
+      </VirtualList>
+      <ContextMenu open={menu !== null} anchorPosition={menu} onClose={() => setMenu(null)}>
+        {menu && <ContextMenuEntries entries={entriesOf([menu.entry])} />}
+      </ContextMenu>
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import { useTranslation } from "react-i18next";
+import { LibraryBar, Crumbs } from "./library/libraryBar.tsx";
+import { LibraryContents } from "./library/libraryContents.tsx";
+import { libraryKey, type LibraryPlace, openLibraryFolder, TRASH, useOpenFolderStore } from "./place.ts";
+import { TrashList } from "./library/trashList.tsx";
+
+export interface LibraryProps {
+  place: LibraryPlace;
+  /** What its top is called. */
+  name: string;
+  isInSight: boolean;
+}
+
+/** The one list of everything that people and agents have made: folders, documents, tables, presentations, files. */
+export function Library({ place, name, isInSight }: LibraryProps) {
+  const { t } = useTranslation("context");
+  const key = libraryKey(place);
+  const folderId = useOpenFolderStore(({ folderIds }) => folderIds[key] ?? null);
+  const openFolder = (id: string | null) => openLibraryFolder(key, id);
+  if (folderId === TRASH) {
+    const trash = { id: TRASH, name: t("home.assetBrowser.trash", "回收站"), space_id: null };
+    return (
+      <>
+        <LibraryBar>
+          <Crumbs
+            top={{ ...place, collectionId: null }}
+            rootLabel={name}
+            path={[trash]}
+            onOpen={openFolder}
+          />
+        </LibraryBar>
+        <TrashList place={place} isInSight={isInSight} />
+      </>
+    );
+  }
+  return (
+    <LibraryContents
+      key={`${key}/${folderId}`}
+      place={place}
+      name={name}
+      folderId={folderId}
+      onOpenFolder={openFolder}
+      isInSight={isInSight}
+    />
+  );
+}

@@ -1,0 +1,87 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import { apiService } from "#src/services/api.ts";
+import { fieldNamesOf } from "./details.ts";
+import { EntryIcon } from "./entryParts.tsx";
+import { itemEntry } from "./entries.ts";
+
+/** What a tile shows of the thing: the picture, the first words, the fields. Else its sign. */
+export function Cover({ item }: { item: ContextItemRecord }) {
+  const fileType = String(item.metadata["file_type"] ?? "");
+  if (item.item_type === "file" && PICTURES.test(fileType)) return <PictureCover item={item} />;
+  if (item.item_type === "kivdata" && fieldNamesOf(item).length > 0) return <TableCoverPreview item={item} />;
+  if (item.item_type === "kivdoc" && item.preview.trim()) return <DocumentCoverPreview item={item} />;
+  return <SignCover item={item} />;
+}
+
+/** What every browser draws and can't act by itself. */
+const PICTURES = /^image\/(png|jpe?g|gif|webp|avif|bmp)$/;
+/** A larger one takes longer to fetch and draw than a tile is worth. */
+const MAX_PICTURE_BYTES = 12_000_000;
+
+function PictureCover({ item }: { item: ContextItemRecord }) {
+  const { id, organization_id } = item;
+  const [isBroken, setBroken] = useState(false);
+  const { data: link } = useQuery({
+    queryKey: ["library-cover", id, item.updated_at],
+    queryFn: () =>
+      apiService.call(ORGANIZATION.FILE_DOWNLOAD_URL(organization_id, id), {
+        query: { preview_max_bytes: MAX_PICTURE_BYTES },
+      }),
+    retry: false,
+    // addresses end after a while
+    staleTime: 10 * 60_000,
+  });
+  if (isBroken || (link && !link.url)) return <SignCover item={item} />;
+  return link?.url ? (
+    <img
+      src={link.url}
+      alt=""
+      loading="lazy"
+      decoding="async"
+      draggable={false}
+      onError={() => setBroken(true)}
+      className="size-full object-cover"
+    />
+  ) : null;
+}
+
+function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItemRecord }) {
+  return (
+    <div className="size-full bg-surface p-4 text-sm">
+      <p className="mb-1 truncate text-base font-semibold">{title}</p>
+      <p className="line-clamp-5 text-muted">{preview}</p>
+    </div>
+  );
+}
+
+function TableCoverPreview({ item }: { item: ContextItemRecord }) {
+  const names = fieldNamesOf(item).slice(0, SHOWN_FIELDS);
+  return (
+    <div
+      style={{ gridTemplateColumns: `repeat(${names.length}, minmax(0, 1fr))` }}
+      className="grid size-full auto-rows-[29px] bg-surface text-sm"
+    >
+      {names.map((name) => (
+        <span key={name} className="truncate border-b border-line bg-sunken px-3 leading-7 font-semibold">
+          {name}
+        </span>
+      ))}
+      {Array.from({ length: names.length * 4 }, (_, cell) => (
+        <span key={cell} className="flex items-center border-b border-line px-3">
+          <span className="h-2 w-3/5 rounded bg-hover" />
+        </span>
+      ))}
+    </div>
+  );
+}
+
+const SHOWN_FIELDS = 3;
+
+const SignCover = ({ item }: { item: ContextItemRecord }) => (
+  <div className="flex size-full items-center justify-center [&_span]:size-8 [&_span]:text-faint [&_svg]:size-8 [&_svg]:stroke-[1.25]">
+    <EntryIcon entry={itemEntry(item)} />
+  </div>
+);

@@ -1,0 +1,116 @@
+import { type DragEvent, useRef, useState } from "react";
+import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import { isRecord, strings } from "#src/bridge/values.ts";
+import { writeAttachmentDragData, writeContextDragData } from "#src/chat/runtime/dragData.ts";
+import { fileOfItem, refOfItem } from "./addToChat.ts";
+import { type Entry, nameOf } from "./entries.ts";
+import { type EntryIds, idsOf, moveEntries } from "./entryActions.ts";
+import type { FolderTarget } from "../place.ts";
+import { uploadDropped } from "./uploads.ts";
+
+const ENTRIES = "application/x-collection-item";
+
+/** What this window drags, and from where: the browser shows the data only to whoever gets it. */
+let dragged: (EntryIds & { from: FolderTarget | null }) | null = null;
+
+interface EntryDrag {
+  entries: readonly Entry[];
+  /** Nothing where they come from different folders, as hits do. */
+  from: FolderTarget | null;
+  /** Stands for them when there are several. */
+  label: string;
+}
+
+/** To another folder, or to an agent as what the next message is about. */
+export function startEntryDrag(transfer: DataTransfer, { entries, from, label }: EntryDrag): void {
+  const ids = idsOf(entries);
+  dragged = { ...ids, from };
+  transfer.setData(ENTRIES, JSON.stringify(ids));
+  transfer.effectAllowed = "copyMove";
+  const [only] = entries;
+  if (entries.length === 1 && only?.kind === "item") writeForAgents(transfer, only.item);
+  setResourceDragImage(transfer, entries.length === 1 ? nameOf(only!) : label);
+}
+
+export function endEntryDrag(): void {
+  dragged = null;
+}
+
+/** The items that this window drags now. */
+export const draggedItems = (): readonly string[] => dragged?.items ?? [];
+
+function writeForAgents(transfer: DataTransfer, item: ContextItemRecord): void {
+  const ref = refOfItem(item);
+  if (ref) return writeContextDragData(transfer, ref);
+  const { name: filename, ...file } = fileOfItem(item);
+  writeAttachmentDragData(transfer, { type: "file", filename, ...file });
+}
+
+/** The name under the pointer, for the one frame in which the browser takes its picture. */
+export function setResourceDragImage(transfer: DataTransfer, label: string): void {
+  const picture = document.createElement("div");
+  picture.textContent = label;
+  picture.ariaHidden = "true";
+  picture.className =
+    "fixed -top-2500 -left-2500 max-w-60 truncate rounded-control border border-line bg-raised px-2 py-1 text-foreground";
+  document.body.append(picture);
+  transfer.setDragImage(picture, -12, -4);
+  requestAnimationFrame(() => picture.remove());
+}
+
+/** Another window, or another page, may have written it: the server judges what it names. */
+function readEntries(transfer: DataTransfer): EntryIds | null {
+  try {
+    const data: unknown = JSON.parse(transfer.getData(ENTRIES));
+    return isRecord(data) ? { items: strings(data["items"]), folders: strings(data["folders"]) } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** What is dragged lies there already, or is that very folder. */
+const isThere = ({ spaceId, collectionId }: FolderTarget) =>
+  dragged !== null &&
+  (dragged.folders.includes(collectionId ?? "") ||
+    (dragged.from?.spaceId === spaceId && dragged.from.collectionId === collectionId));
+
+/** A place that takes files from the computer and entries of the library. */
+export function useFolderDrop(target: FolderTarget) {
+  const [isOver, setOver] = useState(false);
+  /** The pointer is in so many of its parts. */
+  const depth = useRef(0);
+  const takes = ({ dataTransfer: { types } }: DragEvent) =>
+    types.includes("Files") || (types.includes(ENTRIES) && !isThere(target));
+  const leave = () => {
+    depth.current = 0;
+    setOver(false);
+  };
+  return {
+    isOver,
+    dropProps: {
+      onDragEnter(event: DragEvent) {
+        if (!takes(event)) return;
+        depth.current++;
+        setOver(true);
+      },
+      onDragLeave(event: DragEvent) {
+        if (takes(event) && --depth.current <= 0) leave();
+      },
+      onDragOver(event: DragEvent) {
+        if (!takes(event)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        event.dataTransfer.dropEffect = event.dataTransfer.types.includes("Files") ? "copy" : "move";
+      },
+      onDrop(event: DragEvent) {
+        leave();
+        if (!takes(event)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        const entries = readEntries(event.dataTransfer);
+        if (entries) void moveEntries(entries, target);
+        else void uploadDropped(event.dataTransfer, target);
+      },
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import type { CollectionRecord, ContextItemRecord } from "#protocol/api/resource.ts";
+import { isWorkspaceFolder } from "../place.ts";
+
+/** A row of a library. */
+export type Entry =
+  | { kind: "folder"; id: string; folder: CollectionRecord }
+  | { kind: "item"; id: string; item: ContextItemRecord };
+
+export const folderEntry = (folder: CollectionRecord): Entry => ({ kind: "folder", id: folder.id, folder });
+export const itemEntry = (item: ContextItemRecord): Entry => ({ kind: "item", id: item.id, item });
+
+export const nameOf = (entry: Entry): string =>
+  entry.kind === "folder" ? entry.folder.name : entry.item.title || entry.item.resource_id;
+
+/** A workspace stands among the folders, but is renamed, moved and deleted as a workspace. */
+const isWorkspace = (entry: Entry) => entry.kind === "folder" && isWorkspaceFolder(entry.folder);
+
+/** What others shared stands where the person puts it; all else belongs to it. */
+export const canBeMoved = (entry: Entry) => !isWorkspace(entry);
+export const canBeRenamed = (entry: Entry) =>
+  entry.kind === "folder" ? !isWorkspace(entry) : entry.item.current_user_role !== "viewer";
+export const canBeTrashed = (entry: Entry) =>
+  entry.kind === "folder" ? !isWorkspace(entry) : entry.item.current_user_role === "manager";

@@ -1,0 +1,201 @@
+import {
+  type BatchAnswer,
+  COLLECTION,
+  type CollectionRecord,
+  CONTEXT_ITEM,
+  type ContextItemRecord,
+  SHARED_PLACEMENT,
+  type UpdateCollectionRequest,
+  type UpdateItemRequest,
+} from "#protocol/api/resource.ts";
+import { apiService } from "#src/services/api.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { tabOfResource } from "../resourceTab.ts";
+import { type Entry, nameOf } from "./entries.ts";
+import type { FolderTarget } from "../place.ts";
+import { tellLists } from "./serverChanges.ts";
+
+/** What people do with the entries of a library. Each says by itself what went wrong. */
+
+const log = createLogger("Library");
+/** The server takes no more at once. */
+const AT_ONCE = 500;
+
+export const openItem = (item: ContextItemRecord, tabScopeKey: string): void =>
+  openTab(tabScopeKey, tabOfResource(item));
+
+/** Fails after its toast, so that the name that was typed can be mended. */
+export async function renameEntry(entry: Entry, title: string): Promise<void> {
+  const name = nameOf(entry);
+  if (title === name) return;
+  const showInTabs = (shown: string) => {
+    if (entry.kind === "item")
+      useSpaceContextTabsStore
+        .getState()
+        .syncOpenResourceTabTitle({ ...tabOfResource(entry.item), title: shown });
+  };
+  showInTabs(title);
+  try {
+    if (entry.kind === "folder") await changeFolder(entry.id, { name: title });
+    else await changeItem(entry.id, { title });
+  } catch (error) {
+    showInTabs(name);
+    tellFailure(error, i18n.t("context:errorToast.renameFailed", "重命名失败"));
+    throw error;
+  }
+  tellLists();
+}
+
+export async function togglePin(entry: Entry): Promise<void> {
+  const is_pinned = !isPinned(entry);
+  await attempt<unknown>(i18n.t("context:errorToast.pinFailed", "置顶设置失败"), () =>
+    entry.kind === "folder" ? changeFolder(entry.id, { is_pinned }) : changeItem(entry.id, { is_pinned }),
+  );
+}
+
+export const isPinned = (entry: Entry) =>
+  entry.kind === "folder" ? entry.folder.is_pinned : entry.item.is_pinned;
+
+const changeItem = (id: string, body: UpdateItemRequest) =>
+  apiService.call(CONTEXT_ITEM.DETAIL(id), { method: "PATCH", body });
+const changeFolder = (id: string, body: UpdateCollectionRequest) =>
+  apiService.call(COLLECTION.UPDATE(id), { method: "PATCH", body });
+
+export interface EntryIds {
+  items: readonly string[];
+  folders: readonly string[];
+}
+
+export const idsOf = (entries: readonly Entry[]): EntryIds => ({
+  items: entries.filter(({ kind }) => kind === "item").map(({ id }) => id),
+  folders: entries.filter(({ kind }) => kind === "folder").map(({ id }) => id),
+});
+
+/** Into a folder, or to the top of the library. */
+export async function moveEntries({ items, folders }: EntryIds, to: FolderTarget): Promise<void> {
+  const { organizationId: organization_id, spaceId, collectionId } = to;
+  const collection_id = collectionId ?? spaceId;
+  const whatFailed = i18n.t("context:errorToast.collectionMoveFailed", "移动失败");
+  await attempt(whatFailed, async () => {
+    const answers = await inParts(items, (item_ids) =>
+      apiService.call(CONTEXT_ITEM.MOVE, { body: { item_ids, collection_id, organization_id } }),
+    );
+    for (const id of folders) await changeFolder(id, { parent_id: collection_id, organization_id });
+    const [refused] = answers.flatMap(({ failed }) => failed);
+    if (refused) toast.error(whatFailed, { description: refused.message });
+  });
+}
+
+/** To the trash. The toast takes all of it back. */
+export async function trashEntries(entries: readonly Entry[]): Promise<void> {
+  const { items, folders } = idsOf(entries);
+  const whatFailed = i18n.t("context:errorToast.archiveFailed", "删除失败");
+  await attempt(whatFailed, async () => {
+    const answers = await inParts(items, (item_ids) =>
+      apiService.call(CONTEXT_ITEM.TRASH, { body: { item_ids } }),
+    );
+    const failed = answers.flatMap((answer) => answer.failed);
+    const trashedFolders = new Array<string>();
+    for (const id of folders)
+      try {
+        await apiService.call(COLLECTION.DELETE(id), { method: "DELETE" });
+        trashedFolders.push(id);
+      } catch (error) {
+        failed.push({ id, message: failureText(error, whatFailed) });
+      }
+    tellTrashed(entries, failed, trashedFolders);
+  });
+}
+
+function tellTrashed(
+  entries: readonly Entry[],
+  failed: BatchAnswer["failed"],
+  folders: readonly string[],
+): void {
+  if (failed.length > 0)
+    toast.error(
+      i18n.t("context:home.assetBrowser.batchDeleteFailed", "{{count}} 项删除失败", { count: failed.length }),
+      { description: failed[0]!.message },
+    );
+  const gone = entries.filter(({ id }) => !failed.some((one) => one.id === id));
+  if (gone.length === 0) return;
+  const { items } = idsOf(gone);
+  toast.success(
+    gone.length === 1
+      ? i18n.t("context:library.trashed", "「{{name}}」已移到回收站", { name: nameOf(gone[0]!) })
+      : i18n.t("context:home.assetBrowser.batchDeleteSuccess", "已删除 {{count}} 项", { count: gone.length }),
+    {
+      duration: UNDO_MS,
+      action: {
+        label: i18n.t("context:library.undo", "撤销"),
+        onClick: () => void restoreEntries({ items, folders }),
+      },
+    },
+  );
+}
+
+/** Long enough to see what is missing. */
+const UNDO_MS = 10_000;
+
+export async function restoreEntries({ items, folders }: EntryIds): Promise<void> {
+  await attempt(i18n.t("context:library.restoreFailed", "恢复失败"), async () => {
+    for (const id of folders) await apiService.call(COLLECTION.RESTORE(id), { method: "POST" });
+    // one after the other: each may bring back what stood below it
+    for (const id of items) await apiService.call(CONTEXT_ITEM.RESTORE(id), { method: "POST" });
+  });
+}
+
+/** A shared thing that the person doesn't want to see: for its owner it stays. */
+export async function dismissShared(item: ContextItemRecord): Promise<void> {
+  const { item_type: resource_type, resource_id, organization_id } = item;
+  await attempt(i18n.t("context:library.dismissFailed", "移除失败"), async () => {
+    await apiService.call(SHARED_PLACEMENT.DISMISS(organization_id), {
+      body: { resource_type, resource_id },
+    });
+    toast.success(i18n.t("context:library.dismissed", "已从云盘移除"));
+  });
+}
+
+/** Answers the folder, which waits for its name. */
+export async function createFolder(
+  { organizationId, spaceId, collectionId }: FolderTarget,
+  name: string,
+): Promise<CollectionRecord | undefined> {
+  const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
+  const body = { ...place, name, parent_id: collectionId };
+  return attempt(i18n.t("context:library.folderFailed", "无法新建文件夹"), () =>
+    apiService.call(COLLECTION.CREATE, { body }),
+  );
+}
+
+/** Nothing when it failed, which the person has been told. */
+async function attempt<Answer>(whatFailed: string, work: () => Promise<Answer>): Promise<Answer | undefined> {
+  try {
+    return await work();
+  } catch (error) {
+    tellFailure(error, whatFailed);
+    return undefined;
+  } finally {
+    tellLists();
+  }
+}
+
+function tellFailure(error: unknown, whatFailed: string): void {
+  log.error(`${whatFailed}:`, error);
+  const reason = failureText(error, "");
+  toast.error(whatFailed, reason ? { description: reason } : {});
+}
+
+async function inParts<Answer>(
+  ids: readonly string[],
+  work: (part: string[]) => Promise<Answer>,
+): Promise<Answer[]> {
+  const answers = new Array<Answer>();
+  for (let at = 0; at < ids.length; at += AT_ONCE) answers.push(await work(ids.slice(at, at + AT_ONCE)));
+  return answers;
+}

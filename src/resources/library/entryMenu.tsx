@@ -1,0 +1,83 @@
+import {
+  Eye,
+  FolderInput,
+  FolderOpen,
+  MessageSquarePlus,
+  PencilLine,
+  Pin,
+  PinOff,
+  Trash2,
+  X,
+} from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { MenuEntry } from "#src/ui/menuEntries.tsx";
+import { addItemToChat } from "./addToChat.ts";
+import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
+import { dismissShared, isPinned, togglePin } from "./entryActions.ts";
+
+export interface EntryMenuActions {
+  onOpen: (entry: Entry) => void;
+  /** Without it names can't be written where the menu opens. */
+  onRename?: (entry: Entry) => void;
+  /** Without it there are no folders to choose from. */
+  onMove?: (entries: readonly Entry[]) => void;
+  onTrash: (entries: readonly Entry[]) => void;
+}
+
+/** What can be done with an entry, or with all that are chosen. */
+export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entry[]) => MenuEntry[] {
+  const { t } = useTranslation("context");
+  const { onMove, onRename } = actions;
+  return (entries) => {
+    const [first] = entries;
+    if (!first) return [];
+    const alone = entries.length === 1 ? first : undefined;
+    const item = alone?.kind === "item" ? alone.item : undefined;
+    return [
+      alone && {
+        label: t("library.open", "打开"),
+        icon: item ? <Eye /> : <FolderOpen />,
+        onSelect: () => actions.onOpen(alone),
+      },
+      item && {
+        label: t("tab.menu.addToChat", "添加到对话"),
+        icon: <MessageSquarePlus />,
+        onSelect: () => void addItemToChat(item),
+      },
+      "separator",
+      alone &&
+        canBeRenamed(alone) && {
+          label: isPinned(alone) ? t("library.unpin", "取消置顶") : t("library.pin", "置顶"),
+          icon: isPinned(alone) ? <PinOff /> : <Pin />,
+          onSelect: () => void togglePin(alone),
+        },
+      alone &&
+        onRename &&
+        canBeRenamed(alone) && {
+          label: t("home.rename", "重命名"),
+          icon: <PencilLine />,
+          shortcut: "F2",
+          onSelect: () => onRename(alone),
+        },
+      onMove &&
+        entries.every(canBeMoved) && {
+          label: t("sidebar.moveToCollectionTitle", "移动到..."),
+          icon: <FolderInput />,
+          onSelect: () => onMove(entries),
+        },
+      "separator",
+      item?.shared_by && {
+        label: t("library.dismiss", "从云盘移除"),
+        icon: <X />,
+        onSelect: () => void dismissShared(item),
+      },
+      entries.every(canBeTrashed) && {
+        label: t("library.toTrash", "移到回收站"),
+        icon: <Trash2 />,
+        shortcut: "Delete",
+        danger: true,
+        onSelect: () => actions.onTrash(entries),
+      },
+    ];
+  };
+}

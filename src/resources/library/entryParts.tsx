@@ -1,0 +1,149 @@
+import { Ellipsis, Folder, FolderCode, Pin } from "lucide-react";
+import { type MouseEvent, type ReactNode, useEffect, useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { Checkbox } from "#src/ui/choice.tsx";
+import { cx } from "#src/ui/className.ts";
+import type { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { canBeRenamed, type Entry, nameOf } from "./entries.ts";
+import { isPinned, renameEntry } from "./entryActions.ts";
+import { iconOfItem } from "./kinds.ts";
+import { isWorkspaceFolder } from "../place.ts";
+
+/** What rows and tiles have in common. */
+export interface EntryProps {
+  /** By which the list names the one that has the keyboard. */
+  elementId: string;
+  at: number;
+  entry: Entry;
+  isCurrent: boolean;
+  isChosen: boolean;
+  isChoosing: boolean;
+  edit: NameEdit;
+  handlers: EntryHandlers;
+}
+
+export interface EntryHandlers {
+  press: (event: MouseEvent, entry: Entry, at: number) => void;
+  open: (entry: Entry) => void;
+  toggle: (entry: Entry, at: number) => void;
+  rename: (entry: Entry) => void;
+  openMenu: (event: MouseEvent, entry: Entry, at: number) => void;
+  startDrag: (transfer: DataTransfer, entry: Entry) => void;
+}
+
+export type NameEdit = ReturnType<typeof useInlineEdit<Entry>>;
+
+export function EntryIcon({ entry }: { entry: Entry }) {
+  const icon =
+    entry.kind === "item" ? (
+      iconOfItem(entry.item)
+    ) : isWorkspaceFolder(entry.folder) ? (
+      <FolderCode />
+    ) : (
+      <Folder />
+    );
+  return (
+    <span aria-hidden className="flex size-4 shrink-0 items-center justify-center text-muted [&_svg]:size-4">
+      {icon}
+    </span>
+  );
+}
+
+/** How long a press waits for a second one, which renames. */
+const DOUBLE_PRESS_MS = 220;
+
+/** Pressed once it opens, pressed twice it can be written. */
+export function EntryName({
+  entry,
+  isChoosing,
+  edit,
+  handlers,
+  children,
+}: EntryProps & { children?: ReactNode }) {
+  const { t } = useTranslation("context");
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(opening.current), []);
+  const name = nameOf(entry);
+  if (edit.state?.id === entry.id) {
+    const { ref, ...props } = edit.getInputProps((next) => renameEntry(entry, next));
+    return (
+      <input
+        {...props}
+        ref={ref}
+        aria-label={t("home.rename", "重命名")}
+        onKeyDown={(event) => {
+          event.stopPropagation();
+          props.onKeyDown(event);
+        }}
+        onDoubleClick={(event) => event.stopPropagation()}
+        className="h-6 min-w-0 flex-1 rounded-[4px] bg-control px-1 -ml-1 outline-2 -outline-offset-1 outline-ring"
+      />
+    );
+  }
+  const canRename = canBeRenamed(entry) && !isChoosing;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the list has the keys: Enter and F2
+    <span
+      title={name}
+      onClick={(event) => {
+        if (!canRename || event.shiftKey || event.ctrlKey || event.metaKey) return;
+        event.stopPropagation();
+        clearTimeout(opening.current);
+        if (event.detail < 2) opening.current = setTimeout(() => handlers.open(entry), DOUBLE_PRESS_MS);
+      }}
+      onDoubleClick={() => {
+        clearTimeout(opening.current);
+        if (canRename) handlers.rename(entry);
+      }}
+      className={cx("truncate", entry.kind === "folder" && "font-semibold")}
+    >
+      {children ?? name}
+    </span>
+  );
+}
+
+export function PinMark({ entry }: { entry: Entry }) {
+  const { t } = useTranslation("context");
+  if (!isPinned(entry)) return null;
+  return <Pin size={14} aria-label={t("library.pinned", "已置顶")} className="shrink-0 text-muted" />;
+}
+
+/** Shows under the pointer, and always while somebody chooses. */
+export function EntryBox({
+  entry,
+  at,
+  isChosen,
+  isChoosing,
+  handlers,
+  className,
+}: EntryProps & { className?: string }) {
+  const { t } = useTranslation("context");
+  return (
+    <Checkbox
+      checked={isChosen}
+      // the list has the keyboard, where the space bar does the same
+      tabIndex={-1}
+      aria-label={t("home.assetBrowser.selectResource", "选择 {{title}}", { title: nameOf(entry) })}
+      onClick={(event) => event.stopPropagation()}
+      onCheckedChange={() => handlers.toggle(entry, at)}
+      className={cx(!isChoosing && !isChosen && "opacity-0 group-hover/entry:opacity-100", className)}
+    />
+  );
+}
+
+/** What the right button opens, for whoever looks for a sign of it. */
+export function EntryMenuButton({ entry, at, handlers }: EntryProps) {
+  const { t } = useTranslation("context");
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-hidden
+      title={t("sidebar.moreActions", "更多操作")}
+      onClick={(event) => handlers.openMenu(event, entry, at)}
+      className="flex size-6 shrink-0 items-center justify-center rounded-control text-muted opacity-0 group-hover/entry:opacity-100 hover:bg-hover hover:text-foreground"
+    >
+      <Ellipsis size={16} aria-hidden />
+    </button>
+  );
+}

@@ -1,0 +1,31 @@
+import { File, FileText, type LucideIcon, Presentation, Table2 } from "lucide-react";
+import { createElement, type ReactNode } from "react";
+import type { ContextItemRecord, ResourceType } from "#protocol/api/resource.ts";
+import type { TextKey } from "#src/locales/textKey.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { tabOfResource } from "../resourceTab.ts";
+
+export interface Kind {
+  type: ResourceType;
+  Icon: LucideIcon;
+  label: TextKey;
+}
+
+const KINDS: readonly Kind[] = [
+  { type: "kivdata", Icon: Table2, label: "context:home.assetBrowser.typeFilterTable" },
+  { type: "kivdoc", Icon: FileText, label: "context:home.assetBrowser.typeFilterDocument" },
+  { type: "kivslide", Icon: Presentation, label: "context:home.assetBrowser.typeFilterSlide" },
+  { type: "file", Icon: File, label: "context:home.assetBrowser.typeFilterFiles" },
+];
+
+/** Those that can be opened here. */
+export const openableKinds = () => KINDS.filter(({ type }) => contextRegistry.getHandler(type));
+
+/** As its tab shows it. */
+export function iconOfItem(item: ContextItemRecord): ReactNode {
+  const { type, id, ...tab } = tabOfResource(item);
+  const icon = contextRegistry
+    .getHandler(type)
+    ?.getTabIcon?.({ tabKey: contextRegistry.buildTabKey(type, id), type, id, ...tab });
+  return icon ?? createElement(KINDS.find((kind) => kind.type === type)?.Icon ?? File, { size: 16 });
+}

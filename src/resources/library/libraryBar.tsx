@@ -1,0 +1,208 @@
+import { ChevronRight, LayoutGrid, List, ListChecks, Search, Trash2, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { useTranslation } from "react-i18next";
+import type { CollectionRecord, ResourceType } from "#protocol/api/resource.ts";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Input } from "#src/ui/input.tsx";
+import { moveFocusByArrows } from "#src/ui/rovingFocus.ts";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { useFolderDrop } from "./dragEntries.ts";
+import { openableKinds } from "./kinds.ts";
+import { type FolderTarget, targetOf } from "../place.ts";
+import { useViewModeStore } from "./viewMode.ts";
+
+/** The one line above every library: where one is on the left, what one can do on the right. */
+export const LibraryBar = ({ children }: { children: ReactNode }) => (
+  <div className="@container/bar flex h-10 shrink-0 items-center gap-1 px-2 select-none">{children}</div>
+);
+
+export interface CrumbsProps {
+  top: FolderTarget;
+  rootLabel: string;
+  path: readonly Pick<CollectionRecord, "id" | "name" | "space_id">[];
+  onOpen: (folderId: string | null) => void;
+}
+
+/** The way to the folder that is open. Things can be dropped on each part of it. */
+export function Crumbs({ top, rootLabel, path, onOpen }: CrumbsProps) {
+  const { t } = useTranslation("context");
+  if (path.length === 0) return null;
+  return (
+    <nav
+      aria-label={t("library.path", "文件夹路径")}
+      className="mr-2 flex min-w-0 shrink items-center gap-0.5 border-r border-line pr-2"
+    >
+      <Crumb target={top} name={rootLabel} onOpen={() => onOpen(null)} />
+      {path.map((folder, index) => (
+        <span key={folder.id} className="flex min-w-0 items-center gap-0.5">
+          <ChevronRight size={14} aria-hidden className="shrink-0 text-faint" />
+          <Crumb
+            target={targetOf(top, folder)}
+            name={folder.name}
+            onOpen={index < path.length - 1 ? () => onOpen(folder.id) : undefined}
+          />
+        </span>
+      ))}
+    </nav>
+  );
+}
+
+interface CrumbProps {
+  target: FolderTarget;
+  name: string;
+  /** Nothing for the folder that is open. */
+  onOpen: (() => void) | undefined;
+}
+
+function Crumb({ target, name, onOpen }: CrumbProps) {
+  const { isOver, dropProps } = useFolderDrop(target);
+  if (!onOpen)
+    return (
+      <span aria-current="page" title={name} className="truncate px-1 font-semibold">
+        {name}
+      </span>
+    );
+  return (
+    <button
+      type="button"
+      title={name}
+      onClick={onOpen}
+      {...dropProps}
+      className={cx("h-6 truncate rounded-control px-1 text-muted hover:bg-hover", isOver && "bg-selected")}
+    >
+      {name}
+    </button>
+  );
+}
+
+interface KindFilterProps {
+  value: ResourceType | null;
+  onChange: (type: ResourceType | null) => void;
+}
+
+export function KindFilter({ value, onChange }: KindFilterProps) {
+  const { t, i18n } = useTranslation("context");
+  const kinds = openableKinds();
+  if (kinds.length < 2) return null;
+  const option = (type: ResourceType | null, label: string, icon?: ReactNode) => (
+    <button
+      key={label}
+      type="button"
+      role="radio"
+      aria-checked={value === type}
+      aria-label={label}
+      title={label}
+      tabIndex={value === type ? 0 : -1}
+      onClick={() => onChange(type)}
+      className={cx(
+        "flex h-6 shrink-0 items-center gap-1.5 rounded-control px-2 text-sm",
+        value === type ? "bg-selected" : "text-muted hover:bg-hover hover:text-foreground",
+      )}
+    >
+      {icon}
+      <span className={icon ? "hidden @3xl/bar:inline" : undefined}>{label}</span>
+    </button>
+  );
+  return (
+    <div
+      role="radiogroup"
+      tabIndex={-1}
+      aria-label={t("library.kinds", "类型")}
+      onKeyDown={(event) => moveFocusByArrows(event, "[role=radio]")}
+      className="flex shrink-0 items-center gap-0.5"
+    >
+      {option(null, t("home.assetBrowser.typeFilterAll", "全部"))}
+      {kinds.map(({ type, label, Icon }) => option(type, i18n.t(label), <Icon size={14} aria-hidden />))}
+    </div>
+  );
+}
+
+interface LibraryToolsProps {
+  words: string;
+  onWordsChange: (words: string) => void;
+  canChoose: boolean;
+  onChoose: () => void;
+  onOpenTrash: () => void;
+  /** At the end: what makes something new. */
+  children: ReactNode;
+}
+
+export function LibraryTools(props: LibraryToolsProps) {
+  const { t } = useTranslation("context");
+  const { words, onWordsChange, canChoose, onChoose, onOpenTrash, children } = props;
+  const { mode, choose } = useViewModeStore();
+  return (
+    <>
+      <Input
+        size="small"
+        type="search"
+        icon={<Search />}
+        value={words}
+        placeholder={t("library.search", "在这里查找")}
+        aria-label={t("library.search", "在这里查找")}
+        onChange={({ currentTarget }) => onWordsChange(currentTarget.value)}
+        onEscape={() => onWordsChange("")}
+        boxClassName="w-48! min-w-20 shrink"
+      />
+      <IconButton
+        label={t("home.assetBrowser.batchAction", "批量操作")}
+        disabled={!canChoose}
+        onClick={onChoose}
+      >
+        <ListChecks size={16} />
+      </IconButton>
+      <IconButton label={t("home.assetBrowser.trash", "回收站")} onClick={onOpenTrash}>
+        <Trash2 size={16} />
+      </IconButton>
+      <SegmentedControl
+        aria-label={t("library.viewMode", "显示方式")}
+        value={mode}
+        onValueChange={choose}
+        options={[
+          { value: "list", label: <List size={14} aria-label={t("library.rows", "列表")} /> },
+          { value: "grid", label: <LayoutGrid size={14} aria-label={t("library.tiles", "网格")} /> },
+        ]}
+        className="mx-1"
+      />
+      {children}
+    </>
+  );
+}
+
+interface BatchActionsProps {
+  count: number;
+  canMove: boolean;
+  canTrash: boolean;
+  onMove: (event: React.MouseEvent) => void;
+  onTrash: () => void;
+  onCancel: () => void;
+}
+
+/** In the place of the tools while somebody chooses. */
+export function HomeBatchActionBar({
+  count,
+  canMove,
+  canTrash,
+  onMove,
+  onTrash,
+  onCancel,
+}: BatchActionsProps) {
+  const { t } = useTranslation("context");
+  return (
+    <div className="flex shrink-0 items-center gap-2">
+      <span aria-live="polite" className="tabular-nums">
+        {t("home.assetBrowser.batchSelectedCount", "已选 {{count}} 项", { count })}
+      </span>
+      <Button size="small" disabled={!canMove} onClick={onMove}>
+        {t("sidebar.moveToCollectionTitle", "移动到...")}
+      </Button>
+      <Button size="small" variant="danger" disabled={!canTrash} onClick={onTrash}>
+        {t("library.toTrash", "移到回收站")}
+      </Button>
+      <Button size="small" icon={<X size={14} />} onClick={onCancel}>
+        {t("home.assetBrowser.batchCancel", "取消")}
+      </Button>
+    </div>
+  );
+}

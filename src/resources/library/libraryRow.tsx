@@ -1,0 +1,96 @@
+import { useTranslation } from "react-i18next";
+import { cx } from "#src/ui/className.ts";
+import { describeResourcePreview } from "./details.ts";
+import { endEntryDrag, useFolderDrop } from "./dragEntries.ts";
+import { EntryBox, EntryIcon, EntryMenuButton, EntryName, type EntryProps, PinMark } from "./entryParts.tsx";
+import { type FolderTarget, targetOf } from "../place.ts";
+import { formatRelativeTime } from "./times.ts";
+
+/** Box, sign, name, place, time: the head has the same columns. */
+export const COLUMNS =
+  "grid grid-cols-[16px_16px_minmax(0,1fr)_96px] items-center gap-x-2 px-2 @2xl/library:grid-cols-[16px_16px_minmax(0,1fr)_144px_96px]";
+
+export const ROW_HEIGHT = 36;
+
+export interface LibraryRowProps extends EntryProps {
+  /** Of the library's top. */
+  top: FolderTarget;
+  /** In which folder it lies, or who shared it. */
+  placeLabel: string;
+  time: string | null;
+  /** Chosen rows that touch look like one piece. */
+  isChosenAbove: boolean;
+  isChosenBelow: boolean;
+}
+
+export function LibraryRow(props: LibraryRowProps) {
+  const { t } = useTranslation("context");
+  const { entry, at, elementId, isCurrent, isChosen, handlers, top, placeLabel, time } = props;
+  const folder = entry.kind === "folder" ? entry.folder : undefined;
+  const drop = useFolderDrop(targetOf(top, folder));
+  return (
+    // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the list has the keys
+    <div
+      id={elementId}
+      role="row"
+      aria-rowindex={at + 1}
+      aria-selected={isChosen}
+      draggable
+      onDragStart={(event) => handlers.startDrag(event.dataTransfer, entry)}
+      onDragEnd={endEntryDrag}
+      {...(folder && drop.dropProps)}
+      data-drop-over={(folder && drop.isOver) || undefined}
+      onClick={(event) => handlers.press(event, entry, at)}
+      onContextMenu={(event) => handlers.openMenu(event, entry, at)}
+      style={{ height: ROW_HEIGHT }}
+      className={cx(
+        COLUMNS,
+        "group/entry rounded-control select-none",
+        isChosen ? "bg-selected" : "hover:bg-hover",
+        isChosen && props.isChosenAbove && "rounded-t-none",
+        isChosen && props.isChosenBelow && "rounded-b-none",
+        isCurrent &&
+          "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 group-focus-visible/list:outline-ring",
+        folder && drop.isOver && "outline-2 -outline-offset-2 outline-line-strong",
+      )}
+    >
+      <span role="gridcell" className="flex">
+        <EntryBox {...props} />
+      </span>
+      <EntryIcon entry={entry} />
+      <span role="gridcell" className="flex min-w-0 items-center gap-2">
+        <EntryName {...props} />
+        <PinMark entry={entry} />
+        <span className="min-w-0 flex-1 truncate text-sm text-muted">
+          {folder
+            ? t("library.things", "{{count}} 项", { count: folder.item_count + folder.children.length })
+            : entry.kind === "item" && describeResourcePreview(entry.item)}
+        </span>
+      </span>
+      <span
+        role="gridcell"
+        title={placeLabel}
+        className="hidden truncate text-sm text-muted @2xl/library:block"
+      >
+        {placeLabel}
+      </span>
+      <span role="gridcell" className="flex items-center justify-between text-sm text-muted tabular-nums">
+        <span title={time ? new Date(time).toLocaleString() : undefined} className="truncate">
+          {formatRelativeTime(time)}
+        </span>
+        <EntryMenuButton {...props} />
+      </span>
+    </div>
+  );
+}
+
+/** In the place of a row that is on its way. */
+export function WaitingRow() {
+  return (
+    <div aria-hidden style={{ height: ROW_HEIGHT }} className={COLUMNS}>
+      <span />
+      <span className="size-4 rounded bg-hover" />
+      <span className="h-3 w-2/5 rounded bg-hover" />
+    </div>
+  );
+}

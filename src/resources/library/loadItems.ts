@@ -1,0 +1,99 @@
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import type { ContextItemRecord, ItemQuery, ResourceType } from "#protocol/api/resource.ts";
+import type { UnifiedSearchResult } from "#protocol/api/search.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import type { LibraryPlace } from "../place.ts";
+
+export interface Listing {
+  place: Omit<LibraryPlace, "tabScopeKey">;
+  view: "own" | "recent" | "shared";
+  folderId: string | null;
+  /** Nothing for all types. */
+  type: ResourceType | null;
+  /** What the person looks for, everywhere in the place. */
+  words: string;
+  sort: NonNullable<ItemQuery["sort"]> | null;
+  direction: "asc" | "desc" | null;
+}
+
+export const PAGE_SIZE = 100;
+
+/** One page of it; the first one is 1. */
+export function loadItems(listing: Listing, page: number) {
+  const { organizationId, spaceId } = listing.place;
+  if (listing.words) return search(listing);
+  const query = { ...queryOf(listing), page, page_size: PAGE_SIZE };
+  return spaceId
+    ? apiService.call(WORKSPACE.CONTEXT_ITEMS(spaceId), { query })
+    : apiService.call(ORGANIZATION.CONTEXT_ITEMS(organizationId), { query });
+}
+
+/** Whoever asks for all documents at the top means all that they have, whatever folder or workspace these are in. */
+export function queryOf({
+  view,
+  folderId,
+  type,
+  sort,
+  direction,
+}: Omit<Listing, "place" | "words">): ItemQuery {
+  const folder = folderId ?? (type ? undefined : "root");
+  return {
+    ...(view !== "own" && { view }),
+    ...(view === "own" && folder && { collection_id: folder }),
+    ...(type && { item_type: type }),
+    ...(sort && { sort }),
+    ...(direction && { direction }),
+  };
+}
+
+/** The first hits only: whoever doesn't find it among them types another word. */
+async function search({ place: { organizationId, spaceId }, words, type }: Listing) {
+  const query = { q: words, type: "resource", page_size: PAGE_SIZE };
+  const { results } = await (spaceId
+    ? apiService.call(WORKSPACE.SEARCH(spaceId), { query })
+    : apiService.call(ORGANIZATION.SEARCH(organizationId), { query }));
+  const items = results.map((hit) => itemOfHit(hit, organizationId));
+  const wanted = type ? items.filter(({ item_type }) => item_type === type) : items;
+  return { items: wanted, total: wanted.length };
+}
+
+/** The server knows an entry by its resource's id, too. */
+function itemOfHit(hit: UnifiedSearchResult, organization_id: string): ContextItemRecord {
+  const { id, title, snippet, space_id, metadata } = hit;
+  const time = hit.created_at ?? "";
+  const owner = hit.creator_id && {
+    id: hit.creator_id,
+    display_name: hit.creator_name ?? "",
+    avatar: hit.creator_avatar ?? "",
+  };
+  const isOwn = hit.creator_id === accounts().userId();
+  return {
+    id,
+    resource_id: id,
+    item_type: metadata.item_type as ResourceType,
+    title,
+    preview: snippet,
+    organization_id,
+    space_id,
+    collection_id: null,
+    parent_id: null,
+    metadata,
+    status: "",
+    is_archived: false,
+    is_pinned: false,
+    pinned_at: null,
+    order: 0,
+    created_at: time,
+    updated_at: time,
+    last_visited_at: null,
+    can_move: true,
+    created_by: null,
+    owner: owner || null,
+    owner_id: hit.creator_id ?? "",
+    // what may be done with others' things, the server says when it is tried
+    current_user_role: isOwn || space_id ? "manager" : "editor",
+    ...(owner && !isOwn && { shared_by: owner }),
+  };
+}

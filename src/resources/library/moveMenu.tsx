@@ -1,0 +1,59 @@
+import { Folder } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { CollectionRecord } from "#protocol/api/resource.ts";
+import { ContextMenu, ContextMenuItem, ContextMenuLabel } from "#src/ui/contextMenu.tsx";
+
+export interface MoveToCollectionMenuProps {
+  anchorPosition: { x: number; y: number };
+  folders: readonly CollectionRecord[];
+  /** What the top of the library is called. */
+  rootLabel: string;
+  /** Where it lies already. */
+  currentId: string | null;
+  /** False for a folder that is itself moved: neither it nor anything in it is offered. */
+  canSelect: (folder: CollectionRecord) => boolean;
+  onSelect: (folder: CollectionRecord | null) => void;
+  onClose: () => void;
+}
+
+/** Every folder of the library, for putting something into one of them. */
+export function MoveToCollectionMenu(props: MoveToCollectionMenuProps) {
+  const { t } = useTranslation("context");
+  const { anchorPosition, folders, rootLabel, currentId, canSelect, onSelect, onClose } = props;
+  const rows = rowsOf(folders, canSelect, 1);
+  return (
+    <ContextMenu
+      open
+      anchorPosition={anchorPosition}
+      onClose={onClose}
+      aria-label={t("sidebar.moveToCollectionTitle", "移动到...")}
+    >
+      <ContextMenuLabel>{t("sidebar.moveToCollectionTitle", "移动到...")}</ContextMenuLabel>
+      <ContextMenuItem
+        label={rootLabel}
+        icon={<Folder />}
+        disabled={currentId === null}
+        onClick={() => onSelect(null)}
+      />
+      {rows.map(({ folder, depth }) => (
+        <ContextMenuItem
+          key={folder.id}
+          label={<span style={{ paddingLeft: depth * 12 }}>{folder.name}</span>}
+          icon={<Folder />}
+          disabled={folder.id === currentId}
+          onClick={() => onSelect(folder)}
+        />
+      ))}
+    </ContextMenu>
+  );
+}
+
+function rowsOf(
+  folders: readonly CollectionRecord[],
+  canSelect: MoveToCollectionMenuProps["canSelect"],
+  depth: number,
+): { folder: CollectionRecord; depth: number }[] {
+  return folders
+    .filter(canSelect)
+    .flatMap((folder) => [{ folder, depth }, ...rowsOf(folder.children, canSelect, depth + 1)]);
+}

@@ -1,0 +1,125 @@
+import { useQuery } from "@tanstack/react-query";
+import { FolderPlus, Plus, Upload } from "lucide-react";
+import { useRef } from "react";
+import { useTranslation } from "react-i18next";
+import { CONTEXT_ITEM, RESOURCE_TYPES, type UpdateItemRequest } from "#protocol/api/resource.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { apiService } from "#src/services/api.ts";
+import { contextRegistry, type QuickAction } from "#src/shell/contextRegistry.ts";
+import { openTab } from "#src/shell/openTab.ts";
+import { type CreatableApp, useCreateHandlers } from "#src/spaces/createActions.ts";
+import { Button } from "#src/ui/button.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { type MenuEntry, MenuEntries } from "#src/ui/menuEntries.tsx";
+import type { FolderTarget, LibraryPlace } from "../place.ts";
+import { tellLists } from "./serverChanges.ts";
+import { uploadFiles } from "./uploads.ts";
+
+interface NewMenuProps {
+  place: LibraryPlace;
+  /** The folder that is open. */
+  target: FolderTarget;
+  onNewFolder: () => void;
+}
+
+/** Whatever can be made in the folder that is open, and files of this computer. */
+export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
+  const { t } = useTranslation("context");
+  const files = useRef<HTMLInputElement>(null);
+  const { entries, isCreating } = useCreateEntries(place, {
+    spaceId: target.spaceId,
+    put: { collection_id: target.collectionId },
+  });
+  const all: MenuEntry[] = [
+    ...entries,
+    "separator",
+    { label: t("library.newFolder", "新建文件夹"), icon: <FolderPlus />, onSelect: onNewFolder },
+    {
+      label: t("library.uploadFiles", "上传文件…"),
+      icon: <Upload />,
+      onSelect: () => files.current?.click(),
+    },
+  ];
+  return (
+    <>
+      <input
+        ref={files}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          uploadFiles([...(currentTarget.files ?? [])], target);
+          currentTarget.value = "";
+        }}
+      />
+      <Menu>
+        <MenuTrigger>
+          <Button variant="primary" icon={<Plus size={16} />} loading={isCreating}>
+            {t("home.assetBrowser.createAction", "新建")}
+          </Button>
+        </MenuTrigger>
+        <MenuContent align="end">
+          <MenuEntries entries={all} />
+        </MenuContent>
+      </Menu>
+    </>
+  );
+}
+
+interface CreationPlace {
+  spaceId: string | null;
+  /** Where it stands once it is made: in a folder, or below a page. */
+  put: Pick<UpdateItemRequest, "collection_id" | "parent_id">;
+  types?: readonly string[];
+}
+
+/** A menu entry for every kind of thing that can be made here. It opens at once. */
+export function useCreateEntries({ tabScopeKey }: LibraryPlace, place: CreationPlace) {
+  const { t } = useTranslation("context");
+  const isAppEnabled = useAppSettings(place.spaceId);
+  const { types = RESOURCE_TYPES as readonly string[] } = place;
+  const actions = contextRegistry.getQuickActions().filter(({ type }) => types.includes(type));
+  const apps = actions.map((action) => creatableApp(action, t(action.shortLabelKey), place, tabScopeKey));
+  // none of them takes an address
+  const { createHandlers, isCreating } = useCreateHandlers(apps, { isAppEnabled, searchEngine: "bing" });
+  const entries = actions.map(({ appId, icon, shortLabelKey }): MenuEntry => ({
+    label: t(shortLabelKey),
+    icon,
+    disabled: isCreating || !isAppEnabled(appId),
+    onSelect: () => void createHandlers[appId]?.(),
+  }));
+  return { entries, isCreating };
+}
+
+function creatableApp(
+  { type, appId, create }: QuickAction,
+  appLabel: string,
+  { spaceId, put }: CreationPlace,
+  tabScopeKey: string,
+): CreatableApp {
+  return {
+    appId,
+    appLabel,
+    async create() {
+      const made = await create({ spaceId, tabScopeKey });
+      const isPut = Object.values(put).some(Boolean);
+      if (made && isPut) await apiService.call(CONTEXT_ITEM.DETAIL(made.id), { method: "PATCH", body: put });
+      return made;
+    },
+    onSuccess(made) {
+      const { id, title } = made as { id: string; title: string };
+      openTab(tabScopeKey, { type, id, title, meta: { focusTitle: true } });
+      tellLists();
+    },
+  };
+}
+
+/** Whether an app makes things in this space; in a Drive all of them do. */
+function useAppSettings(spaceId: string | null): (appId: string) => boolean {
+  const { data } = useQuery({
+    queryKey: ["space-app-settings", spaceId],
+    queryFn: () => apiService.call(WORKSPACE.READ_APP_SETTINGS(spaceId!)),
+    enabled: spaceId !== null,
+  });
+  return (appId) => !data?.disabled_apps.includes(appId);
+}

@@ -1,0 +1,40 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import { useContextItemsStore } from "#src/spaces/useContextItemsStore.ts";
+
+/** However much happens, a list is read again only so often. */
+const PAUSE_MS = 500;
+
+/**
+ * Reads a list again when something in it may have changed, at once and then after pauses. Not while it is held: nobody
+ * looks at it, or somebody is in the middle of something that a new row would disturb.
+ */
+export function useServerChanges(readAgain: () => void, isHeld: boolean): void {
+  const isDue = useRef(false);
+  const read = useEffectEvent(readAgain);
+  useEffect(() => {
+    if (isHeld)
+      return useContextItemsStore.subscribe(() => {
+        isDue.current = true;
+      });
+    let pause: ReturnType<typeof setTimeout> | undefined;
+    const next = () => {
+      pause = undefined;
+      if (!isDue.current) return;
+      isDue.current = false;
+      read();
+      pause = setTimeout(next, PAUSE_MS);
+    };
+    next();
+    const end = useContextItemsStore.subscribe(() => {
+      isDue.current = true;
+      if (!pause) next();
+    });
+    return () => {
+      clearTimeout(pause);
+      end();
+    };
+  }, [isHeld]);
+}
+
+/** This window has changed something itself, and the server's word would come a moment later. */
+export const tellLists = (): void => useContextItemsStore.getState().noteMissed();

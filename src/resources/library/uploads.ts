@@ -1,0 +1,148 @@
+import { newId } from "#protocol/ids.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { COLLECTION } from "#protocol/api/resource.ts";
+import { WORKSPACE } from "#protocol/api/workspace.ts";
+import { apiService } from "#src/services/api.ts";
+import {
+  BillingBlockedError,
+  directUpload,
+  StorageQuotaExceededError,
+  UploadCancelledError,
+} from "#src/services/directUpload.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { toast } from "#src/ui/toast.tsx";
+import type { FolderTarget } from "../place.ts";
+import { tellLists } from "./serverChanges.ts";
+
+/** Files on their way into a library, however many, whatever the window shows meanwhile. */
+
+const log = createLogger("LibraryUploads");
+const AT_ONCE = 4;
+
+interface Upload {
+  id: string;
+  file: File;
+  target: FolderTarget;
+}
+
+let waiting: Upload[] = [];
+const running = new Map<string, AbortController>();
+
+registerResetAction("library-uploads", "reset", () => {
+  waiting = [];
+  for (const controller of running.values()) controller.abort();
+});
+
+const queue = () => useUploadQueueStore.getState();
+
+export function uploadFiles(files: readonly File[], target: FolderTarget): void {
+  for (const file of files) {
+    const upload = { id: newId(), file, target };
+    queue().addTask({ id: upload.id, fileName: file.name, fileSize: file.size });
+    queue().registerRetryCallback(upload.id, () => {
+      offerCancel(upload);
+      waiting.push(upload);
+      startNext();
+    });
+    offerCancel(upload);
+    waiting.push(upload);
+  }
+  startNext();
+}
+
+function offerCancel({ id }: Upload): void {
+  queue().registerCancelCallback(id, () => {
+    waiting = waiting.filter((other) => other.id !== id);
+    running.get(id)?.abort();
+  });
+}
+
+function startNext(): void {
+  while (running.size < AT_ONCE && waiting.length > 0) void run(waiting.shift()!);
+}
+
+async function run({ id, file, target }: Upload): Promise<void> {
+  const controller = new AbortController();
+  running.set(id, controller);
+  queue().updateTask(id, { status: "uploading" });
+  try {
+    const { organizationId, spaceId, collectionId } = target;
+    const { fileId } = await directUpload(file, file.name, {
+      folder: "library",
+      module: "files",
+      organizationId,
+      signal: controller.signal,
+      onProgress: (progress) => queue().updateTask(id, { progress }),
+    });
+    const body = { file_record_id: fileId, title: file.name, collection_id: collectionId };
+    await apiService.call(
+      spaceId ? WORKSPACE.FILE_UPLOAD(spaceId) : ORGANIZATION.FILE_UPLOAD(organizationId),
+      { body },
+    );
+    queue().updateTask(id, { status: "completed", progress: 1 });
+    tellLists();
+  } catch (error) {
+    if (error instanceof UploadCancelledError) queue().updateTask(id, { status: "cancelled" });
+    else fail(id, error);
+  }
+  running.delete(id);
+  startNext();
+}
+
+/** Where there is no room for one, there is none for the others that wait. */
+function fail(id: string, error: unknown): void {
+  log.warn("a file was not uploaded:", error);
+  const reason = failureText(error, i18n.t("context:library.uploadFailed", "上传失败"));
+  const isFull = error instanceof StorageQuotaExceededError || error instanceof BillingBlockedError;
+  const failed = [id, ...(isFull ? waiting.splice(0).map((upload) => upload.id) : [])];
+  for (const each of failed) queue().updateTask(each, { status: "failed", error: reason });
+}
+
+/** Also whole folders, which become folders there. */
+export async function uploadDropped(transfer: DataTransfer, target: FolderTarget): Promise<void> {
+  // the browser forgets them as soon as the drop is over
+  const dropped = [...transfer.items].flatMap((item) => item.webkitGetAsEntry() ?? []);
+  try {
+    await uploadEntries(dropped, target);
+  } catch (error) {
+    log.error("a dropped folder can't be read:", error);
+    const whatFailed = i18n.t("context:home.assetBrowser.importFolderFailed", "文件夹上传失败");
+    toast.error(failureText(error, whatFailed));
+  }
+}
+
+async function uploadEntries(entries: readonly FileSystemEntry[], target: FolderTarget): Promise<void> {
+  const files = entries.filter((entry) => entry.isFile) as FileSystemFileEntry[];
+  uploadFiles(await Promise.all(files.map(fileOf)), target);
+  for (const folder of entries.filter((entry) => entry.isDirectory)) {
+    const { organizationId, spaceId, collectionId } = target;
+    const place = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
+    const body = { ...place, name: folder.name, parent_id: collectionId };
+    const { id } = await apiService.call(COLLECTION.CREATE, { body });
+    tellLists();
+    await uploadEntries(await contentsOf(folder as FileSystemDirectoryEntry), {
+      ...target,
+      collectionId: id,
+    });
+  }
+}
+
+const fileOf = (entry: FileSystemFileEntry) =>
+  new Promise<File>((resolve, reject) => entry.file(resolve, reject));
+
+async function contentsOf(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
+  const reader = folder.createReader();
+  const entries = new Array<FileSystemEntry>();
+  for (;;) {
+    // a hundred at a time, until there are none
+    const part = await new Promise<FileSystemEntry[]>((resolve, reject) =>
+      reader.readEntries(resolve, reject),
+    );
+    if (part.length === 0) return entries.filter(({ name }) => !name.startsWith("."));
+    entries.push(...part);
+  }
+}

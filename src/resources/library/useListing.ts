@@ -1,0 +1,67 @@
+import { useMemo, useSyncExternalStore } from "react";
+import type { CollectionRecord } from "#protocol/api/resource.ts";
+import { createPages } from "#src/services/pages.ts";
+import { type Entry, folderEntry, itemEntry } from "./entries.ts";
+import { type Listing, loadItems, PAGE_SIZE } from "./loadItems.ts";
+import { pathTo } from "../place.ts";
+import { useServerChanges } from "./serverChanges.ts";
+import { useFolders } from "./useFolders.ts";
+
+/** Folders first, then the items, of which the window has those near the part in sight. */
+export function useListing(listing: Listing, isHeld: boolean) {
+  const { place, view, folderId, type, words } = listing;
+  const { folders: all, isRead, readAgain: readFolders } = useFolders(place);
+  const pages = usePagesOf(listing);
+  const list = useSyncExternalStore(pages.subscribe, pages.list);
+  useServerChanges(() => {
+    pages.readAgain();
+    readFolders();
+  }, isHeld);
+
+  const path = useMemo(() => (folderId === null ? [] : pathTo(all, folderId)), [all, folderId]);
+  const hasFolders = view === "own" && !words && type === null;
+  const folders = useMemo(() => {
+    const here = folderId === null ? all : (path?.at(-1)?.children ?? []);
+    return hasFolders ? here.map(folderEntry) : [];
+  }, [hasFolders, all, folderId, path]);
+  const names = useMemo(() => new Map(flat(all).map(({ id, name }) => [id, name])), [all]);
+  return {
+    /** The folders of the whole place. */
+    all,
+    /** By their ids. */
+    names,
+    readFolders,
+    /** From the top to the folder that is open; nothing when that has gone. */
+    path: isRead ? path : (path ?? []),
+    folders,
+    pages,
+    total: list.total,
+    error: list.error,
+    itemAt: list.itemAt,
+    count: folders.length + (list.total ?? 0),
+    entryAt(at: number): Entry | undefined {
+      const item = at < folders.length ? undefined : list.itemAt(at - folders.length);
+      return folders[at] ?? (item && itemEntry(item));
+    },
+    /** All entries between two places, also those that nobody has seen yet. */
+    async read(first: number, last: number): Promise<Entry[]> {
+      const items =
+        last < folders.length
+          ? []
+          : await pages.read(Math.max(0, first - folders.length), last - folders.length);
+      return [...folders.slice(first, last + 1), ...items.map(itemEntry)];
+    },
+  };
+}
+
+const flat = (folders: readonly CollectionRecord[]): CollectionRecord[] =>
+  folders.flatMap((folder) => [folder, ...flat(folder.children)]);
+
+/** Another list for another question. */
+export function usePagesOf(listing: Listing) {
+  const question = JSON.stringify(listing);
+  return useMemo(() => {
+    const asked = JSON.parse(question) as Listing;
+    return createPages({ load: (page) => loadItems(asked, page), pageSize: PAGE_SIZE });
+  }, [question]);
+}

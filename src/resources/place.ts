@@ -1,0 +1,63 @@
+import { create } from "zustand";
+import type { CollectionRecord } from "#protocol/api/resource.ts";
+import type { ById } from "#src/services/byId.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+
+/** What a library shows: somebody's Drive in an organisation, or what lies in one space. */
+export interface LibraryPlace {
+  organizationId: string;
+  spaceId: string | null;
+  /** Where its things open. */
+  tabScopeKey: string;
+}
+
+/** In place of a folder's id. */
+export const TRASH = "trash";
+
+export const libraryKey = ({ organizationId, spaceId }: Omit<LibraryPlace, "tabScopeKey">) =>
+  spaceId ?? organizationId;
+
+/** Which folder each library shows; nothing at its top. */
+export const useOpenFolderStore = create<{ folderIds: ById<string | null> }>()(() => ({ folderIds: {} }));
+
+registerStoreReset("library-folders", useOpenFolderStore);
+
+export function openLibraryFolder(key: string, folderId: string | null): void {
+  useOpenFolderStore.setState(({ folderIds }) => ({ folderIds: { ...folderIds, [key]: folderId } }));
+}
+
+/** From the top to the folder itself; nothing for one that isn't there any more. */
+export function pathTo(
+  folders: readonly CollectionRecord[],
+  folderId: string,
+): CollectionRecord[] | undefined {
+  for (const folder of folders) {
+    if (folder.id === folderId) return [folder];
+    const below = pathTo(folder.children, folderId);
+    if (below) return [folder, ...below];
+  }
+  return undefined;
+}
+
+/** Where something put into a folder lies by then. A workspace stands among the folders of the Drive. */
+export interface FolderTarget {
+  organizationId: string;
+  spaceId: string | null;
+  collectionId: string | null;
+}
+
+export function targetOf(
+  { organizationId, spaceId }: Omit<LibraryPlace, "tabScopeKey">,
+  folder: Pick<CollectionRecord, "id" | "space_id"> | undefined,
+): FolderTarget {
+  if (!folder) return { organizationId, spaceId, collectionId: null };
+  return {
+    organizationId,
+    spaceId: folder.space_id,
+    collectionId: isWorkspaceFolder(folder) ? null : folder.id,
+  };
+}
+
+/** It has the name and the place that the workspace has. */
+export const isWorkspaceFolder = ({ id, space_id }: Pick<CollectionRecord, "id" | "space_id">) =>
+  id === space_id;
