@@ -2,10 +2,12 @@ import { ImageIcon } from "lucide-react";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
+import { useShallow } from "zustand/react/shallow";
 import type { UpdateDocumentRequest } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { Button } from "#src/ui/button.tsx";
+import { printable } from "#src/ui/print.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useKeptScroll } from "#src/ui/useKeptScroll.ts";
 import "../blocks/blocks.css";
@@ -34,7 +36,14 @@ export interface DocumentPageProps {
 /** A document to read and to write: one quiet bar, below it the page. */
 export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPageProps) {
   const { t } = useTranslation("kivdoc");
-  const { document, generation, canEdit: mayEdit } = useStore(session.store);
+  const {
+    document,
+    generation,
+    canEdit: mayEdit,
+  } = useStore(
+    session.store,
+    useShallow(({ document, generation, canEdit }) => ({ document, generation, canEdit })),
+  );
   const canEdit = mayEdit && !isReadonly;
   useReadonly(session, isReadonly);
   const scroller = useKeptScroll(`kivdoc/${session.documentId}`);
@@ -62,7 +71,7 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
       <DocumentBar session={session} canEdit={canEdit} titleRef={title} />
       <div className="relative min-h-0 flex-1">
         <div ref={scroller} className="relative h-full overflow-auto px-14">
-          <div className="mx-auto max-w-[720px] pt-2">
+          <div ref={printable} className="mx-auto max-w-[720px] pt-2">
             {document && (
               <div className="group/head">
                 <DocumentCover

@@ -12,6 +12,7 @@ import { PaneState } from "../blocks/paneState.ts";
 import type { DocumentSession } from "../session/session.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
 import { DocumentPage } from "./documentPage.tsx";
+import { useHolder } from "./useHolder.ts";
 
 export interface KivdocPanelAppProps {
   appId?: string;
@@ -45,7 +46,7 @@ export function KivdocPanelApp({
     session && (
       <LinkContext value={openLink}>
         <PaneState value={paneState}>
-          <OpenDocument session={session} isReadonly={isReadonly} focusTitle={focusTitle} />
+          <OpenDocument {...{ session, isVisible, isReadonly, focusTitle }} />
         </PaneState>
       </LinkContext>
     )
@@ -54,15 +55,17 @@ export function KivdocPanelApp({
 
 interface OpenDocumentProps {
   session: DocumentSession;
+  isVisible: boolean;
   isReadonly: boolean;
   focusTitle: boolean;
 }
 
-function OpenDocument({ session, ...rest }: OpenDocumentProps) {
+function OpenDocument({ session, isVisible, ...rest }: OpenDocumentProps) {
   const { t } = useTranslation("kivdoc");
   const { status, failure, generation } = useStore(session.store);
+  const isHolder = useHolder(session, isVisible);
   // what is written stays in sight, whatever has become of the document
-  if (generation > 0) return <DocumentPage session={session} {...rest} />;
+  if (generation > 0) return isHolder && <DocumentPage session={session} {...rest} />;
   if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
   return (
     <EmptyState

@@ -47,19 +47,25 @@ export async function addHtmlFiles(
   const { state, view } = scope.editor() ?? {};
   const blocks = uploads.flatMap((page) => (page && state ? newHtmlBlock(state.schema, page) : []));
   if (!state || blocks.length === 0) return;
-  view?.dispatch(state.tr.insert(placeBehind(state.doc, anchor), blocks).scrollIntoView());
+  const { from, to } = placeBehind(state.doc, anchor);
+  // somebody wants to write on below the last one
+  const end = to === state.doc.content.size ? [state.schema.nodes["paragraph"]!.create()] : [];
+  view?.dispatch(state.tr.replaceWith(from, to, [...blocks, ...end]).scrollIntoView());
 }
 
 /** Which of the text's blocks is there: others may write above it meanwhile. */
 const blockAt = (doc: Node | undefined, position: number): unknown =>
   doc?.resolve(Math.min(Math.max(position, 0), doc.content.size)).node(1)?.attrs["blockId"];
 
-function placeBehind(doc: Node, blockId: unknown): number {
-  let place = doc.content.size;
+/** An empty line is only the place for what comes there. */
+function placeBehind(doc: Node, blockId: unknown): { from: number; to: number } {
+  let [from, to] = [doc.content.size, doc.content.size];
   doc.forEach((block, offset) => {
-    if (blockId && block.attrs["blockId"] === blockId) place = offset + block.nodeSize;
+    if (!blockId || block.attrs["blockId"] !== blockId) return;
+    to = offset + block.nodeSize;
+    from = block.isTextblock && block.content.size === 0 ? offset : to;
   });
-  return place;
+  return { from, to };
 }
 
 /** What a new block of it has; nothing when it wasn't stored. */

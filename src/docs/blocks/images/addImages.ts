@@ -42,6 +42,12 @@ function takeWithinLimits(files: readonly File[]): readonly File[] {
 }
 
 function isAccepted(file: File): boolean {
+  if (file.size === 0) {
+    toast.error(i18n.t("kivdoc:importEmptyFileDesc", "无法导入空文件"), {
+      title: i18n.t("kivdoc:importEmptyFile", "文件为空"),
+    });
+    return false;
+  }
   const verdict = kivdocImageUpload.validate(file);
   if (!verdict.valid) toast.error(refusalText(largestSize(verdict)));
   return verdict.valid;
