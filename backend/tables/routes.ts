@@ -5,6 +5,7 @@ import { inSlices } from "../core/slices.ts";
 import { renameLeftChoices } from "./catalog/choices.ts";
 import { fieldRoutes } from "./catalog/fieldRoutes.ts";
 import { tableKind } from "./catalog/kind.ts";
+import { linkRoutes } from "./catalog/linkRoutes.ts";
 import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
@@ -29,6 +30,7 @@ export const tables: BackendPart = (backend) => {
   tableRoutes(backend);
   fieldRoutes(backend);
   viewRoutes(backend);
+  linkRoutes(backend);
 
   // what was deleted, or only half done, when the backend ended
   for (const no of orphanedRecordsTables(db)) void inSlices(dropRecordsTable(db, no)).catch(console.error);

@@ -3,15 +3,15 @@ import { z } from "zod";
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import { TABLE_EVENT, VIEW } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import { type TableView, VIEW_TYPES } from "#protocol/tables/model.ts";
+import { VIEW_TYPES } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, pathId, readBody, route } from "../../core/http.ts";
 import { oneLine } from "../../core/titles.ts";
 import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
-import { fieldsOf } from "../fields.ts";
-import { type Admitted, admitReader, admitToTable, maySee } from "../rights.ts";
+import { type Admitted, admitReader, admitToTable } from "../rights.ts";
+import { viewFor, viewsFor, withHiddenRules } from "./viewRights.ts";
 import { findView, insertView, viewsOf, writeSettings } from "./viewRows.ts";
 
 const MAX_CONFIG = 100_000;
@@ -64,22 +64,19 @@ const requests = {
   reorder: z.object({ view_orders: z.array(z.object({ view_id: z.string(), order: z.number() })) }),
 };
 
-type Settings = z.infer<typeof settings>;
-
 export function viewRoutes(backend: Backend) {
   const { api, db } = backend;
 
   api.get(route(VIEW.LIST, "id"), (c) => {
     const admitted = admitReader(backend, c, pathId(c, "id"));
-    const views = viewsOf(db, admitted.table.id).map((view) => viewFor(admitted, view));
-    return answer<typeof VIEW.LIST>(c, { views });
+    return answer<typeof VIEW.LIST>(c, { views: viewsFor(backend, admitted) });
   });
 
   api.post(VIEW.CREATE, async (c) => {
     const { table_id, ...view } = await readBody(c, requests.create);
     const admitted = admitToTable(backend, c, table_id, "editor");
     const id = changed(admitted, () => insertView(backend, admitted.table, view));
-    return answer<typeof VIEW.CREATE>(c, viewFor(admitted, findView(db, id)!));
+    return answer<typeof VIEW.CREATE>(c, viewFor(backend, admitted, findView(db, id)!));
   });
 
   api.patch(route(VIEW.UPDATE, "id"), async (c) => {
@@ -91,9 +88,9 @@ export function viewRoutes(backend: Backend) {
     changed(admitted, () => {
       db.run`UPDATE table_views SET name = coalesce(${name ?? null}, name), type = coalesce(${view_type ?? null}, type),
         is_locked = coalesce(${is_locked === undefined ? null : Number(is_locked)}, is_locked) WHERE id = ${view.id}`;
-      writeSettings(backend, view.id, withHidden(admitted, view, rest));
+      writeSettings(backend, view.id, withHiddenRules(backend, admitted, view, rest));
     });
-    return answer<typeof VIEW.UPDATE>(c, viewFor(admitted, findView(db, view.id)!));
+    return answer<typeof VIEW.UPDATE>(c, viewFor(backend, admitted, findView(db, view.id)!));
   });
 
   api.patch(route(VIEW.COLUMN_META, "id"), async (c) => {
@@ -103,7 +100,7 @@ export function viewRoutes(backend: Backend) {
     const columns = { ...view.column_meta };
     for (const [id, meta] of Object.entries(column_meta)) columns[id] = { ...columns[id], ...meta };
     changed(admitted, () => writeSettings(backend, view.id, { column_meta: columns }));
-    return answer<typeof VIEW.COLUMN_META>(c, viewFor(admitted, findView(db, view.id)!));
+    return answer<typeof VIEW.COLUMN_META>(c, viewFor(backend, admitted, findView(db, view.id)!));
   });
 
   api.post(route(VIEW.REORDER, "id"), async (c) => {
@@ -142,46 +139,5 @@ export function viewRoutes(backend: Backend) {
       tellTable(backend, table, TABLE_EVENT.VIEW, { table_id: table.id });
       return result;
     });
-  }
-
-  const hiddenFrom = ({ table, role }: Admitted) =>
-    new Set(
-      fieldsOf(db, table.id)
-        .filter((field) => !maySee(field, role))
-        .map(({ id }) => id),
-    );
-
-  /** Rules on fields that somebody may not see still count for them, but tell nothing of what these hold. */
-  function viewFor(admitted: Admitted, view: TableView): TableView {
-    const hidden = hiddenFrom(admitted);
-    if (hidden.size === 0) return view;
-    const isShown = ({ field_id }: { field_id: string }) => !hidden.has(field_id);
-    return {
-      ...view,
-      filters: view.filters.filter(isShown),
-      sorts: view.sorts.filter(isShown),
-      groups: view.groups.filter(isShown),
-    };
-  }
-
-  /** Nor do they end when such a person changes the others. */
-  function withHidden(
-    admitted: Admitted,
-    view: TableView,
-    changes: Omit<Settings, "name">,
-  ): Omit<Settings, "name"> {
-    const hidden = hiddenFrom(admitted);
-    const isHidden = ({ field_id }: { field_id: string }) => hidden.has(field_id);
-    const { filters, sorts, groups } = changes;
-    return {
-      ...changes,
-      ...(filters && {
-        filters: [...view.filters.filter(isHidden), ...filters.filter((rule) => !isHidden(rule))],
-      }),
-      ...(sorts && { sorts: [...view.sorts.filter(isHidden), ...sorts.filter((rule) => !isHidden(rule))] }),
-      ...(groups && {
-        groups: [...view.groups.filter(isHidden), ...groups.filter((rule) => !isHidden(rule))],
-      }),
-    };
   }
 }

@@ -1,0 +1,79 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { LINK_FIELD } from "#protocol/api/table.ts";
+import { roleOn } from "../../access/roles.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { answer, pathId, readQuery, route } from "../../core/http.ts";
+import { fieldRecord, fieldsOf } from "../fields.ts";
+import { admitToTable, fieldsFor, placeOf } from "../rights.ts";
+import { findTable } from "../schema.ts";
+import { findField } from "./changeFields.ts";
+import { findLinkable } from "./linkable.ts";
+import { viewsFor } from "./viewRights.ts";
+
+const PAGE_SIZE = 50;
+
+const list = z
+  .string()
+  .default("")
+  .transform((text) => text.split(",").filter(Boolean));
+const query = z.object({
+  search: z.string().trim().max(200).default(""),
+  search_field_id: z.string().optional(),
+  search_field_ids: list,
+  page: z.coerce.number().int().min(1).default(1),
+  page_size: z.coerce.number().int().min(1).max(200).default(PAGE_SIZE),
+  exclude_record_id: z.string().optional(),
+  selected_record_ids: list,
+  only_selected: z.enum(["true", "false"]).optional(),
+});
+
+/** What people choose from when they link records. */
+export function linkRoutes(backend: Backend) {
+  const { api, db } = backend;
+
+  api.get(route(LINK_FIELD.LINKABLE_RECORDS, "id", "field"), (c) => {
+    const request = readQuery(c, query);
+    const { field, other } = lookThrough(c);
+    const title = other && fieldsOf(db, other.table.id).find(({ is_primary }) => is_primary);
+    if (!other || !title) return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, { records: [], total: 0 });
+
+    const wanted = [...request.search_field_ids, request.search_field_id];
+    const searched = other.fields?.filter(({ id }) => wanted.includes(id)) ?? [];
+    const chosen = Array.isArray(field.options.visibleFieldIds) ? field.options.visibleFieldIds : undefined;
+    const found = findLinkable(db, {
+      table: other.table,
+      field,
+      title,
+      shown: other.fields && (chosen ? other.fields.filter(({ id }) => chosen.includes(id)) : other.fields),
+      search: request.search,
+      searched: searched.length > 0 ? searched : [title],
+      excluded: request.exclude_record_id,
+      selected: request.selected_record_ids,
+      onlySelected: request.only_selected === "true",
+      page: request.page,
+      pageSize: request.page_size,
+    });
+    return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, found);
+  });
+
+  api.get(route(LINK_FIELD.LINKABLE_FIELDS, "id", "field"), (c) => {
+    const { other } = lookThrough(c);
+    return answer<typeof LINK_FIELD.LINKABLE_FIELDS>(c, {
+      fields: other?.fields?.map(fieldRecord) ?? [],
+      views: other?.role ? viewsFor(backend, { table: other.table, role: other.role }) : [],
+    });
+  });
+
+  /** The link field of the path, and its other table with the fields that this person may see there. */
+  function lookThrough(c: Context) {
+    const admitted = admitToTable(backend, c, pathId(c, "id"), "viewer");
+    const field = findField(backend, admitted, pathId(c, "field"));
+    if (field.field_type !== "link") throw failure("NOT_FOUND");
+    const table = findTable(db, field.options.foreignTableId ?? "");
+    if (!table) return { field, other: undefined };
+    const role = roleOn(backend, admitted.who.userId, placeOf(table));
+    return { field, other: { table, role, fields: role && fieldsFor(backend, { table, role }) } };
+  }
+}
