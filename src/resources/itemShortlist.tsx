@@ -41,6 +41,7 @@ export function ItemShortlist({ place, view, activeKey, isInSight }: ItemShortli
   const places = useMemo(() => Array.from({ length: total ?? 0 }, (_, at) => at), [total]);
   const [menu, setMenu] = useState<{ entry: Entry; x: number; y: number } | null>(null);
   const entriesOf = useEntryMenu({
+    tabScopeKey,
     onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
     onTrash: (entries) => void trashEntries(entries),
   });

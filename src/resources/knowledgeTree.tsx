@@ -67,6 +67,7 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
   };
 
   const entriesOf = useEntryMenu({
+    tabScopeKey,
     onOpen: (entry) => entry.kind === "item" && openItem(entry.item, tabScopeKey),
     onRename: (entry) => entry.kind === "item" && edit.start(entry.item.title, entry.id, entry),
     onTrash: (entries) => void trashEntries(entries),

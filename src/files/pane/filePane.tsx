@@ -193,7 +193,7 @@ function UploadedFile({ tab, context }: FilePaneProps) {
       <PathRow
         name={name}
         source={source}
-        {...(file && { onAddToChat: () => void addCloudFileToChat(file.detail, context) })}
+        {...(file && { onAddToChat: () => void addCloudFileToChat(tab, file.detail, context) })}
         {...readingSwitch}
       />
       {error ? (

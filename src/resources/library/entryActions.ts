@@ -132,7 +132,7 @@ function tellTrashed(
     {
       duration: UNDO_MS,
       action: {
-        label: i18n.t("context:library.undo", "撤销"),
+        label: i18n.t("common:undo", "撤销"),
         onClick: () => void restoreEntries({ items, folders }),
       },
     },

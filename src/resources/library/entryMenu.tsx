@@ -2,7 +2,7 @@ import {
   Eye,
   FolderInput,
   FolderOpen,
-  MessageSquarePlus,
+  MessageSquareShare,
   PencilLine,
   Pin,
   PinOff,
@@ -16,6 +16,7 @@ import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts
 import { dismissShared, isPinned, togglePin } from "./entryActions.ts";
 
 export interface EntryMenuActions {
+  tabScopeKey: string;
   onOpen: (entry: Entry) => void;
   /** Without it names can't be written where the menu opens. */
   onRename?: (entry: Entry) => void;
@@ -27,7 +28,7 @@ export interface EntryMenuActions {
 /** What can be done with an entry, or with all that are chosen. */
 export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entry[]) => MenuEntry[] {
   const { t } = useTranslation("context");
-  const { onMove, onRename } = actions;
+  const { tabScopeKey, onMove, onRename } = actions;
   return (entries) => {
     const [first] = entries;
     if (!first) return [];
@@ -41,8 +42,8 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
       },
       item && {
         label: t("tab.menu.addToChat", "添加到对话"),
-        icon: <MessageSquarePlus />,
-        onSelect: () => void addItemToChat(item),
+        icon: <MessageSquareShare />,
+        onSelect: () => void addItemToChat(item, tabScopeKey),
       },
       "separator",
       alone &&

@@ -14,6 +14,7 @@ import { matchesKeys } from "#src/ui/keys.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { VirtualList, type VirtualListHandle } from "#src/ui/virtualList.tsx";
+import { CapabilityBanner } from "./capabilityBanner.tsx";
 import { resolveResourceLocationLabel } from "./details.ts";
 import { startEntryDrag, useFolderDrop } from "./dragEntries.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry, folderEntry, nameOf } from "./entries.ts";
@@ -105,6 +106,7 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
   const moveFrom = (entries: readonly Entry[], { x, y }: { x: number; y: number }) =>
     setMoving({ entries, x, y });
   const entriesOf = useEntryMenu({
+    tabScopeKey,
     onOpen: open,
     onRename: rename,
     onMove: (entries) => menu && moveFrom(entries, menu),
@@ -268,6 +270,7 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
           </LibraryTools>
         )}
       </LibraryBar>
+      {(type === "kivdoc" || type === "kivdata") && !words && !isChoosing && <CapabilityBanner type={type} />}
       {total === undefined ? (
         <div className="flex flex-1">
           {error ? (

@@ -1,26 +1,15 @@
 import { create } from "zustand";
+import { keepChoice, readChoice } from "./keptChoice.ts";
 
 export type ViewMode = "list" | "grid";
 
 const KEY = "norvane:home:viewMode";
 
-/** Rows or tiles, the same in all libraries and after the next start. */
+/** Rows or tiles. */
 export const useViewModeStore = create<{ mode: ViewMode; choose(mode: ViewMode): void }>()((set) => ({
-  mode: read(),
+  mode: readChoice(KEY) === "grid" ? "grid" : "list",
   choose(mode) {
     set({ mode });
-    try {
-      localStorage.setItem(KEY, mode);
-    } catch {
-      // a full storage only means that the next start shows rows
-    }
+    keepChoice(KEY, mode);
   },
 }));
-
-function read(): ViewMode {
-  try {
-    return localStorage.getItem(KEY) === "grid" ? "grid" : "list";
-  } catch {
-    return "list";
-  }
-}

@@ -1,6 +1,7 @@
 import { FileQuestion } from "lucide-react";
-import { Activity, memo, Suspense, useMemo, useState } from "react";
+import { Activity, memo, Suspense, useEffect, useEffectEvent, useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { recordResourceVisit } from "#src/resources/visits.ts";
 import { type ContextTabItem, contextRegistry, type TabContext } from "#src/shell/contextRegistry.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { type MovedSizes, SplitDividers } from "#src/shell/splitDividers.tsx";
@@ -90,6 +91,8 @@ const Pane = memo(function Pane({ item, scopeKey, spaceId, isVisible, isActive, 
     if (!isActive) useSpaceContextTabsStore.getState().setActiveKey(scopeKey, item.tabKey);
   };
   const place = useMemo(() => ({ spaceId, tabScopeKey: scopeKey }), [spaceId, scopeKey]);
+  const noteVisit = useEffectEvent(() => isVisible && recordResourceVisit(item));
+  useEffect(() => void noteVisit(), [isVisible, item.tabKey]);
   const content = handler ? (
     handler.renderPane(currentItem(item, place), {
       ...place,

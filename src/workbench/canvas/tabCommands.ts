@@ -4,6 +4,7 @@ import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { openTabRefs } from "#src/chat/composer/openTabRefs.ts";
 import type { ComposerContextRef } from "#src/chat/runtime/types.ts";
 import { openLocalFileInSpace } from "#src/opening/localFiles.ts";
+import { takeToChat } from "#src/opening/takeToChat.ts";
 import { failureText } from "#src/services/failureText.ts";
 import i18n from "#src/services/i18n.ts";
 import { closeContextTab } from "#src/shell/closeContextTab.ts";
@@ -48,7 +49,9 @@ export function addTabToChat(tab: ContextTabItem, context: TabContext): void {
     });
     return;
   }
-  addContextRef(context.tabScopeKey, ref);
+  const scopeKey = takeToChat(tab, context.tabScopeKey);
+  if (!scopeKey) return;
+  addContextRef(scopeKey, ref);
   toast.success(i18n.t("context:tab.menu.addToChatSuccess", "已加入对话"), { description: ref.label });
 }
 
