@@ -6,6 +6,7 @@ import { TableKit } from "@tiptap/extension-table";
 import { isLinkTarget } from "#protocol/docs/addresses.ts";
 import { WITH_BLOCK_ID } from "#protocol/docs/nodes.ts";
 import { HtmlBlock, TableBlock, WhiteboardBlock } from "../blocks/embeds.ts";
+import i18n from "#src/services/i18n.ts";
 import { BackgroundColor, TextColor, WordStyle } from "./colorMarks.ts";
 import { MathematicsWithMarkdown } from "./formulas/nodes.ts";
 import { DocumentImage } from "./image.ts";
@@ -33,7 +34,10 @@ export function documentNodes(): Extensions {
       isAllowedUri: (address) => isLinkTarget(address),
     }),
     TaskList,
-    TaskItem.configure({ nested: true }),
+    TaskItem.configure({
+      nested: true,
+      a11y: { checkboxLabel: () => i18n.t("kivdoc:todoItem", "待办事项") },
+    }),
     TableKit.configure({ table: { resizable: true, cellMinWidth: 48 } }),
     WordStyle,
     TextColor,

@@ -11,6 +11,7 @@ export interface TableScrollbarGeometry {
 }
 
 const BAR_PX = 14;
+const HIDES_OWN_BARS = "has-table-scrollbar";
 /** A picture in a cell may load, a font change: nothing tells of it. */
 const LOOK_AGAIN_MS = 200;
 
@@ -54,7 +55,7 @@ export interface TableHorizontalScrollbarProps {
   scrollContainerRef: RefObject<HTMLElement | null>;
 }
 
-/** Scrolls a wide table whose own lower end is still far below. */
+/** Scrolls a wide table, whose lower end may be far below. */
 export function TableHorizontalScrollbar({
   editorRootRef,
   scrollContainerRef,
@@ -82,6 +83,8 @@ export function TableHorizontalScrollbar({
     root.addEventListener("scroll", request, { capture: true, passive: true });
     window.addEventListener("resize", request);
     const timer = setInterval(request, LOOK_AGAIN_MS);
+    // one bar for a table is enough
+    root.classList.add(HIDES_OWN_BARS);
     request();
     return () => {
       cancelAnimationFrame(frame);
@@ -91,6 +94,7 @@ export function TableHorizontalScrollbar({
       root.removeEventListener("scroll", request, { capture: true });
       window.removeEventListener("resize", request);
       clearInterval(timer);
+      root.classList.remove(HIDES_OWN_BARS);
       setGeometry(null);
     };
   }, [editorRootRef, scrollContainerRef]);
