@@ -20,7 +20,8 @@ export interface ResourceVersionPanelOptions {
   footerNotice?: ReactNode;
   /** Instead of going to the conversation that made a version. */
   onViewConversation?: (version: VersionRecord) => void;
-  isInitiallyOpen?: boolean;
+  /** Somebody came for the history. */
+  isWanted?: boolean;
 }
 
 /**
@@ -34,10 +35,15 @@ export function useResourceVersionPanel({
   isReadonly = false,
   onRestoreComplete,
   DiffPreview,
-  isInitiallyOpen = false,
+  isWanted = false,
   ...rest
 }: ResourceVersionPanelOptions) {
-  const [isOpen, setOpen] = useState(isInitiallyOpen);
+  const [isOpen, setOpen] = useState(isWanted);
+  const [wasWanted, setWasWanted] = useState(isWanted);
+  if (isWanted !== wasWanted) {
+    setWasWanted(isWanted);
+    if (isWanted) setOpen(true);
+  }
   const source = useMemo(
     () => sourceOf(resourceType, resourceId, isReadonly, DiffPreview),
     [resourceType, resourceId, isReadonly, DiffPreview],

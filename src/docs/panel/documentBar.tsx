@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, FileDown, Search } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, History, Search } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
@@ -19,10 +19,11 @@ export interface DocumentBarProps {
   session: DocumentSession;
   canEdit: boolean;
   titleRef: React.RefObject<HTMLTextAreaElement | null>;
+  onHistory: () => void;
 }
 
 /** How the document is doing, and what can be done with it as a whole. */
-export function DocumentBar({ session, canEdit, titleRef }: DocumentBarProps) {
+export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentBarProps) {
   const { t } = useTranslation("kivdoc");
   const { document, people, status, failure, saveState, saveMessage } = useStore(session.store);
   const { documentId } = session;
@@ -81,6 +82,11 @@ export function DocumentBar({ session, canEdit, titleRef }: DocumentBarProps) {
         canTrash={document?.can_manage ?? false}
         entries={[
           { label: t("find", "查找"), icon: <Search size={16} />, shortcut: "Mod+F", onSelect: find },
+          {
+            label: t("collab:version.title", "版本历史"),
+            icon: <History size={16} />,
+            onSelect: onHistory,
+          },
           {
             label: t("export", "导出"),
             icon: <FileDown size={16} />,

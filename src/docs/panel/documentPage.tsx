@@ -6,6 +6,8 @@ import { useShallow } from "zustand/react/shallow";
 import type { UpdateDocumentRequest } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { DocumentVersionPreview } from "#src/versions/documentVersionPreview.tsx";
+import { useResourceVersionPanel } from "#src/versions/useResourceVersionPanel.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { printable } from "#src/ui/print.ts";
 import { toast } from "#src/ui/toast.tsx";
@@ -31,10 +33,12 @@ export interface DocumentPageProps {
   session: DocumentSession;
   isReadonly: boolean;
   focusTitle: boolean;
+  /** Somebody came to see what it was. */
+  showHistory: boolean;
 }
 
 /** A document to read and to write: one quiet bar, below it the page. */
-export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPageProps) {
+export function DocumentPage({ session, isReadonly, focusTitle, showHistory }: DocumentPageProps) {
   const { t } = useTranslation("kivdoc");
   const {
     document,
@@ -48,6 +52,14 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
   useReadonly(session, isReadonly);
   const scroller = useKeptScroll(`kivdoc/${session.documentId}`);
   const title = useRef<HTMLTextAreaElement>(null);
+  const history = useResourceVersionPanel({
+    resourceType: "kivdoc",
+    resourceId: session.documentId,
+    resourceName: document?.title || t("untitledDocument", "未命名文档"),
+    isReadonly: !canEdit,
+    DiffPreview: DocumentVersionPreview,
+    isWanted: showHistory,
+  });
   useTabLook(session.documentId, document?.title, document?.icon);
 
   const change = (fields: UpdateDocumentRequest) =>
@@ -67,8 +79,8 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
     });
 
   return (
-    <div className="flex min-h-0 flex-1 flex-col bg-surface">
-      <DocumentBar session={session} canEdit={canEdit} titleRef={title} />
+    <div className="relative flex min-h-0 flex-1 flex-col bg-surface">
+      <DocumentBar session={session} canEdit={canEdit} titleRef={title} onHistory={history.open} />
       <div className="relative min-h-0 flex-1">
         <div ref={scroller} className="relative h-full overflow-auto px-14">
           <div ref={printable} className="mx-auto max-w-[720px] pt-2">
@@ -123,6 +135,7 @@ export function DocumentPage({ session, isReadonly, focusTitle }: DocumentPagePr
       <CanEdit value={canEdit}>
         <DocumentPortals key={`portals ${generation}`} portals={session.portals} />
       </CanEdit>
+      {history.panel}
     </div>
   );
 }

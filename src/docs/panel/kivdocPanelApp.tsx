@@ -9,9 +9,8 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { LinkContext, openOutside } from "#src/ui/linkContext.ts";
 import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
-import type { DocumentSession } from "../session/session.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
-import { DocumentPage } from "./documentPage.tsx";
+import { DocumentPage, type DocumentPageProps } from "./documentPage.tsx";
 import { useHolder } from "./useHolder.ts";
 
 export interface KivdocPanelAppProps {
@@ -35,6 +34,7 @@ export function KivdocPanelApp({
   isVisible = true,
   isReadonly = false,
   focusTitle = false,
+  initialShowVersionHistory: showHistory = false,
 }: KivdocPanelAppProps) {
   const current = useSyncExternalStore(onOrganizationChange, () => accounts().organizationId());
   const session = useDocumentSession(documentId, organizationIdOverride ?? current);
@@ -46,21 +46,14 @@ export function KivdocPanelApp({
     session && (
       <LinkContext value={openLink}>
         <PaneState value={paneState}>
-          <OpenDocument {...{ session, isVisible, isReadonly, focusTitle }} />
+          <OpenDocument {...{ session, isVisible, isReadonly, focusTitle, showHistory }} />
         </PaneState>
       </LinkContext>
     )
   );
 }
 
-interface OpenDocumentProps {
-  session: DocumentSession;
-  isVisible: boolean;
-  isReadonly: boolean;
-  focusTitle: boolean;
-}
-
-function OpenDocument({ session, isVisible, ...rest }: OpenDocumentProps) {
+function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isVisible: boolean }) {
   const { t } = useTranslation("kivdoc");
   const { status, failure, generation } = useStore(session.store);
   const isHolder = useHolder(session, isVisible);

@@ -11,8 +11,8 @@ import { fetchConversationSegment } from "../versionRequests.ts";
 export interface ConversationCardProps {
   icon: ReactNode;
   title: string;
-  expandLabel: string;
-  collapseLabel: string;
+  /** On the button that opens and closes it. */
+  toggleLabel: (isExpanded: boolean) => string;
   loadingLabel: string;
   emptyLabel: string;
   /** The message in question, and how many around it are read. */
@@ -30,8 +30,7 @@ export interface ConversationCardProps {
 export function ConversationCard({
   icon,
   title,
-  expandLabel,
-  collapseLabel,
+  toggleLabel,
   loadingLabel,
   emptyLabel,
   sessionId,
@@ -73,13 +72,13 @@ export function ConversationCard({
 
   return (
     <section className="rounded-card border border-line">
-      <header className="flex min-h-10 items-center gap-2 pr-1 pl-3">
+      <header className="flex min-h-10 flex-wrap items-center gap-x-2 py-1 pr-1 pl-3">
         <span className="flex shrink-0 text-muted">{icon}</span>
-        <h4 className="min-w-0 flex-1 truncate font-semibold" title={title}>
+        <h4 className="min-w-0 truncate font-semibold" title={title}>
           {title}
         </h4>
-        <Button variant="quiet" size="small" aria-expanded={isExpanded} onClick={toggle}>
-          {withoutArrow(isExpanded ? collapseLabel : expandLabel)}
+        <Button variant="quiet" size="small" className="ml-auto" aria-expanded={isExpanded} onClick={toggle}>
+          {withoutArrow(toggleLabel(isExpanded))}
           {isExpanded ? <ChevronUp size={14} aria-hidden /> : <ChevronDown size={14} aria-hidden />}
         </Button>
       </header>

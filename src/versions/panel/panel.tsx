@@ -1,6 +1,6 @@
 import { useInfiniteQuery } from "@tanstack/react-query";
 import { MessageSquareText } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { UpdateVersionRequest, VersionRecord } from "#protocol/api/version.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -52,6 +52,8 @@ export default function VersionPanel({
   const [filter, setFilter] = useState<Filter>("all");
   const [selectedId, setSelectedId] = useState<string>();
   const [isAsking, setAsking] = useState(false);
+  const restoreButton = useRef<HTMLButtonElement>(null);
+  const notice = useRef<HTMLSpanElement>(null);
   const { data, isError, refetch, fetchNextPage, hasNextPage, isFetchingNextPage } = useVersions(
     source,
     filter,
@@ -162,7 +164,7 @@ export default function VersionPanel({
       }
       footer={
         <>
-          <span className="min-w-0 flex-1 text-muted">
+          <span ref={notice} className="min-w-0 flex-1 text-muted">
             {footerNotice ??
               t(
                 "version.restoreHint",
@@ -173,7 +175,7 @@ export default function VersionPanel({
             <Button onClick={() => onViewConversation(selected)}>{labels.viewConversation}</Button>
           )}
           {selected && source.restore && !selected.is_current && (
-            <Button variant="primary" onClick={() => setAsking(true)}>
+            <Button ref={restoreButton} variant="primary" onClick={() => setAsking(true)}>
               {restoreLabel}
             </Button>
           )}
@@ -198,6 +200,11 @@ export default function VersionPanel({
               cancelText={labels.cancel}
               onConfirm={() => restore(selected)}
               restoreFocusOnClose
+              onRestoreFocus={() => {
+                // what stands there now can't be restored: its button has gone
+                const panel = notice.current?.closest<HTMLElement>("[role=dialog]");
+                (restoreButton.current ?? panel)?.focus();
+              }}
             />
           )}
         </>
@@ -228,6 +235,7 @@ interface VersionProps extends Required<Pick<VersionPanelProps, "source" | "onVi
 
 /** What it shows, and the words that led to it. */
 function Version({ version, source: { Preview }, labels, onViewConversation }: VersionProps) {
+  const { t } = useTranslation("collab");
   const { session_id, message_id, sub_tasks } = version;
   const goTo = (sessionId: string, messageId: string) =>
     onViewConversation({ ...version, session_id: sessionId, message_id: messageId });
@@ -239,8 +247,9 @@ function Version({ version, source: { Preview }, labels, onViewConversation }: V
           <ConversationCard
             icon={<MessageSquareText size={16} />}
             title={labels.conversationSegmentTitle}
-            expandLabel={labels.viewConversationSegment}
-            collapseLabel={labels.subTaskCollapse}
+            toggleLabel={(isExpanded) =>
+              isExpanded ? t("version.hideConversationSegment", "收起") : labels.viewConversationSegment
+            }
             loadingLabel={labels.loading}
             emptyLabel={labels.conversationSegmentEmpty}
             sessionId={session_id}

@@ -18,8 +18,7 @@ export function SubTaskConversationSegment({ subtask, labels, ...rest }: SubTask
       labels={labels}
       icon={<Split size={16} />}
       title={label ? `${labels.subTaskLabel}: ${label}` : labels.subTaskLabel}
-      expandLabel={labels.subTaskExpand}
-      collapseLabel={labels.subTaskCollapse}
+      toggleLabel={(isExpanded) => (isExpanded ? labels.subTaskCollapse : labels.subTaskExpand)}
       loadingLabel={labels.subTaskLoading}
       emptyLabel={labels.subTaskEmpty}
       sessionId={subtask.session_id}

@@ -109,6 +109,7 @@ export function VersionEntry({
                 dateTime={at}
                 className={cx(
                   "relative z-1 text-xs text-faint tabular-nums",
+                  (version.is_current || version.is_draft) && "@max-[640px]:hidden",
                   onChange && "group-focus-within/version:opacity-0 group-hover/version:opacity-0",
                 )}
               >

@@ -57,7 +57,7 @@ export function VersionPanelLayout({
         if (event.key === "Escape" && isOwn && !event.defaultPrevented) onClose();
       }}
       className={cx(
-        "absolute inset-0 z-(--layer-dialog) flex animate-fade-in flex-col bg-surface outline-none",
+        "@container absolute inset-0 z-(--layer-dialog) flex animate-fade-in flex-col bg-surface outline-none",
         className,
       )}
     >
@@ -74,7 +74,12 @@ export function VersionPanelLayout({
         <div className={cx("min-w-0 flex-1 overflow-y-auto border-r border-line px-5 py-2", leftClassName)}>
           {left}
         </div>
-        <aside className={cx("flex w-[280px] shrink-0 flex-col overflow-hidden", rightClassName)}>
+        <aside
+          className={cx(
+            "flex w-[280px] shrink-0 flex-col overflow-hidden @max-[640px]:w-[208px]",
+            rightClassName,
+          )}
+        >
           {right}
         </aside>
       </div>

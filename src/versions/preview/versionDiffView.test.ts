@@ -22,4 +22,5 @@ it("shows what changed with a few lines around it", () => {
     " six",
     " seven",
   ]);
+  expect(shown(["one"], ["one", "two"])).toEqual([" one", "+two"]);
 });

@@ -48,7 +48,8 @@ interface DiffLine {
 
 /** Empty lines only part paragraphs here. */
 export function linesBetween(previous: string, current: string): DiffLine[] {
-  const parts = diffLines(previous, current, { timeout: LONGEST_MS }) ?? [
+  // a last line is the same line with others behind it
+  const parts = diffLines(`${previous}\n`, `${current}\n`, { timeout: LONGEST_MS }) ?? [
     { removed: true, added: false, value: previous },
     { removed: false, added: true, value: current },
   ];

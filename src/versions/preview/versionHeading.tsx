@@ -10,13 +10,15 @@ export function VersionHeading({ version, children }: { version: VersionRecord; 
   const { i18n } = useTranslation("collab");
   const labels = useVersionPanelLabels();
   return (
-    <header className="flex min-h-8 items-center gap-2">
-      <h3 className="shrink-0 truncate font-semibold">{nameOfVersion(version)}</h3>
-      <span className="min-w-0 truncate text-muted">
-        {formatMoment(version.created_at, i18n.language)} · {editorsOf(version, labels)}
-      </span>
-      <span className="flex-1" />
-      {children}
+    <header className="@container">
+      <div className="flex min-h-8 flex-wrap items-center gap-x-2">
+        <h3 className="max-w-full truncate font-semibold">{nameOfVersion(version)}</h3>
+        <span className="min-w-0 truncate text-muted @max-[480px]:order-last @max-[480px]:basis-full">
+          {formatMoment(version.created_at, i18n.language)} · {editorsOf(version, labels)}
+        </span>
+        <span className="flex-1" />
+        {children}
+      </div>
     </header>
   );
 }
