@@ -8,13 +8,17 @@ type People = Pick<CollabProvider, "getPeers" | "subscribeAwareness" | "setAware
 export const carets = (people: People) =>
   Extension.create({
     name: "carets",
-    addProseMirrorPlugins: () => [
-      yCursorPlugin(awarenessOf(people) as never, { cursorBuilder: renderCollaborationCursor }),
-    ],
+    addProseMirrorPlugins() {
+      const awareness = awarenessOf(people, () => this.editor.view.composing);
+      return [yCursorPlugin(awareness as never, { cursorBuilder: renderCollaborationCursor })];
+    },
   });
 
+/** Until carets move again that waited for somebody's word to be complete. */
+const AFTER_COMPOSITION_MS = 100;
+
 /** As far as the plug-in asks. Behind it, connections come and go. */
-function awarenessOf(people: People) {
+function awarenessOf(people: People, isComposing: () => boolean) {
   let own: Record<string, unknown> = {};
   const listening = new Map<unknown, () => void>();
   return {
@@ -25,8 +29,20 @@ function awarenessOf(people: People) {
     },
     getStates: () =>
       new Map(people.getPeers().map(({ clientId, user, cursor }) => [clientId, { user, cursor }])),
-    on: (_event: string, listener: () => void) =>
-      void listening.set(listener, people.subscribeAwareness(listener)),
+    on(_event: string, listener: () => void) {
+      let waiting: ReturnType<typeof setTimeout> | undefined;
+      const tell = () => {
+        clearTimeout(waiting);
+        // a caret drawn within a word that an input method puts together would break it
+        if (isComposing()) waiting = setTimeout(tell, AFTER_COMPOSITION_MS);
+        else listener();
+      };
+      const end = people.subscribeAwareness(tell);
+      listening.set(listener, () => {
+        clearTimeout(waiting);
+        end();
+      });
+    },
     off(_event: string, listener: () => void) {
       listening.get(listener)?.();
       listening.delete(listener);

@@ -95,9 +95,10 @@ export function createSession(documentId: string, organizationId: string): LiveS
   }
 
   function onEdited() {
-    hasEdited = true;
     saved?.edited();
-    showUnsaved();
+    if (hasEdited) return showUnsaved();
+    hasEdited = true;
+    live?.follow();
   }
 
   function onUnknownContent(error: Error) {

@@ -1,0 +1,79 @@
+import type { Page } from "@playwright/test";
+import { expect, open, test } from "./demo.ts";
+import { inFront } from "./norvane.ts";
+
+const textOf = (page: Page) => page.locator(".kivdoc-text");
+
+interface EditorElement {
+  editor: {
+    getText(): string;
+    commands: { insertContentAt(at: number, text: string): void; focus(at: number): void };
+  };
+}
+/** Without the names that stand at others' carets. */
+const wordsOf = (page: Page) =>
+  textOf(page).evaluate((element) => (element as unknown as EditorElement).editor.getText());
+
+test("a Chinese word that is being put together stays whole while another window writes in the same line", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("radio").nth(1).click();
+  await page.getByRole("button", { name: /^文档/ }).first().click();
+  await textOf(page).click();
+  await page.keyboard.type("ab");
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await expect(textOf(other)).toHaveText("ab");
+
+  await inFront(page);
+  const keyboard = await context.newCDPSession(page);
+  const compose = (text: string) =>
+    keyboard.send("Input.imeSetComposition", {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    });
+  await compose("n");
+  await compose("ni h");
+  // both the letter and the caret come into the word
+  await textOf(other).evaluate((element) => {
+    const { editor } = element as unknown as EditorElement;
+    editor.commands.insertContentAt(1, "x");
+    editor.commands.focus(5);
+  });
+  await expect.poll(() => wordsOf(other)).toBe("xabni h");
+  await compose("ni hao");
+  await keyboard.send("Input.insertText", { text: "你好" });
+  await expect.poll(() => wordsOf(page)).toBe("xab你好");
+  await expect.poll(() => wordsOf(other)).toBe("xab你好");
+  await expect(page.locator(".kivdoc-collaboration-cursor__label")).toHaveText("Ada");
+});
+
+test("words written without a connection, in a window that was closed, are there for everybody later", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await open(page, demo);
+  await page.getByRole("radio").nth(1).click();
+  await page.getByRole("button", { name: /^文档/ }).first().click();
+  await textOf(page).click();
+  await page.keyboard.type("On the train");
+  await expect(page.getByText("已保存", { exact: true })).toBeVisible();
+  await page.routeWebSocket(/\/collaboration/, (socket) => socket.close());
+  await page.reload();
+  await textOf(page).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" home");
+  await expect(page.getByText("已保存在此电脑，联网后自动同步")).toBeVisible();
+  const address = page.url();
+  await page.close();
+
+  const later = await context.newPage();
+  await later.goto(address);
+  await expect(textOf(later)).toHaveText("On the train home");
+  await expect(later.getByText("已保存在此电脑")).toHaveCount(0);
+});
