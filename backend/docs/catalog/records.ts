@@ -17,7 +17,7 @@ export const factsOf = (row: DocumentRow): ResourceFacts => ({
   title: row.title,
   icon: row.icon,
   preview: row.preview,
-  metadata: {},
+  metadata: { cover_image: row.cover_image, tags: JSON.parse(row.tags) },
   status: row.status,
   created_at: row.created_at,
   updated_at: row.updated_at,

@@ -3,7 +3,7 @@ import { type AutosaveOptions, createAutosaveController } from "./autosave.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.spyOn(console, "warn").mockReturnValue();
+  for (const level of ["debug", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -52,7 +52,7 @@ test("saves a moment after the last key, and once more what was typed while it s
 
 test("gives up after three more tries, and begins anew with the next key or back on the network", async () => {
   const onError = vi.fn();
-  const { controller, saves, type, pass } = start(Array(5).fill(OUTAGE), { onError });
+  const { controller, saves, type, pass } = start([OUTAGE, OUTAGE, OUTAGE, OUTAGE, OUTAGE], { onError });
   type("a");
   await pass(60_000);
   expect([saves.length, onError.mock.calls.length, controller.getLastError()]).toEqual([4, 4, OUTAGE]);
