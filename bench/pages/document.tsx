@@ -29,7 +29,7 @@ function Pane() {
   return (
     <div className="relative h-full bg-surface">
       <div ref={scroller} className="relative h-full overflow-auto">
-        <div className="mx-auto max-w-[720px] py-16">
+        <div className="mx-auto max-w-[832px] px-14 py-16">
           <DocumentBody editor={editor} element={element} scrollerRef={scroller} />
         </div>
       </div>

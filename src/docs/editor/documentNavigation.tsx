@@ -21,8 +21,11 @@ export function DocumentNavigation({ editor, scrollerRef }: DocumentNavigationPr
   const editorDomRef = useMemo(() => ({ current: editor.view.dom }), [editor]);
   return (
     <>
-      <div className="absolute top-8 left-4 z-(--layer-panel)">
-        <DocOutlineNav headings={headings} scrollContainerRef={scrollerRef} editorDomRef={editorDomRef} />
+      <div className="pointer-events-none absolute inset-0 @container">
+        {/* in a narrow pane the margin on the left belongs to the handles of blocks */}
+        <div className="pointer-events-auto absolute top-8 left-4 z-(--layer-panel) @max-[896px]:top-16 @max-[896px]:right-4 @max-[896px]:left-auto">
+          <DocOutlineNav headings={headings} scrollContainerRef={scrollerRef} editorDomRef={editorDomRef} />
+        </div>
       </div>
       <FindBar {...find} t={t} />
       <TableHorizontalScrollbar editorRootRef={editorDomRef} scrollContainerRef={scrollerRef} />
