@@ -32,10 +32,11 @@ export const FIRST_SLOTS = SLOTS_AT_ONCE;
 
 export function createRecordsTable(db: Database, no: number) {
   const name = recordsTable(no);
-  // columns without a type keep what they get: a number stays one, and so does a text of digits
+  // Columns without a type keep what they get: a number stays one, and so does a text of digits. No number comes
+  // again: links and what readers remember go by them.
   db.query({
     text: `CREATE TABLE ${name} (
-      n INTEGER PRIMARY KEY,
+      n INTEGER PRIMARY KEY AUTOINCREMENT,
       id TEXT NOT NULL,
       position TEXT NOT NULL,
       version INTEGER NOT NULL,

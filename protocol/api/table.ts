@@ -771,6 +771,7 @@ export type TableErrorCode =
   | "TABLE_LIMIT"
   | "TABLE_ARCHIVED"
   | "RECORD_GONE"
+  | "FIELD_GONE"
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"

@@ -1,16 +1,18 @@
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { type Endpoint, withQuery } from "#protocol/api/path.ts";
+import { withQuery } from "#protocol/api/path.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
 import { FIELD, TABLE, VIEW, type CreateFieldRequest, type CreateTableRequest } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+import { createTableClient, type TableClient } from "../testing.ts";
 
 let backend: TestBackend;
+let client: TableClient;
+let send: TableClient["send"];
 let ann: TestPerson;
 let bob: TestPerson;
 let organization_id: string;
@@ -20,37 +22,16 @@ beforeEach(async () => {
   const team = await backend.createTeam();
   [ann, organization_id] = [team.owner, team.id];
   bob = await team.add("editor");
+  client = createTableClient(backend, organization_id);
+  send = client.send;
 });
 afterEach(() => backend.close());
 
-/** Sends what the endpoint takes; a refusal is an answer, too. */
-async function send<Method extends string, Answer, Input>(
-  person: TestPerson,
-  method: Method,
-  path: Endpoint<Method, Answer, Input>,
-  body?: Input,
-  headers?: Record<string, string>,
-): Promise<ApiEnvelope<Answer> & { status: number }> {
-  const language = { "Accept-Language": "zh-CN", ...headers };
-  return await backend.request<Answer>(method, path, { token: person.token, body, headers: language });
-}
-
-async function createTable(request: Partial<CreateTableRequest> = {}, person = ann): Promise<TableInfo> {
-  const { data } = await send(person, "POST", TABLE.CREATE, { organization_id, name: "客户", ...request });
-  return data!;
-}
-
-async function createField(table: TableInfo, field: Partial<CreateFieldRequest>, person = ann) {
-  return await send(person, "POST", FIELD.CREATE, {
-    table_id: table.id,
-    name: "Field",
-    field_type: "text",
-    ...field,
-  });
-}
-
-const fieldsOf = async (table: TableInfo, person = ann) =>
-  (await send(person, "GET", FIELD.LIST(table.id))).data?.fields ?? [];
+const createTable = (request?: Partial<CreateTableRequest>, person = ann) =>
+  client.createTable(person, request);
+const createField = (table: TableInfo, field: Partial<CreateFieldRequest>, person = ann) =>
+  client.createField(person, table, field);
+const fieldsOf = (table: TableInfo, person = ann) => client.fieldsOf(person, table);
 const namesOf = async (table: TableInfo, person = ann) =>
   (await fieldsOf(table, person)).map(({ name }) => name);
 const viewsOf = async (table: TableInfo, person = ann) =>

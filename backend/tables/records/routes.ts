@@ -1,0 +1,190 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { type BulkAnswer, RECORD, type RecordRefusal } from "#protocol/api/table.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { TableRecord } from "#protocol/tables/model.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
+import { readRecords } from "../recordRows.ts";
+import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
+import { findRecord } from "../schema.ts";
+import { namedCells } from "./names.ts";
+import { placeNew } from "./place.ts";
+import { refusalText } from "./refusals.ts";
+import { type RecordChanges, type WrittenRecords, writeRecords } from "./writeRecords.ts";
+
+/** 1,000 records with long texts. */
+const MAX_BYTES = 50 * 1024 * 1024;
+
+const cells = z.record(z.string(), z.unknown());
+const keyType = z.enum(["id", "name"]).default("id");
+const groupId = z.string().max(100).optional();
+const orderContext = z
+  .object({
+    anchor_record_id: z.string().optional(),
+    position: z.enum(["before", "after"]).default("after"),
+    group_values: cells.optional(),
+  })
+  .optional();
+const most = <Item extends z.ZodType>(item: Item) => z.array(item).max(TABLE_LIMITS.write);
+
+const requests = {
+  create: z.object({
+    table_id: z.string(),
+    id: z.uuid().optional(),
+    fields: cells.optional(),
+    data: cells.optional(),
+    fieldKeyType: keyType,
+    order_context: orderContext,
+    operation_group_id: groupId,
+  }),
+  bulkCreate: z.object({
+    table_id: z.string(),
+    records: most(cells),
+    record_ids: most(z.uuid()).optional(),
+    fieldKeyType: keyType,
+    order_context: orderContext,
+    operation_group_id: groupId,
+  }),
+  bulkUpdate: z.object({
+    updates: most(
+      z.object({
+        record_id: z.string(),
+        fields: cells.optional(),
+        data: cells.optional(),
+        base_snapshot: cells.optional(),
+      }),
+    ),
+    field_key_type: keyType,
+    operation_group_id: groupId,
+  }),
+  bulkDelete: z.object({ record_ids: most(z.string()), operation_group_id: groupId }),
+};
+
+export function recordRoutes(backend: Backend) {
+  const { api, db } = backend;
+
+  api.get(route(RECORD.DETAIL, "id"), (c) => {
+    const id = pathId(c, "id");
+    const admitted = admitReader(backend, c, findRecord(db, id)?.table.id);
+    return answer<typeof RECORD.DETAIL>(c, recordsOf(admitted, [id])[0]!);
+  });
+
+  api.post(RECORD.CREATE, async (c) => {
+    const request = await readBody(c, requests.create, MAX_BYTES);
+    const { id, fieldKeyType, order_context, operation_group_id } = request;
+    const admitted = admitToTable(backend, c, request.table_id, "editor");
+    const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
+    const create = placeNew(
+      db,
+      admitted.table,
+      namedCells(fieldsFor(backend, admitted), sent, fieldKeyType),
+      order_context,
+    );
+    const written = write(admitted, { create }, operation_group_id);
+    const [refused] = written.refused;
+    if (refused) throw failure("VALIDATION_ERROR", { data: { errors: explained(c, admitted, [refused]) } });
+    return answer<typeof RECORD.CREATE>(c, {
+      ...recordsOf(admitted, written.created)[0]!,
+      ...versionsOf(written),
+    });
+  });
+
+  api.delete(route(RECORD.DELETE, "id"), (c) => {
+    const id = pathId(c, "id");
+    const admitted = admitToTable(backend, c, findRecord(db, id)?.table.id, "editor");
+    return answer<typeof RECORD.DELETE>(c, versionsOf(write(admitted, { remove: [id] })));
+  });
+
+  api.post(RECORD.BULK_CREATE, async (c) => {
+    const { records, record_ids, ...request } = await readBody(c, requests.bulkCreate, MAX_BYTES);
+    const admitted = admitToTable(backend, c, request.table_id, "editor");
+    const sent = records.map((fields, index) => ({ id: record_ids?.[index], fields }));
+    const named = namedCells(fieldsFor(backend, admitted), sent, request.fieldKeyType);
+    const create = placeNew(db, admitted.table, named, request.order_context);
+    const written = write(admitted, { create }, request.operation_group_id);
+    return answer<typeof RECORD.BULK_CREATE>(c, bulkAnswer(c, admitted, written, written.created));
+  });
+
+  api.post(RECORD.BULK_UPDATE, async (c) => {
+    const { updates, field_key_type, operation_group_id } = await readBody(c, requests.bulkUpdate, MAX_BYTES);
+    const admitted = admitAll(
+      c,
+      updates.map(({ record_id }) => record_id),
+    );
+    if (!admitted) throw failure("NOT_FOUND");
+    const sent = updates.map(({ record_id: id, fields, data, base_snapshot: base }) => ({
+      id,
+      fields: fields ?? data ?? {},
+      base,
+    }));
+    const update = namedCells(fieldsFor(backend, admitted), sent, field_key_type);
+    const written = write(admitted, { update }, operation_group_id);
+    return answer<typeof RECORD.BULK_UPDATE>(c, bulkAnswer(c, admitted, written, written.updated));
+  });
+
+  api.post(RECORD.BULK_DELETE, async (c) => {
+    const { record_ids, operation_group_id } = await readBody(c, requests.bulkDelete);
+    const admitted = admitAll(c, record_ids);
+    if (!admitted) throw failure("NOT_FOUND");
+    const written = write(admitted, { remove: record_ids }, operation_group_id);
+    return answer<typeof RECORD.BULK_DELETE>(c, {
+      ...bulkAnswer(c, admitted, written, []),
+      failed_record_ids: record_ids.filter((id) => !written.removed.includes(id)),
+    });
+  });
+
+  /** The table of records that are all in one; those that are gone meanwhile don't count. */
+  function admitAll(c: Context, recordIds: readonly string[]): Admitted | undefined {
+    const [first, ...others] = db.all<{ id: string }>`SELECT DISTINCT tables.id FROM record_places
+      JOIN tables ON tables.no = table_no
+      WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(recordIds)}))`;
+    if (others.length > 0) throw failure("VALIDATION_ERROR");
+    return first && admitToTable(backend, c, first.id, "editor");
+  }
+
+  const write = (admitted: Admitted, changes: RecordChanges, groupId?: string) =>
+    writeRecords(backend, admitted.table, changes, {
+      who: admitted.who,
+      fields: fieldsFor(backend, admitted),
+      groupId,
+      via: "request",
+    });
+
+  function recordsOf(admitted: Admitted, ids: readonly string[]): TableRecord[] {
+    const rows = db.all<{ record_id: string; n: number }>`SELECT record_id, n FROM record_places
+      WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+    const numbers = new Map(rows.map(({ record_id, n }) => [record_id, n]));
+    const ns = ids.flatMap((id) => numbers.get(id) ?? []);
+    return readRecords(db, admitted.table, fieldsFor(backend, admitted), ns);
+  }
+
+  function bulkAnswer(
+    c: Context,
+    admitted: Admitted,
+    written: WrittenRecords,
+    ids: readonly string[],
+  ): BulkAnswer {
+    return {
+      ...versionsOf(written),
+      success_count: ids.length + written.removed.length,
+      errors: explained(c, admitted, written.refused),
+      records: recordsOf(admitted, ids),
+      conflicts: written.conflicts,
+      deleted_record_ids: written.removed,
+      failed_record_ids: [],
+    };
+  }
+
+  const explained = (c: Context, admitted: Admitted, refused: WrittenRecords["refused"]): RecordRefusal[] =>
+    refused.map((refusal) => ({
+      ...refusal,
+      message: refusalText(refusal, fieldsFor(backend, admitted), languageOf(c)),
+    }));
+}
+
+const versionsOf = ({ version, previousVersion }: WrittenRecords) => ({
+  latest_version: version,
+  previous_version: previousVersion,
+});

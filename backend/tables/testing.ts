@@ -1,0 +1,63 @@
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import type { Endpoint } from "#protocol/api/path.ts";
+import {
+  type CreateFieldRequest,
+  type CreateTableRequest,
+  FIELD,
+  RECORD,
+  TABLE,
+} from "#protocol/api/table.ts";
+import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import type { TestBackend, TestPerson } from "../testing.ts";
+
+/** What tests of tables ask a backend, as these people. */
+export function createTableClient(backend: TestBackend, organization_id: string) {
+  /** Sends what the endpoint takes; a refusal is an answer, too. */
+  async function send<Method extends string, Answer, Input>(
+    person: TestPerson,
+    method: Method,
+    path: Endpoint<Method, Answer, Input>,
+    body?: Input,
+    headers: Record<string, string> = {},
+  ): Promise<ApiEnvelope<Answer> & { status: number }> {
+    return await backend.request<Answer>(method, path, {
+      token: person.token,
+      body,
+      headers: { "Accept-Language": "zh-CN", ...headers },
+    });
+  }
+
+  return {
+    send,
+
+    async createTable(person: TestPerson, request: Partial<CreateTableRequest> = {}): Promise<TableInfo> {
+      const { data } = await send(person, "POST", TABLE.CREATE, {
+        organization_id,
+        name: "客户",
+        ...request,
+      });
+      return data!;
+    },
+
+    createField: (person: TestPerson, { id: table_id }: TableInfo, field: Partial<CreateFieldRequest>) =>
+      send(person, "POST", FIELD.CREATE, { table_id, name: "Field", field_type: "text", ...field }),
+
+    async fieldsOf(person: TestPerson, { id }: TableInfo): Promise<TableField[]> {
+      return (await send(person, "GET", FIELD.LIST(id))).data?.fields ?? [];
+    },
+
+    /** Records with these cells, by the names of their fields. */
+    async fill(
+      person: TestPerson,
+      { id: table_id }: TableInfo,
+      ...records: Record<string, unknown>[]
+    ): Promise<TableRecord[]> {
+      const request = { table_id, records, fieldKeyType: "name" as const };
+      const { data } = await send(person, "POST", RECORD.BULK_CREATE, request);
+      if (data!.errors.length > 0) throw new Error(data!.errors.map(({ message }) => message).join("\n"));
+      return data!.records;
+    },
+  };
+}
+
+export type TableClient = ReturnType<typeof createTableClient>;
