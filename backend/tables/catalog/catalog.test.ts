@@ -2,9 +2,19 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { withQuery } from "#protocol/api/path.ts";
+import { DOCUMENT } from "#protocol/api/document.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
-import { FIELD, TABLE, VIEW, type CreateFieldRequest, type CreateTableRequest } from "#protocol/api/table.ts";
+import {
+  type CreateFieldRequest,
+  type CreateTableRequest,
+  FIELD,
+  LINK_FIELD,
+  type LinkableRecordsQuery,
+  RECORD,
+  TABLE,
+  VIEW,
+} from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -287,5 +297,79 @@ describe("views", () => {
       expect((await send(ann, "PATCH", VIEW.UPDATE(id), changes)).code).toBe("VIEW_LOCKED");
     await send(ann, "PATCH", VIEW.UPDATE(id), { is_locked: false });
     expect((await send(ann, "PATCH", VIEW.UPDATE(id), { name: "Other" })).data!.name).toBe("Other");
+  });
+});
+
+describe("with records", () => {
+  it("a renamed choice is renamed in all cells, also when two swap their names", async () => {
+    const table = await createTable();
+    const options = { choices: ["A", "B", "C"].map((value) => ({ value, label: value })) };
+    const { data: one } = await createField(table, { name: "One", field_type: "select", options });
+    const { data: many } = await createField(table, { name: "Many", field_type: "multi_select", options });
+    const records = await client.fill(ann, table, { One: "A", Many: ["C", "A"] }, { One: "B" }, { One: "C" });
+
+    const choices = [
+      { value: "B", label: "B", was: "A" },
+      { value: "A", label: "A", was: "B" },
+      { value: "C", label: "C" },
+    ];
+    for (const field of [one!, many!]) {
+      const { data } = await send(ann, "PUT", FIELD.UPDATE(field.id), { options: { choices } });
+      expect(data!.options.choices!.map((choice) => choice.was)).toEqual([undefined, undefined, undefined]);
+    }
+    const cells = await Promise.all(records.map(({ id }) => send(ann, "GET", RECORD.DETAIL(id))));
+    expect(cells.map(({ data }) => data!.fields[one!.id])).toEqual(["B", "A", "C"]);
+    expect(cells[0]!.data!.fields[many!.id]).toEqual(["C", "B"]);
+  });
+
+  it("people choose what to link from the other table, and see no more of it than they may", async () => {
+    const [customers, orders] = [await createTable(), await createTable({ name: "Orders" })];
+    await createField(orders, { name: "City" });
+    const options = { foreignTableId: orders.id };
+    const { data: link } = await createField(customers, { name: "Orders", field_type: "link", options });
+    const records = [{ 名称: "No. 1", City: "Ulm" }, { 名称: "No. 2" }, { 名称: "100 %" }];
+    const [first, second] = await client.fill(ann, orders, ...records);
+    await client.fill(ann, customers, { Orders: second!.id });
+    await share(customers, "editor");
+
+    const find = async (person: TestPerson, query: LinkableRecordsQuery = {}) => {
+      const path = LINK_FIELD.LINKABLE_RECORDS(customers.id, link!.id);
+      const { data } = await send(person, "GET", withQuery(path, { ...query }));
+      return [data!.total, ...data!.records.map(({ title }) => title)];
+    };
+    expect(await find(ann)).toEqual([3, "No. 1", "No. 2", "100 %"]);
+    expect(await find(ann, { search: "%" })).toEqual([1, "100 %"]);
+    expect(await find(ann, { page: 2, page_size: 2 })).toEqual([3, "100 %"]);
+    expect(await find(ann, { selected_record_ids: second!.id })).toEqual([3, "No. 2", "No. 1", "100 %"]);
+    expect(await find(ann, { selected_record_ids: second!.id, only_selected: true })).toEqual([1, "No. 2"]);
+    expect(await find(ann, { exclude_record_id: first!.id })).toEqual([2, "No. 2", "100 %"]);
+
+    expect(await find(bob)).toEqual([1, "No. 2"]);
+    const seen = await send(bob, "GET", LINK_FIELD.LINKABLE_FIELDS(customers.id, link!.id));
+    expect(seen.data).toEqual({ fields: [], views: [] });
+  });
+
+  it("readers of a document see the tables in it, and nobody else does by naming it", async () => {
+    const table = await createTable();
+    const [record] = await client.fill(ann, table, { 名称: "Ann" });
+    const pm_json = {
+      type: "doc" as const,
+      content: [{ type: "kivdataBlock", attrs: { blockId: "a", tableId: table.id } }],
+    };
+    const create = (person: TestPerson) =>
+      send(person, "POST", DOCUMENT.CREATE, { organization_id, title: "Report", pm_json });
+    const look = async (document: string) => {
+      const headers = { "X-Norvane-Parent-Document-Id": document };
+      const { status, code } = await send(bob, "GET", RECORD.DETAIL(record!.id), undefined, headers);
+      return code ?? status;
+    };
+    const { data: hers } = await create(ann);
+    expect(await look(hers!.document.id)).toBe("EMBEDDED_ACCESS_UNAVAILABLE");
+    const invite = { user_ids: [bob.id], permission: "viewer" as const };
+    await send(ann, "POST", RESOURCE_SHARING.INVITE("kivdoc", hers!.document.id), invite);
+    expect(await look(hers!.document.id)).toBe(200);
+
+    const { data: his } = await create(bob);
+    expect(await look(his!.document.id)).toBe("EMBEDDED_ACCESS_UNAVAILABLE");
   });
 });
