@@ -32,7 +32,7 @@ test("a new document takes a title, words, pictures and a page that runs, and ha
 }) => {
   await open(page, demo);
   await page.getByRole("radio", { name: "对话和文件" }).click();
-  await page.getByRole("button", { name: "文档" }).first().click();
+  await page.getByRole("button", { name: "文档", exact: true }).first().click();
   const title = page.getByRole("textbox", { name: "标题" });
   await expect(title).toBeFocused();
   await page.keyboard.type("Harbour");

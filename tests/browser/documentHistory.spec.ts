@@ -22,7 +22,7 @@ test("a document's history shows what an agent changed and why, and brings the o
 
   await open(page, demo);
   await page.getByRole("radio", { name: "Chat and files" }).click();
-  await page.getByRole("button", { name: "Document" }).first().click();
+  await page.getByRole("button", { name: "Document", exact: true }).first().click();
   await page.getByRole("textbox", { name: "Title" }).fill("Harbour");
   await page.keyboard.press("Enter");
   await page.keyboard.type("Two boats came in.");
