@@ -1,3 +1,4 @@
+import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import type { FieldRow, Source } from "./schema.ts";
@@ -50,3 +51,11 @@ export function fieldRecord({ no: _no, slot: _slot, link: _link, ...field }: Sto
   const named = choices.map(({ was: _was, ...choice }) => choice);
   return { ...field, options: { ...field.options, choices: named } };
 }
+
+/** For the others a field doesn't exist: neither in records, filters and search nor in what is counted. */
+export const maySee = ({ visibility_roles, is_primary }: StoredField, role: ResourceRole) =>
+  is_primary || visibility_roles.length === 0 || visibility_roles.includes(role);
+
+/** Then what goes to everybody at once, such as events, carries no cells. */
+export const hasHiddenFields = (fields: readonly StoredField[]) =>
+  fields.some((field) => !field.is_primary && field.visibility_roles.length > 0);

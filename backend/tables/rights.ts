@@ -5,7 +5,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import type { Actor, ResourcePlace } from "../core/resourceDesk.ts";
 import { tableFailure } from "./failures.ts";
-import { fieldsOf, type StoredField } from "./fields.ts";
+import { fieldsOf, maySee } from "./fields.ts";
 import { findTable, type TableRow } from "./schema.ts";
 
 /** Names the document in which the table is shown. */
@@ -59,13 +59,5 @@ export function admitReader(backend: Backend, c: Context, tableId: string | unde
   throw tableFailure("EMBEDDED_ACCESS_UNAVAILABLE");
 }
 
-/** For the others a field doesn't exist: neither in records, filters and search nor in what is counted. */
-export const maySee = ({ visibility_roles, is_primary }: StoredField, role: ResourceRole) =>
-  is_primary || visibility_roles.length === 0 || visibility_roles.includes(role);
-
 export const fieldsFor = (backend: Pick<Backend, "db">, { table, role }: Pick<Admitted, "table" | "role">) =>
   fieldsOf(backend.db, table.id).filter((field) => maySee(field, role));
-
-/** Then what goes to everybody at once, such as events, carries no cells. */
-export const hasHiddenFields = (fields: readonly StoredField[]) =>
-  fields.some((field) => !field.is_primary && field.visibility_roles.length > 0);

@@ -2,8 +2,8 @@ import type { TableInfo } from "#protocol/tables/model.ts";
 import { placesOf, roleAt, roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceFacts } from "../../core/resourceDesk.ts";
-import { fieldsOf } from "../fields.ts";
-import { type Admitted, fieldsFor, hasHiddenFields, placeOf } from "../rights.ts";
+import { fieldsOf, hasHiddenFields } from "../fields.ts";
+import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
 import type { TableRow } from "../schema.ts";
 
 /** As somebody sees it who may read it. */

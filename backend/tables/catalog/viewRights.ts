@@ -1,7 +1,7 @@
 import type { TableView } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
-import { fieldsOf } from "../fields.ts";
-import { type Admitted, maySee } from "../rights.ts";
+import { fieldsOf, maySee } from "../fields.ts";
+import type { Admitted } from "../rights.ts";
 import { type ViewSettings, viewsOf } from "./viewRows.ts";
 
 /**
