@@ -3,8 +3,8 @@ export interface Pages<Item> {
   subscribe(listener: () => void): () => void;
   /** Another object whenever something in it has changed. */
   list(): PagedList<Item>;
-  /** Asks for what is missing between these two places. */
-  see(first: number, last: number): void;
+  /** Asks for what is missing between these two places, then between others that matter less. */
+  see(first: number, last: number, ...others: (readonly [first: number, last: number])[]): void;
   /** Something has changed at the server. What is shown stays until the answer has come. */
   readAgain(): void;
   /** Everything from one place to another, also what isn't in sight. */
@@ -26,13 +26,20 @@ interface PagesOptions<Item> {
   /** The first page is 1. */
   load(page: number): Promise<{ items: readonly Item[]; total: number }>;
   pageSize?: number;
+  keptPages?: number;
+  /** Whoever scrolls fast passes by many pages: what is asked next is what they see by then. */
+  atOnce?: number;
+  /** What the window holds no longer, or holds anew. */
+  onDrop?(items: readonly Item[]): void;
 }
 
-const KEPT_PAGES = 40;
-/** Whoever scrolls fast passes by many pages: what is asked next is what they see by then. */
-const AT_ONCE = 2;
-
-export function createPages<Item>({ load, pageSize = 100 }: PagesOptions<Item>): Pages<Item> {
+export function createPages<Item>({
+  load,
+  pageSize = 100,
+  keptPages = 40,
+  atOnce = 2,
+  onDrop,
+}: PagesOptions<Item>): Pages<Item> {
   const listeners = new Set<() => void>();
   /** By their numbers from 0, the one that was seen last at the end. */
   const pages = new Map<number, readonly Item[]>();
@@ -56,7 +63,7 @@ export function createPages<Item>({ load, pageSize = 100 }: PagesOptions<Item>):
     isThere(page) && !fresh.has(page) && !failed.has(page) && !asked.has(page);
 
   function askForSight(): void {
-    for (const page of sight) if (asked.size < AT_ONCE && isWanted(page)) void ask(page);
+    for (const page of sight) if (asked.size < atOnce && isWanted(page)) void ask(page);
   }
 
   async function ask(page: number): Promise<void> {
@@ -64,7 +71,7 @@ export function createPages<Item>({ load, pageSize = 100 }: PagesOptions<Item>):
     asked.add(page);
     try {
       const { items, total } = await load(page + 1);
-      pages.delete(page);
+      drop(page);
       pages.set(page, items);
       if (ownRound === round) fresh.add(page);
       dropOldest();
@@ -80,10 +87,16 @@ export function createPages<Item>({ load, pageSize = 100 }: PagesOptions<Item>):
 
   function dropOldest(): void {
     for (const page of pages.keys()) {
-      if (pages.size <= KEPT_PAGES) return;
-      pages.delete(page);
+      if (pages.size <= keptPages) return;
+      drop(page);
       fresh.delete(page);
     }
+  }
+
+  function drop(page: number): void {
+    const items = pages.get(page);
+    pages.delete(page);
+    if (items) onDrop?.(items);
   }
 
   return {
@@ -93,10 +106,13 @@ export function createPages<Item>({ load, pageSize = 100 }: PagesOptions<Item>):
       return () => listeners.delete(listener);
     },
     list: () => list,
-    see(first, last) {
-      const from = Math.floor(Math.max(first, 0) / pageSize);
-      const count = Math.floor(Math.max(last, first, 0) / pageSize) - from + 1;
-      sight = Array.from({ length: count }, (_, index) => from + index);
+    see(first, last, ...others) {
+      const pagesBetween = ([start, end]: readonly [number, number]) => {
+        const from = Math.floor(Math.max(start, 0) / pageSize);
+        const count = Math.floor(Math.max(end, start, 0) / pageSize) - from + 1;
+        return Array.from({ length: count }, (_, index) => from + index);
+      };
+      sight = [...new Set([[first, last] as const, ...others].flatMap(pagesBetween))];
       for (const page of sight) {
         const items = pages.get(page);
         if (!items) continue;

@@ -31,6 +31,7 @@ export const PERSIST_KEYS = {
   contextFolders: "context-folder-v2",
   search: "norvane-search",
   codeWorkspaces: "norvane-code-workspaces",
+  tables: "norvane-tables",
 } as const;
 
 /** They go with their account, also when their room has not loaded. */
@@ -46,6 +47,7 @@ const ACCOUNT_RECORDS: readonly string[] = [
   PERSIST_KEYS.contextFolders,
   PERSIST_KEYS.search,
   PERSIST_KEYS.codeWorkspaces,
+  PERSIST_KEYS.tables,
 ];
 
 export function dropAccountRecords(): void {
@@ -77,6 +79,7 @@ export const STORE_VERSION_KEEP_KEYS: readonly string[] = [
   PERSIST_KEYS.terminalSplit,
   PERSIST_KEYS.contextFolders,
   PERSIST_KEYS.codeWorkspaces,
+  PERSIST_KEYS.tables,
   UNREADABLE_RECORDS,
   PERSIST_KEYS.agents,
   "norvane-agent-space-store",

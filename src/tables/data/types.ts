@@ -48,8 +48,8 @@ export interface TableRights {
   records: boolean;
   fields: boolean;
   views: boolean;
-  /** Why not everything, in words; null when there is nothing to say. */
-  reason: string | null;
+  /** Why not everything. */
+  reason: "archived" | "viewer" | null;
 }
 
 /** Somebody else who has the table open. */
@@ -79,6 +79,8 @@ export interface SurfaceState {
   viewId: string | null;
   /** What the person has set and not saved into the view. */
   draft: ViewDraft | null;
+  /** The person's own query and layout of this view, while it is switched on. */
+  personal: PersonalView | null;
   search: TableSearch | null;
   /** Paths of groups (`groupPath`) whose rows don't show. */
   folded: readonly string[];
@@ -88,6 +90,10 @@ export interface SurfaceState {
 }
 
 export type ViewDraft = Partial<ViewRules>;
+
+export interface PersonalView extends Partial<ViewRules> {
+  layout?: Partial<Pick<TableView, "visible_fields" | "field_order" | "column_meta" | "config">>;
+}
 
 export interface TableSearch {
   text: string;
@@ -128,6 +134,8 @@ export interface ViewRows {
   find(id: string): Promise<number | null>;
   /** Both included. */
   idsBetween(from: number, to: number): Promise<string[]>;
+  /** While somebody edits a cell or drags rows nothing moves, until the returned function is called. */
+  hold(): () => void;
   /** Tells that other records stand in some rows. */
   subscribe(listener: () => void): () => void;
 }

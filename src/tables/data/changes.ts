@@ -1,0 +1,47 @@
+import { newId } from "#protocol/ids.ts";
+import type { MovePlace } from "./session/outbox.ts";
+import { insideOf } from "./session/inside.ts";
+import type { CellEdit, ChangeAnswer, NewRecord, RecordPlace, TableSession } from "./types.ts";
+
+/**
+ * What people change in the records of a table. It shows at once; each call settles when the server has answered, and
+ * fails with an `ApiError` when nothing was written. What one call changes goes back by one undo.
+ */
+
+export type { MovePlace };
+
+export const editCells = (session: TableSession, edits: readonly CellEdit[]): Promise<ChangeAnswer> =>
+  insideOf(session).pending.edit(edits, newId());
+
+export const createRecords = (
+  session: TableSession,
+  records: readonly NewRecord[],
+  place?: RecordPlace,
+): Promise<ChangeAnswer> => insideOf(session).pending.create(records, place, newId());
+
+export const removeRecords = (session: TableSession, ids: readonly string[]): Promise<ChangeAnswer> =>
+  insideOf(session).pending.remove(ids, newId());
+
+export const moveRecords = (
+  session: TableSession,
+  ids: readonly string[],
+  place: MovePlace,
+): Promise<ChangeAnswer> => insideOf(session).pending.move(ids, place, newId());
+
+/** A new record that waits for its person to leave the row. Until then its cells are changed by `editCells`. */
+export const createDraft = (
+  session: TableSession,
+  record: NewRecord,
+  place?: RecordPlace,
+): Promise<ChangeAnswer> => insideOf(session).pending.create([record], place, newId(), true);
+
+/** The person has left the row: it goes out when something was typed, else it goes. */
+export function leaveDraft(session: TableSession, recordId: string): void {
+  const { pending, records } = insideOf(session);
+  if (Object.keys(records.get(recordId)?.fields ?? {}).length > 0) pending.release(recordId);
+  else pending.discard(recordId);
+}
+
+export function dropDraft(session: TableSession, recordId: string): void {
+  insideOf(session).pending.discard(recordId);
+}

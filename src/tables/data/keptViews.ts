@@ -1,0 +1,54 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+import { without } from "#src/services/byId.ts";
+import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
+import { registerStoreReset } from "#src/services/resets.ts";
+import type { PersonalView } from "./types.ts";
+
+/** What this computer remembers of a view, for the person alone. */
+export interface KeptView {
+  /** Groups that were folded, and by which fields they were made. */
+  folded?: readonly string[];
+  grouping?: string;
+  openRows?: readonly string[];
+  /** The person's own query and layout, while it is switched on. */
+  personal?: PersonalView;
+}
+
+interface KeptViewsState {
+  /** The one that changed last at the end. */
+  views: Readonly<Record<string, KeptView>>;
+  /** The view that each table was left with. */
+  lastViews: Readonly<Record<string, string>>;
+}
+
+const KEPT = 200;
+const SETTLE_MS = 1_000;
+
+const useKeptViewsStore = create<KeptViewsState>()(
+  persist(
+    (): KeptViewsState => ({ views: {}, lastViews: {} }),
+    withPersistSafety({ name: PERSIST_KEYS.tables, version: 1, settleMs: SETTLE_MS }),
+  ),
+);
+registerStoreReset("table-views", useKeptViewsStore);
+
+export const keptView = (viewId: string): KeptView => useKeptViewsStore.getState().views[viewId] ?? {};
+
+export function keepView(viewId: string, changes: KeptView): void {
+  useKeptViewsStore.setState(({ views: { [viewId]: before, ...others } }) => ({
+    views: latest({ ...others, [viewId]: { ...before, ...changes } }),
+  }));
+}
+
+export const lastViewOf = (tableId: string): string | undefined =>
+  useKeptViewsStore.getState().lastViews[tableId];
+
+export function keepLastView(tableId: string, viewId: string): void {
+  useKeptViewsStore.setState(({ lastViews }) => ({
+    lastViews: latest({ ...without(lastViews, tableId), [tableId]: viewId }),
+  }));
+}
+
+const latest = <Value>(values: Record<string, Value>): Record<string, Value> =>
+  Object.fromEntries(Object.entries(values).slice(-KEPT));

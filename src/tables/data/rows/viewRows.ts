@@ -1,0 +1,470 @@
+import type {
+  CalendarOccurrence,
+  GroupTree,
+  TreePlace,
+  ViewRecordsQuery,
+  ViewRecordsResponse,
+} from "#protocol/api/table.ts";
+import { groupPath } from "#protocol/tables/groupPath.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
+import { createPages, type Pages } from "#src/services/pages.ts";
+import type { Placement } from "../session/outbox.ts";
+import type { RecordHold, Records } from "../session/recordCache.ts";
+import type { GroupNodes, SurfaceState, TreeData, TreeRow, ViewRows } from "../types.ts";
+import { foldedPlaces, type GroupPlace, groupRows, placeGroups } from "./groups.ts";
+import { type InsertedRows, layRows, type RowLayout } from "./layout.ts";
+
+/** The rows of a view that the server evaluates, page by page. */
+export interface ServerRows extends ViewRows {
+  /** The query or what shows of it may be another one now. */
+  refresh(): void;
+  /** Records came, went or stand elsewhere. What shows stays until the answer has come. */
+  readAgain(): void;
+  /** Records were made, moved or removed here. */
+  placed(): void;
+  /** Of the table, when the rows were read. */
+  readonly version: number;
+  end(): void;
+}
+
+export interface RowsQuery {
+  viewId: string;
+  query: ViewRecordsQuery;
+  /** What else changes the answer, such as the saved rules of the view. */
+  key: string;
+}
+
+interface ServerRowsOptions {
+  page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
+  /** Null until the view is known. */
+  query(): RowsQuery | null;
+  records: Records;
+  placements(): readonly Placement[];
+  shown(): Pick<SurfaceState, "folded" | "openRows">;
+  /** Groups and rows that were hidden show. */
+  open(folded: readonly string[], openRows: ReadonlySet<string>): void;
+  onStatus(status: SurfaceState["status"]): void;
+  onRead(): void;
+}
+
+/** A record in its place, with those that hang below it. */
+interface Item {
+  id: string;
+  place: number;
+  below: readonly string[];
+}
+
+interface Reading extends RowsQuery {
+  pages: Pages<Item>;
+  hold: RecordHold;
+  items: Map<string, Item>;
+  /** Roots with others below them, also when their page has gone: else the rows behind them would jump. */
+  trees: Map<number, Item>;
+  treePlaces: Map<string, TreePlace & { root: number }>;
+  groups: { tree: GroupTree; places: GroupPlace[] } | null;
+  isTree: boolean;
+  version: number;
+  end(): void;
+}
+
+const PAGE = 100;
+const KEPT_PAGES = 100;
+const PAGES_AT_ONCE = 3;
+/** Whoever drags the scroll bar passes by thousands of rows. */
+const REST_MS = 60;
+const READ_AGAIN_MS = 500;
+
+export function createServerRows(options: ServerRowsOptions): ServerRows {
+  const { records, placements, shown } = options;
+  const listeners = new Set<() => void>();
+  let current: Reading | undefined;
+  /** Takes its place with the first answer. */
+  let next: Reading | undefined;
+  let layout: RowLayout | undefined;
+  let groups: GroupNodes | null | undefined;
+  let wanted: readonly [number, number] = [0, 0];
+  let rest: ReturnType<typeof setTimeout> | undefined;
+  let holds = 0;
+  let lastRead = 0;
+  let again: ReturnType<typeof setTimeout> | undefined;
+  let isDue = false;
+  let isTelling = false;
+
+  /** Many pages and changes arrive in one turn. */
+  function changed(): void {
+    layout = undefined;
+    groups = undefined;
+    if (isTelling) return;
+    isTelling = true;
+    queueMicrotask(() => {
+      isTelling = false;
+      for (const listener of listeners) listener();
+    });
+  }
+
+  function read(asked: RowsQuery): Reading {
+    const hold = records.hold();
+    const items = new Map<string, Item>();
+    const load = async (page: number) => {
+      const answer = await options.page(asked.viewId, { ...asked.query, page, page_size: PAGE });
+      return take(reading, answer, (page - 1) * PAGE);
+    };
+    const pages = createPages<Item>({
+      load,
+      pageSize: PAGE,
+      keptPages: KEPT_PAGES,
+      atOnce: PAGES_AT_ONCE,
+      onDrop(dropped) {
+        for (const item of dropped) {
+          hold.drop([item.id, ...item.below]);
+          if (items.get(item.id) === item) items.delete(item.id);
+        }
+      },
+    });
+    const reading: Reading = {
+      ...asked,
+      pages,
+      hold,
+      items,
+      trees: new Map(),
+      treePlaces: new Map(),
+      groups: null,
+      isTree: false,
+      version: 0,
+      end() {
+        stop();
+        hold.end();
+      },
+    };
+    const stop = pages.subscribe(() => heard(reading));
+    return reading;
+  }
+
+  function take(reading: Reading, answer: ViewRecordsResponse, first: number) {
+    const found = answer.records.map(recordOf);
+    const tree = answer.metadata?.sub_records;
+    const items: Item[] = [];
+    for (const { id } of found) {
+      const place = tree?.tree_data[id];
+      if (place && place.depth > 0 && items.length > 0) (items.at(-1)!.below as string[]).push(id);
+      else items.push({ id, place: first + items.length, below: [] });
+      if (place) reading.treePlaces.set(id, { ...place, root: first + items.length - 1 });
+    }
+    reading.hold.add(found.map(({ id }) => id));
+    records.take(found);
+    for (const item of items) {
+      reading.items.set(item.id, item);
+      if (item.below.length > 0) reading.trees.set(item.place, item);
+      else reading.trees.delete(item.place);
+    }
+    reading.isTree = tree !== undefined;
+    const grouping = answer.metadata?.groups;
+    reading.groups =
+      grouping && !Array.isArray(grouping) && grouping.fields.length > 0
+        ? { tree: grouping, places: placeGroups(grouping) }
+        : null;
+    reading.version = Math.max(reading.version, answer.latest_version);
+    return { items, total: tree?.root_count ?? answer.matched_total ?? answer.total };
+  }
+
+  function heard(reading: Reading): void {
+    const { total, error } = reading.pages.list();
+    if (reading === next && total !== undefined) {
+      current?.end();
+      current = next;
+      next = undefined;
+      // its first page may not be the one in sight
+      ask();
+    }
+    if (reading !== current) {
+      if (error && reading === next) options.onStatus("failed");
+      return;
+    }
+    options.onStatus(total === undefined ? (error ? "failed" : "loading") : "ready");
+    options.onRead();
+    changed();
+  }
+
+  function lay(): RowLayout {
+    if (layout) return layout;
+    const total = current?.pages.list().total ?? 0;
+    const { folded, openRows } = shown();
+    const hidden = current?.groups ? foldedPlaces(current.groups.places, new Set(folded)) : [];
+    const inserted: InsertedRows[] = [];
+    for (const item of current?.trees.values() ?? []) {
+      const ids = openBelow(item, openRows);
+      if (ids.length > 0) inserted.push({ place: item.place + 1, isEnd: true, ids });
+    }
+    const moved = current ? placeChanges(current, total, new Set(folded)) : { hidden: [], inserted: [] };
+    layout = layRows({
+      places: total,
+      hidden: [...hidden, ...moved.hidden],
+      inserted: [...inserted, ...moved.inserted],
+    });
+    return layout;
+  }
+
+  function openBelow(item: Item, openRows: ReadonlySet<string>): string[] {
+    if (!openRows.has(item.id)) return [];
+    let closed = Infinity;
+    return item.below.filter((id) => {
+      const depth = current!.treePlaces.get(id)?.depth ?? 1;
+      if (depth > closed) return false;
+      closed = openRows.has(id) ? Infinity : depth;
+      return true;
+    });
+  }
+
+  /** Where the changes of this window put their records, as far as the rows that were read don't know of them. */
+  function placeChanges(reading: Reading, total: number, folded: ReadonlySet<string>) {
+    const hidden: (readonly [number, number])[] = [];
+    const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];
+    for (const { kind, ids, place, version } of placements()) {
+      if (version !== null && version <= reading.version) continue;
+      let unseen = 0;
+      for (const id of kind === "create" ? [] : ids) {
+        const item = reading.items.get(id);
+        if (item) hidden.push([item.place, item.place + 1]);
+        else if (kind === "remove" && !dropInserted(id)) unseen++;
+      }
+      // those that were never read stand somewhere: the last rows go in their place
+      if (unseen > 0 && !isNarrowed(reading)) hidden.push([Math.max(0, total - unseen), total]);
+      if (kind === "remove") continue;
+      const news = kind === "create" ? ids.filter((id) => !reading.items.has(id)) : ids;
+      if (news.length > 0) insert([...news], place);
+    }
+    return { hidden, inserted };
+
+    function dropInserted(id: string): boolean {
+      for (const rows of inserted) {
+        const index = rows.ids.indexOf(id);
+        if (index < 0) continue;
+        rows.ids.splice(index, 1);
+        return true;
+      }
+      return false;
+    }
+
+    function insert(ids: string[], place: Placement["place"]): void {
+      const isAfter = place?.position !== "before";
+      if (place?.anchorId) {
+        const item = reading.items.get(place.anchorId);
+        if (item) {
+          inserted.push({ place: item.place + (isAfter ? 1 : 0), isEnd: isAfter, ids });
+          return;
+        }
+        for (const rows of inserted) {
+          const index = rows.ids.indexOf(place.anchorId);
+          if (index < 0) continue;
+          rows.ids.splice(index + (isAfter ? 1 : 0), 0, ...ids);
+          return;
+        }
+      }
+      const group = reading.groups && groupOf(reading.groups, place?.groupValues);
+      if (group && folded.has(group.path)) return;
+      inserted.push({ place: group ? group.place + group.count : total, isEnd: true, ids });
+    }
+  }
+
+  /** Asks for what the wanted rows lack. */
+  function ask(): void {
+    clearTimeout(rest);
+    rest = undefined;
+    const parts = lay()
+      .between(...wanted)
+      .flatMap((part) => ("from" in part ? [[part.from, part.to - 1] as const] : []));
+    const [first = [0, 0] as const, ...others] = parts;
+    const last = parts.at(-1) ?? first;
+    // the next ones each way, so that nobody who scrolls slowly sees them come
+    const around = [
+      [last[1] + 1, last[1] + PAGE] as const,
+      [first[0] - PAGE, Math.max(0, first[0] - 1)] as const,
+    ];
+    const total = current?.pages.list().total ?? 0;
+    const near = around.filter(([from, to]) => to >= 0 && from < total);
+    current?.pages.see(first[0], first[1], ...others, ...near);
+    if (!current) next?.pages.see(wanted[0], wanted[1]);
+  }
+
+  function readAgain(): void {
+    isDue = true;
+    if (holds > 0 || again !== undefined) return;
+    const wait = Math.max(0, lastRead + READ_AGAIN_MS - Date.now());
+    again = setTimeout(() => {
+      again = undefined;
+      if (holds > 0) return;
+      isDue = false;
+      lastRead = Date.now();
+      (next ?? current)?.pages.readAgain();
+    }, wait);
+  }
+
+  const rows: ServerRows = {
+    get count() {
+      return lay().count;
+    },
+    get groups() {
+      if (!current?.groups) return null;
+      const { tree, places } = current.groups;
+      const { rowsBefore } = lay();
+      return (groups ??= groupRows(tree.fields, places, new Set(shown().folded), rowsBefore));
+    },
+    get tree(): TreeData | null {
+      const reading = current;
+      if (!reading?.isTree) return null;
+      return { rootCount: reading.pages.list().total ?? 0, placeOf: (id) => treeRow(reading, id) };
+    },
+    get version() {
+      return current?.version ?? 0;
+    },
+    idAt(row) {
+      const found = lay().at(row);
+      if (!found) return undefined;
+      return "id" in found ? found.id : current?.pages.list().itemAt(found.place)?.id;
+    },
+    indexOf(id) {
+      const place = lay();
+      const item = current?.items.get(id);
+      return place.extra.get(id) ?? (item && place.rowOf(item.place));
+    },
+    want(from, to) {
+      const [before] = wanted;
+      const isJump = Math.abs(from - before) > 2 * (to - from + 1);
+      wanted = [Math.max(0, from), Math.max(0, to)];
+      if (!isJump && rest === undefined) return ask();
+      clearTimeout(rest);
+      rest = setTimeout(ask, REST_MS);
+    },
+    async find(id) {
+      const known = rows.indexOf(id);
+      if (known !== undefined || !current) return known ?? null;
+      const reading = current;
+      if (!reading.items.has(id) && !reading.treePlaces.has(id)) {
+        const { viewId, query } = reading;
+        const answer = await options.page(viewId, { ...query, around: id, page_size: PAGE });
+        const place = answer.metadata?.around_index;
+        if (typeof place !== "number") return null;
+        take(reading, answer, (answer.page - 1) * PAGE);
+        reading.pages.see(place, place);
+      }
+      show(reading, id);
+      return rows.indexOf(id) ?? null;
+    },
+    async idsBetween(from, to) {
+      const reading = current;
+      if (!reading) return [];
+      const ids: string[] = [];
+      for (const part of lay().between(from, to))
+        if ("ids" in part) ids.push(...part.ids);
+        else ids.push(...(await idsOf(reading, part.from, part.to)));
+      return ids;
+    },
+    hold() {
+      holds++;
+      let isHeld = true;
+      return () => {
+        if (!isHeld) return;
+        isHeld = false;
+        holds--;
+        if (holds === 0 && isDue) readAgain();
+      };
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    refresh() {
+      const asked = options.query();
+      const latest = next ?? current;
+      if (!asked || (latest && latest.key === asked.key && latest.viewId === asked.viewId)) return changed();
+      next?.end();
+      next = undefined;
+      if (current && current.viewId !== asked.viewId) {
+        // rows of another view would pass for this one's
+        current.end();
+        current = undefined;
+        wanted = [0, 0];
+      }
+      options.onStatus(current ? "ready" : "loading");
+      next = read(asked);
+      next.pages.see(...wanted);
+      changed();
+    },
+    readAgain,
+    placed: changed,
+    end() {
+      clearTimeout(rest);
+      clearTimeout(again);
+      next?.end();
+      current?.end();
+      next = undefined;
+      current = undefined;
+      listeners.clear();
+    },
+  };
+  return rows;
+
+  async function idsOf(reading: Reading, from: number, to: number): Promise<string[]> {
+    const known = Array.from(
+      { length: to - from },
+      (_, index) => reading.pages.list().itemAt(from + index)?.id,
+    );
+    if (known.every((id) => id !== undefined)) return known;
+    if (reading.isTree) return (await reading.pages.read(from, to - 1)).map(({ id }) => id);
+    const size = TABLE_LIMITS.idPage;
+    const ids: string[] = [];
+    for (let page = Math.floor(from / size); page * size < to; page++) {
+      const query = { ...reading.query, fields: [], page: page + 1, page_size: size };
+      const { records: found } = await options.page(reading.viewId, query);
+      const own = found.map((record) => recordOf(record).id);
+      ids.push(...own.slice(Math.max(0, from - page * size), to - page * size));
+    }
+    return ids;
+  }
+
+  /** Opens whatever hides a record. */
+  function show(reading: Reading, id: string): void {
+    const { folded, openRows } = shown();
+    const item = reading.items.get(id);
+    const around = (reading.groups?.places ?? []).filter(
+      ({ place, count }) => item && item.place >= place && item.place < place + count,
+    );
+    const isAround = new Set(around.map(({ path }) => path));
+    const open = new Set(openRows);
+    const parentOf = (child: string) => reading.treePlaces.get(child)?.parent_id;
+    for (let parent = parentOf(id); parent; parent = parentOf(parent)) open.add(parent);
+    options.open(
+      folded.filter((path) => !isAround.has(path)),
+      open,
+    );
+    changed();
+  }
+
+  function treeRow(reading: Reading, id: string): TreeRow | undefined {
+    const place = reading.treePlaces.get(id);
+    if (!place) return undefined;
+    return {
+      depth: place.depth,
+      hasChildren: place.has_children,
+      isOpen: shown().openRows.has(id),
+      parentId: place.parent_id,
+      rootNumber: place.root + 1,
+    };
+  }
+}
+
+const recordOf = (found: TableRecord | CalendarOccurrence): TableRecord =>
+  "record" in found ? found.record : found;
+
+const isNarrowed = ({ query }: Reading) => Boolean(query.search) || (query.filters?.length ?? 0) > 0;
+
+/** The innermost group of these values. */
+function groupOf(
+  { tree, places }: NonNullable<Reading["groups"]>,
+  values: Readonly<Record<string, CellValue | null>> | undefined,
+): GroupPlace | undefined {
+  if (!values) return undefined;
+  const path = groupPath(tree.fields.map(({ field_id }) => values[field_id] ?? null));
+  return places.find((group) => group.isLeaf && group.path === path);
+}

@@ -1,0 +1,42 @@
+import { createContext, type ReactNode, useContext, useEffect, useSyncExternalStore } from "react";
+import { useStore } from "zustand";
+import type { TableRecord } from "#protocol/tables/model.ts";
+import { insideOf } from "./session/inside.ts";
+import type { SurfaceState, TableState, TableSurface } from "./types.ts";
+
+/** Makes a table, and the surface that shows it, current for everything below. */
+const ScopeContext = createContext<TableSurface | null>(null);
+
+export function TableScope({ surface, children }: { surface: TableSurface; children: ReactNode }) {
+  return <ScopeContext value={surface}>{children}</ScopeContext>;
+}
+
+export function useTableSurface(): TableSurface {
+  const surface = useContext(ScopeContext);
+  if (!surface) throw new Error("there is no TableScope above");
+  return surface;
+}
+
+export const useTable = <Selected,>(selector: (state: TableState) => Selected): Selected =>
+  useStore(useTableSurface().session.store, selector);
+
+export const useSurface = <Selected,>(selector: (state: SurfaceState) => Selected): Selected =>
+  useStore(useTableSurface().store, selector);
+
+/** Undefined while it is on its way, and when it has gone. */
+export function useRecord(id: string): TableRecord | undefined {
+  const { session } = useTableSurface();
+  const { records, server } = insideOf(session);
+  const record = useSyncExternalStore(records.subscribe, () => records.get(id));
+  useEffect(() => {
+    const hold = records.hold();
+    hold.add([id]);
+    if (!records.get(id))
+      void server.record(id).then(
+        (found) => void records.take([found]),
+        () => undefined,
+      );
+    return () => hold.end();
+  }, [id, records, server]);
+  return record;
+}

@@ -1,0 +1,120 @@
+import {
+  type BulkAnswer,
+  type BulkCreateRequest,
+  type BulkDeleteRequest,
+  type BulkUpdateRequest,
+  type CreateFieldRequest,
+  type CreateViewRequest,
+  FIELD,
+  type FieldList,
+  type MoveRecordsRequest,
+  RECORD,
+  type RecordList,
+  type RecordListQuery,
+  TABLE,
+  TABLE_EVENT,
+  type TableDeltaPayload,
+  type UndoAnswer,
+  type UndoStacks,
+  UNDO_REDO,
+  type UpdateFieldRequest,
+  type UpdateViewRequest,
+  VIEW,
+  type ViewRecordsQuery,
+  type ViewRecordsResponse,
+  tableTopic,
+} from "#protocol/api/table.ts";
+import type { ColumnMeta, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
+import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
+import { apiService } from "#src/services/api.ts";
+
+/** What a session asks of the server of its table. Tests and the bench page have one in memory. */
+export interface TableServer {
+  info(): Promise<TableInfo>;
+  fields(): Promise<FieldList>;
+  createField(field: Omit<CreateFieldRequest, "table_id">): Promise<TableField>;
+  updateField(fieldId: string, changes: UpdateFieldRequest): Promise<TableField>;
+  removeField(fieldId: string): Promise<void>;
+  reorderFields(fieldIds: string[]): Promise<void>;
+
+  views(): Promise<TableView[]>;
+  createView(view: Omit<CreateViewRequest, "table_id">): Promise<TableView>;
+  updateView(viewId: string, changes: UpdateViewRequest): Promise<TableView>;
+  /** Merged into what stands, field by field. */
+  updateColumns(viewId: string, columns: Record<string, ColumnMeta>): Promise<TableView>;
+  removeView(viewId: string): Promise<void>;
+  reorderViews(viewIds: string[]): Promise<void>;
+
+  page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
+  records(query: RecordListQuery): Promise<RecordList>;
+  record(recordId: string): Promise<TableRecord>;
+  create(request: Omit<BulkCreateRequest, "table_id">): Promise<BulkAnswer>;
+  update(request: BulkUpdateRequest): Promise<BulkAnswer>;
+  remove(request: BulkDeleteRequest): Promise<BulkAnswer>;
+  move(request: Omit<MoveRecordsRequest, "table_id">): Promise<BulkAnswer>;
+
+  undo(): Promise<UndoAnswer>;
+  redo(): Promise<UndoAnswer>;
+  undoStacks(): Promise<UndoStacks>;
+
+  /** Until the returned function is called. */
+  follow(listener: ServerListener): () => void;
+}
+
+export interface ServerListener {
+  onRecords(change: TableDeltaPayload): void;
+  onFields(): void;
+  onViews(): void;
+  /** Some events will never come. */
+  onMissed(): void;
+  onStatus(isOnline: boolean): void;
+}
+
+export function createTableServer(tableId: string): TableServer {
+  return {
+    info: () => apiService.call(TABLE.DETAIL(tableId)),
+    fields: () => apiService.call(FIELD.LIST(tableId)),
+    createField: (field) => apiService.call(FIELD.CREATE, { body: { ...field, table_id: tableId } }),
+    updateField: (id, body) => apiService.call(FIELD.UPDATE(id), { method: "PUT", body }),
+    removeField: async (id) => void (await apiService.call(FIELD.DELETE(id), { method: "DELETE" })),
+    reorderFields: async (ids) =>
+      void (await apiService.call(FIELD.REORDER(tableId), { body: { field_ids: ids } })),
+
+    views: async () => (await apiService.call(VIEW.LIST(tableId))).views,
+    createView: (view) => apiService.call(VIEW.CREATE, { body: { ...view, table_id: tableId } }),
+    updateView: (id, body) => apiService.call(VIEW.UPDATE(id), { method: "PATCH", body }),
+    updateColumns: (id, columns) =>
+      apiService.call(VIEW.COLUMN_META(id), { method: "PATCH", body: { column_meta: columns } }),
+    removeView: async (id) => void (await apiService.call(VIEW.DELETE(id), { method: "DELETE" })),
+    reorderViews: async (ids) => {
+      const orders = ids.map((id, order) => ({ view_id: id, order }));
+      await apiService.call(VIEW.REORDER(tableId), { body: { view_orders: orders } });
+    },
+
+    page: (viewId, query) => apiService.call(VIEW.RECORDS(viewId), { body: query }),
+    records: (query) => apiService.call(RECORD.LIST(tableId), { query }),
+    record: (id) => apiService.call(RECORD.DETAIL(id)),
+    create: (body) => apiService.call(RECORD.BULK_CREATE, { body: { ...body, table_id: tableId } }),
+    update: (body) => apiService.call(RECORD.BULK_UPDATE, { body }),
+    remove: (body) => apiService.call(RECORD.BULK_DELETE, { body }),
+    move: (body) => apiService.call(RECORD.MOVE, { body: { ...body, table_id: tableId } }),
+
+    undo: () => apiService.call(UNDO_REDO.UNDO(tableId), { method: "POST" }),
+    redo: () => apiService.call(UNDO_REDO.REDO(tableId), { method: "POST" }),
+    undoStacks: () => apiService.call(UNDO_REDO.STACKS(tableId)),
+
+    follow: (listener) =>
+      subscribeGatewayTopic(tableTopic(tableId), {
+        logPrefix: "Table",
+        onEvent({ type, payload }) {
+          if (type === TABLE_EVENT.DELTA) listener.onRecords(payload as unknown as TableDeltaPayload);
+          else if (type === TABLE_EVENT.FIELD) listener.onFields();
+          else if (type === TABLE_EVENT.VIEW) listener.onViews();
+        },
+        onReconnected: ({ complete }) => {
+          if (!complete) listener.onMissed();
+        },
+        onStatus: (status) => listener.onStatus(status === "connected"),
+      }),
+  };
+}

@@ -1,0 +1,114 @@
+import { registerResetAction } from "#src/services/resets.ts";
+import { reportSaved, reportUnsaved } from "#src/shell/unsavedResources.ts";
+import { createTableServer } from "./server.ts";
+import { openSession, type OpenSession } from "./session/openSession.ts";
+import type { TableSession, TableSurface } from "./types.ts";
+
+export type * from "./types.ts";
+
+interface Entry {
+  session: OpenSession;
+  users: number;
+  stopTelling(): void;
+}
+
+/** Tables that nobody looks at any more live on, so that coming back shows everything at once. */
+const KEPT_SESSIONS = 5;
+
+/** The one that was left last at the end. */
+const entries = new Map<string, Entry>();
+
+/** The same session for all who show the table. `release` when it's no longer shown. */
+export function openTable(
+  tableId: string,
+  { parentDocumentId = null }: { parentDocumentId?: string | null } = {},
+): { session: TableSession; release(): void } {
+  const key = `${tableId} ${parentDocumentId ?? ""}`;
+  let entry = entries.get(key);
+  if (!entry) {
+    const session = openSession(tableId, createTableServer(tableId), parentDocumentId);
+    entry = { session, users: 0, stopTelling: tellUnsaved(session) };
+    entries.set(key, entry);
+  }
+  const opened = entry;
+  opened.users++;
+  let isReleased = false;
+  return {
+    session: opened.session,
+    release() {
+      if (isReleased) return;
+      isReleased = true;
+      opened.users--;
+      if (opened.users > 0 || entries.get(key) !== opened) return;
+      entries.delete(key);
+      entries.set(key, opened);
+      endOldest();
+    },
+  };
+}
+
+/** Nothing for a table that isn't open. */
+export function peekSurface(tableId: string, id = "pane"): TableSurface | undefined {
+  const entry = [...entries.values()].find(({ session }) => session.tableId === tableId);
+  return entry?.session.surface(id);
+}
+
+function endOldest(): void {
+  const idle = [...entries].filter(([, { users, session }]) => users === 0 && session.pending.count === 0);
+  for (const [key] of idle.slice(0, Math.max(0, idle.length - KEPT_SESSIONS))) end(key);
+}
+
+function end(key: string): void {
+  const entry = entries.get(key);
+  entries.delete(key);
+  entry?.stopTelling();
+  entry?.session.end();
+}
+
+/** The tab has a mark, and nobody closes the window, while something isn't with the server. */
+function tellUnsaved(session: OpenSession): () => void {
+  const { pending, store, tableId } = session;
+  const resource = { type: "kivdata", id: tableId };
+  let told = "";
+  const tell = () => {
+    const { table } = store.getState();
+    const status = pending.problems().length > 0 ? ("error" as const) : ("dirty" as const);
+    const state = pending.count > 0 ? `${status} ${table?.name}` : "";
+    if (state === told) return;
+    told = state;
+    if (!state) return reportSaved(resource);
+    reportUnsaved({
+      ...resource,
+      title: table?.name ?? "",
+      spaceId: table?.space_id ?? null,
+      status,
+      async save() {
+        pending.releaseAll();
+        pending.flush();
+        await pending.idle();
+        if (pending.count > 0) throw new Error("some changes of the table are not saved");
+      },
+      discard: async () => pending.discardAll(),
+    });
+  };
+  const stop = pending.subscribe(tell);
+  return () => {
+    stop();
+    reportSaved(resource);
+  };
+}
+
+const endWhere = (isMeant: (session: OpenSession) => boolean) => {
+  for (const [key, { session }] of entries) if (isMeant(session)) end(key);
+};
+
+registerResetAction("table-sessions", "reset", () => endWhere(() => true));
+registerResetAction("table-sessions", "organizationLost", (organizationId) =>
+  endWhere(({ store }) => store.getState().table?.organization_id === organizationId),
+);
+registerResetAction("table-sessions", "spaceGone", (spaceId) =>
+  endWhere(({ store }) => store.getState().table?.space_id === spaceId),
+);
+registerResetAction("table-sessions", "reconnected", () => {
+  for (const { session } of entries.values()) session.resume();
+});

@@ -1,0 +1,313 @@
+import { createStore } from "zustand/vanilla";
+import type { BulkAnswer, TableDeltaPayload } from "#protocol/api/table.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { takeInOrder } from "#src/realtime/inOrder.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { ApiError } from "#src/services/api.ts";
+import { changeOnly } from "#src/services/changeOnly.ts";
+import { singleFlight } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import type { TableServer } from "../server.ts";
+import type { TableSession, TableState } from "../types.ts";
+import { fieldsThatPlace } from "../viewQuery.ts";
+import { createOutbox, type Outbox, type Write } from "./outbox.ts";
+import { type Overlaid, overlaid } from "./overlaid.ts";
+import { createRecords, type RecordChanges, type Records } from "./recordCache.ts";
+import { rightsOf } from "./rights.ts";
+import { openSurface, type OpenSurface } from "./surface.ts";
+
+/** A session with what its own room needs of it. */
+export interface OpenSession extends TableSession {
+  readonly server: TableServer;
+  readonly records: Records;
+  readonly pending: Outbox;
+  readonly fields: Overlaid<readonly TableField[]>;
+  readonly views: Overlaid<readonly TableView[]>;
+  surface(id: string): OpenSurface;
+  /** The connection is back. */
+  resume(): void;
+  end(): void;
+}
+
+const NO_RIGHTS = rightsOf(null);
+const RETRY_STEP_MS = 5_000;
+const LONGEST_RETRY_MS = 60_000;
+/** Changes asked for at once; where there are more, rows are read anew. */
+const DELTA_PAGE = 500;
+
+const log = createLogger("TableSession");
+
+export function openSession(
+  tableId: string,
+  server: TableServer,
+  parentDocumentId: string | null = null,
+): OpenSession {
+  const store = createStore<TableState>()(() => ({
+    status: "loading",
+    isOnline: false,
+    version: 0,
+    table: null,
+    fields: [],
+    views: [],
+    rights: NO_RIGHTS,
+    people: [],
+    undo: { canUndo: false, canRedo: false, isBusy: false },
+  }));
+  const change = (patch: Partial<TableState>) => store.setState((state) => changeOnly(state, patch));
+  const loads = singleFlight<void>();
+  const surfaces = new Map<string, OpenSurface>();
+
+  const records = createRecords((id, stored) => pending.overlay(id, stored));
+  /** Records made here are kept until rows that were read know of them. */
+  const made = records.hold();
+  const madeIds = new Set<string>();
+
+  const fields = overlaid<readonly TableField[]>([], () => change({ fields: fields.read() }));
+  const views = overlaid<readonly TableView[]>([], () => {
+    change({ views: views.read() });
+    for (const surface of surfaces.values()) surface.viewsChanged();
+  });
+
+  let silences = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  const pending = createOutbox({
+    tableId,
+    userId: () => accounts().userId() ?? "",
+    send,
+    onAnswer: answered,
+    onTouch(ids) {
+      records.touch(ids);
+      for (const surface of surfaces.values()) surface.rows.placed();
+    },
+    onSilence() {
+      clearTimeout(retry);
+      retry = setTimeout(() => pending.flush(), Math.min(++silences * RETRY_STEP_MS, LONGEST_RETRY_MS));
+    },
+  });
+
+  const changes = takeInOrder<TableDeltaPayload>({ apply, catchUp, isComplete });
+
+  // heard before anything is read, so that nothing is missed in between
+  const unfollow = server.follow({
+    onRecords: (payload) => changes.take(payload),
+    onFields: () => void loads.runAnew("fields", loadFields).catch(warn),
+    onViews: () => void loads.runAnew("views", loadViews).catch(warn),
+    onMissed: () => catchUpAll(),
+    onStatus(isOnline) {
+      change({ isOnline });
+      if (isOnline) pending.flush();
+    },
+  });
+  const onVisible = () => {
+    if (document.visibilityState === "visible") changes.ask();
+  };
+  document.addEventListener("visibilitychange", onVisible);
+
+  async function load(): Promise<void> {
+    try {
+      await Promise.all([loadTable(), loadFields(), loadViews()]);
+      change({ status: "ready" });
+      void loadUndo().catch(warn);
+    } catch (error) {
+      change({ status: statusOf(error) });
+      throw error;
+    }
+  }
+
+  async function loadTable(): Promise<void> {
+    const table = await server.info();
+    change({ table, rights: rightsOf(table) });
+    if (changes.version() === undefined) {
+      changes.start(table.latest_version);
+      change({ version: table.latest_version });
+    }
+  }
+
+  async function loadFields(): Promise<void> {
+    const { fields: found } = await server.fields();
+    fields.store(found.toSorted((one, other) => one.sort_order - other.sort_order));
+  }
+
+  async function loadViews(): Promise<void> {
+    const found = await server.views();
+    views.store(found.toSorted((one, other) => one.order - other.order));
+  }
+
+  async function loadUndo(): Promise<void> {
+    const { can_undo: canUndo, can_redo: canRedo } = await server.undoStacks();
+    change({ undo: { canUndo, canRedo, isBusy: false } });
+  }
+
+  function catchUpAll(): void {
+    changes.ask();
+    void loads.runAnew("fields", loadFields).catch(warn);
+    void loads.runAnew("views", loadViews).catch(warn);
+  }
+
+  // ---- What others do
+
+  function isComplete({ action, records: found }: TableDeltaPayload): boolean {
+    return found !== undefined || action === "records.deleted" || action === "records.reordered";
+  }
+
+  function apply({ action, records: found = [], record_ids, latest_version }: TableDeltaPayload): void {
+    change({ version: latest_version });
+    const changed = records.take(found);
+    if (action === "records.deleted") records.remove(record_ids);
+    place(changed, action !== "records.updated");
+  }
+
+  async function catchUp(since: number): Promise<number> {
+    const answer = await server.records({ since_version: since, only_delta: true, page_size: DELTA_PAGE });
+    const changed = records.take(answer.records);
+    records.remove(answer.deleted_record_ids ?? []);
+    change({ version: answer.latest_version });
+    if (answer.latest_version > since)
+      place(changed, answer.delta === false || (answer.deleted_record_ids?.length ?? 0) > 0);
+    return answer.latest_version;
+  }
+
+  /** Rows are read again where the change may have moved some. */
+  function place(changed: RecordChanges, isMoving: boolean): void {
+    for (const surface of surfaces.values()) {
+      const fieldIds = fieldsThatPlace(surface);
+      const moves = (cells: ReadonlySet<string> | null) =>
+        fieldIds === null || (cells ? [...cells].some((id) => fieldIds.has(id)) : fieldIds.size > 0);
+      if (isMoving || [...changed.values()].some(moves)) surface.rows.readAgain();
+    }
+  }
+
+  // ---- What the person does
+
+  async function send({ kind, ids, cells, place, groupId }: Write): Promise<BulkAnswer> {
+    const operation_group_id = groupId;
+    const order = place?.anchorId && {
+      anchor_record_id: place.anchorId,
+      position: place.position ?? ("after" as const),
+    };
+    switch (kind) {
+      case "create":
+        return server.create({
+          record_ids: [...ids],
+          records: ids.map((id) => valuesOf(cells.get(id))),
+          operation_group_id,
+          ...((order || place?.groupValues) && {
+            order_context: { ...order, ...(place?.groupValues && { group_values: place.groupValues }) },
+          }),
+        });
+      case "update":
+        return server.update({
+          updates: [...cells].map(([id, changed]) => ({
+            record_id: id,
+            fields: valuesOf(changed),
+            base_snapshot: Object.fromEntries(
+              [...changed].flatMap(([fieldId, { base }]) => (base === undefined ? [] : [[fieldId, base]])),
+            ),
+          })),
+          operation_group_id,
+        });
+      case "remove":
+        return server.remove({ record_ids: [...ids], operation_group_id });
+      case "move":
+        return server.move({
+          record_ids: [...ids],
+          operation_group_id,
+          ...order,
+          ...(place?.parentId !== undefined && { parent_record_id: place.parentId }),
+          ...(place?.parentFieldId && { parent_field_id: place.parentFieldId }),
+        });
+    }
+  }
+
+  function answered(answer: BulkAnswer, { kind, ids }: Write): void {
+    silences = 0;
+    changes.answered(answer);
+    change({ version: changes.version() ?? 0, undo: { canUndo: true, canRedo: false, isBusy: false } });
+    if (kind === "create") {
+      made.add(ids);
+      for (const id of ids) madeIds.add(id);
+    }
+    const changed = records.take(answer.records);
+    if (kind === "remove") records.remove(answer.deleted_record_ids);
+    place(changed, kind !== "update");
+  }
+
+  /** Rows that were read know of what was made before. */
+  function forgetMade(): void {
+    const versions = [...surfaces.values()].map(({ rows }) => rows.version).filter((version) => version > 0);
+    if (versions.length === 0) return;
+    pending.forgetPlacements(Math.min(...versions));
+    const waiting = new Set(pending.placements.flatMap(({ ids }) => ids));
+    const known = [...madeIds].filter((id) => !waiting.has(id));
+    for (const id of known) madeIds.delete(id);
+    made.drop(known);
+  }
+
+  async function goThroughUndo(step: "undo" | "redo") {
+    change({ undo: { ...store.getState().undo, isBusy: true } });
+    try {
+      // what was typed last is the first to go back
+      await pending.idle();
+      const answer = await server[step]();
+      changes.ask();
+      return answer;
+    } finally {
+      change({ undo: { ...store.getState().undo, isBusy: false } });
+      void loadUndo().catch(warn);
+    }
+  }
+
+  const session: OpenSession = {
+    tableId,
+    parentDocumentId,
+    store,
+    server,
+    records,
+    pending,
+    fields,
+    views,
+    surface(id) {
+      let surface = surfaces.get(id);
+      if (!surface) {
+        surface = openSurface(id, session, forgetMade);
+        surfaces.set(id, surface);
+        surface.viewsChanged();
+      }
+      return surface;
+    },
+    undo: () => goThroughUndo("undo"),
+    redo: () => goThroughUndo("redo"),
+    async rebuild() {
+      await load();
+      changes.ask();
+      for (const { rows } of surfaces.values()) rows.readAgain();
+    },
+    resume() {
+      pending.flush();
+      catchUpAll();
+      for (const { rows } of surfaces.values()) rows.readAgain();
+    },
+    end() {
+      unfollow();
+      changes.end();
+      clearTimeout(retry);
+      document.removeEventListener("visibilitychange", onVisible);
+      for (const { rows } of surfaces.values()) rows.end();
+      surfaces.clear();
+      records.clear();
+    },
+  };
+  void load().catch(warn);
+  return session;
+}
+
+const warn = (error: unknown) => log.warn("a table can't be read:", error);
+
+const valuesOf = (cells: ReadonlyMap<string, { value: unknown }> = new Map()) =>
+  Object.fromEntries([...cells].map(([fieldId, { value }]) => [fieldId, value]));
+
+function statusOf(error: unknown): TableState["status"] {
+  if (!(error instanceof ApiError)) return "failed";
+  if (error.status === 404 || error.status === 410) return "gone";
+  return error.status === 403 ? "refused" : "failed";
+}

@@ -1,0 +1,173 @@
+import { expect, test, vi } from "vitest";
+import { createDraft, createRecords, editCells, leaveDraft, moveRecords, removeRecords } from "../changes.ts";
+import { openTestTable } from "../testing.ts";
+import { insideOf } from "./inside.ts";
+import { changeQuery, changeSorts, changeView, saveDraft, toggleGroup } from "../views.ts";
+
+async function open(options: Parameters<typeof openTestTable>[0] = {}) {
+  const opened = openTestTable({
+    records: 1_000,
+    fields: [{}, { field_type: "single_select" }, { field_type: "number" }],
+    ...options,
+  });
+  const surface = opened.session.surface("pane");
+  await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+  const ids = (from = 0, to = 4) =>
+    Array.from({ length: to - from + 1 }, (_, index) => surface.rows.idAt(from + index));
+  const cell = (id: string, fieldId = "f0") => opened.session.records.get(id)?.fields[fieldId];
+  return { ...opened, surface, rows: surface.rows, ids, cell };
+}
+
+test("holds only the pages in sight, and finds any record", async () => {
+  const { rows, server, ids } = await open({ records: 100_000 });
+  expect([rows.count, ids(0, 1)]).toEqual([100_000, ["r0", "r1"]]);
+  expect(rows.idAt(50_000)).toBeUndefined();
+
+  for (let row = 0; row < 90_000; row += 3_000) rows.want(row, row + 30);
+  rows.want(50_000, 50_030);
+  await vi.waitFor(() => expect(rows.idAt(50_010)).toBe("r50010"));
+  expect(server.requests.filter((request) => request === "page").length).toBeLessThan(8);
+
+  expect(await rows.find("r77777")).toBe(77_777);
+  expect(await rows.find("nobody")).toBeNull();
+  expect(await rows.idsBetween(99_998, 99_999)).toEqual(["r99998", "r99999"]);
+});
+
+test("a typed value shows at once, and of several quick ones only the last is sent", async () => {
+  const { session, server, cell } = await open();
+  const edit = (value: string) =>
+    editCells(session, [{ recordId: "r1", fieldId: "f0", value, base: "before" }]);
+  const first = edit("a");
+  const others = [edit("b"), edit("c")];
+  expect([cell("r1"), session.pending.count]).toEqual(["c", 2]);
+  const answer = await first;
+  expect(answer.conflicts).toHaveLength(1);
+  expect(cell("r1")).toBe("c");
+  await Promise.all(others);
+  expect([server.cell("r1", "f0"), session.pending.count]).toEqual(["c", 0]);
+  expect(server.requests.filter((request) => request === "update")).toHaveLength(2);
+});
+
+test("what the server refuses goes back, and can be tried again", async () => {
+  const { session, server, cell } = await open();
+  const before = cell("r1");
+  server.refuses = (_id, _field, value) => (value === "no" ? "not this" : undefined);
+  const { refused } = await editCells(session, [
+    { recordId: "r1", fieldId: "f0", value: "no" },
+    { recordId: "r2", fieldId: "f0", value: "yes" },
+  ]);
+  expect([refused.length, cell("r1"), cell("r2")]).toEqual([1, before, "yes"]);
+  const [problem] = session.pending.problems();
+  expect(problem).toMatchObject({ recordId: "r1", message: "not this", value: "no" });
+
+  server.refuses = () => undefined;
+  problem!.retry();
+  await vi.waitFor(() => expect(server.cell("r1", "f0")).toBe("no"));
+  expect(session.pending.problems()).toEqual([]);
+});
+
+test("without a connection everything stays, and arrives once", async () => {
+  const { session, server, cell, rows } = await open();
+  server.isSilent = true;
+  const edited = editCells(session, [{ recordId: "r1", fieldId: "f0", value: "offline" }]);
+  const made = createRecords(session, [{ id: "new", fields: { f0: "made" } }], { anchorId: "r1" });
+  void editCells(session, [{ recordId: "new", fieldId: "f2", value: 7 }]);
+  await vi.waitFor(() => expect(server.requests).toContain("create"));
+  expect([cell("r1"), cell("new"), cell("new", "f2"), rows.idAt(2)]).toEqual(["offline", "made", 7, "new"]);
+
+  await insideOf(session).pending.idle();
+  server.isSilent = false;
+  insideOf(session).resume();
+  await Promise.all([edited, made]);
+  await vi.waitFor(() => expect(session.pending.count).toBe(0));
+  expect([server.cell("new", "f2"), server.ids.filter((id) => id === "new").length]).toEqual([7, 1]);
+  expect([rows.idAt(2), rows.count]).toEqual(["new", 1_001]);
+  await vi.waitFor(() => expect(session.records.get("new")?.version).toBeGreaterThan(0));
+});
+
+test("a draft waits for its person, and an empty one goes", async () => {
+  const { session, server, rows } = await open();
+  void createDraft(session, { id: "empty", fields: {} });
+  expect([rows.count, rows.idAt(1_000), session.pending.count]).toEqual([1_001, "empty", 0]);
+  leaveDraft(session, "empty");
+  expect(rows.count).toBe(1_000);
+
+  const made = createDraft(session, { id: "typed", fields: {} });
+  void editCells(session, [{ recordId: "typed", fieldId: "f0", value: "word" }]);
+  expect([session.pending.count, server.requests.includes("create")]).toEqual([1, false]);
+  leaveDraft(session, "typed");
+  await made;
+  expect(server.cell("typed", "f0")).toBe("word");
+});
+
+test("rows that are removed or moved show so before the server knows", async () => {
+  const { session, ids, rows } = await open();
+  const removed = removeRecords(session, ["r0", "r2", "r900"]);
+  expect([ids(), rows.count]).toEqual([["r1", "r3", "r4", "r5", "r6"], 997]);
+  await removed;
+  await moveRecords(session, ["r6"], { anchorId: "r1", position: "before" });
+  expect(ids(0, 2)).toEqual(["r6", "r1", "r3"]);
+  await vi.waitFor(() => expect(rows.idAt(99)).toBe("r101"), { timeout: 3_000 });
+  expect([ids(0, 2), rows.count]).toEqual([["r6", "r1", "r3"], 997]);
+});
+
+test("others' changes arrive, also those whose events were lost, and stay below what is typed here", async () => {
+  const { session, server, cell } = await open();
+  server.editAsOther("r1", "f0", "theirs");
+  await vi.waitFor(() => expect(cell("r1")).toBe("theirs"));
+
+  server.editAsOther("r2", "f0", "lost", false);
+  server.editAsOther("r3", "f0", "heard");
+  await vi.waitFor(() => expect([cell("r2"), cell("r3")]).toEqual(["lost", "heard"]));
+
+  server.isSilent = true;
+  void editCells(session, [{ recordId: "r1", fieldId: "f0", value: "mine" }]);
+  server.editAsOther("r1", "f0", "newer");
+  server.editAsOther("r1", "f2", 5);
+  await vi.waitFor(() => expect([cell("r1"), cell("r1", "f2")]).toEqual(["mine", 5]));
+});
+
+test("a sorted view is read again when a cell moves its row, but not under somebody's hands", async () => {
+  const { surface, session, rows } = await open();
+  await changeSorts(surface, [{ field_id: "f2", direction: "asc" }]);
+  await vi.waitFor(() => expect(session.records.get(rows.idAt(0)!)?.fields["f2"]).toBeLessThan(50));
+  const last = rows.idAt(50)!;
+  const release = rows.hold();
+  await editCells(session, [{ recordId: last, fieldId: "f2", value: -1 }]);
+  await new Promise((done) => setTimeout(done, 10));
+  expect(rows.indexOf(last)).toBe(50);
+  release();
+  await vi.waitFor(() => expect(rows.indexOf(last)).toBe(0), { timeout: 3_000 });
+});
+
+test("folded groups leave the rows at once, and open for a record that is looked for", async () => {
+  const { surface, rows } = await open();
+  changeQuery(surface, { groups: [{ field_id: "f1", direction: "asc" }] });
+  await vi.waitFor(() => expect(rows.groups?.nodes.length).toBeGreaterThan(2));
+  const [first, second] = rows.groups!.nodes;
+  const hidden = rows.idAt(0)!;
+  const next = rows.idAt(first!.count);
+  toggleGroup(surface, first!.path);
+  expect([rows.count, rows.idAt(0)]).toEqual([1_000 - first!.count, next]);
+  expect(rows.groups!.nodes[1]).toMatchObject({ path: second!.path, firstRow: 0, rowCount: second!.count });
+  expect(await rows.find(hidden)).toBe(0);
+  expect(surface.store.getState().folded).toEqual([]);
+});
+
+test("an unsaved query is the person's own until it is saved, and quick changes of a view don't undo each other", async () => {
+  const { surface, session, rows } = await open();
+  const filters = [{ id: "rule", field_id: "f1", operator: "equals", value: "客户" }];
+  changeQuery(surface, { filters });
+  await vi.waitFor(() => expect(rows.count).toBeLessThan(1_000));
+  expect(session.store.getState().views[0]!.filters).toEqual([]);
+  const viewId = surface.store.getState().viewId!;
+  await Promise.all([
+    saveDraft(surface),
+    changeView(session, viewId, ({ config }) => ({ config: { ...config, row_height: 60 } })),
+    changeView(session, viewId, ({ config }) => ({ config: { ...config, frozen: 2 } })),
+  ]);
+  expect(surface.store.getState().draft).toBeNull();
+  expect(session.store.getState().views[0]).toMatchObject({ filters, config: { row_height: 60, frozen: 2 } });
+  changeQuery(surface, { filters });
+  expect(surface.store.getState().draft).toBeNull();
+});

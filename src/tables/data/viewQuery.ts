@@ -1,0 +1,70 @@
+import type { ViewRecordsQuery } from "#protocol/api/table.ts";
+import type { TableView, ViewRules } from "#protocol/tables/model.ts";
+import type { SurfaceState, TableSurface } from "./types.ts";
+
+/** What a surface asks of its view: the saved rules, over these the person's own view, then what isn't saved. */
+export function rulesOf(
+  view: TableView | undefined,
+  { personal, draft }: Pick<SurfaceState, "personal" | "draft">,
+): ViewRules {
+  return {
+    filters: view?.filters ?? [],
+    filter_logic: view?.config.filter_logic ?? view?.filter_logic ?? "and",
+    sorts: view?.sorts ?? [],
+    groups: view?.groups ?? [],
+    ...rulesIn(personal),
+    ...draft,
+  };
+}
+
+function rulesIn(personal: SurfaceState["personal"]): Partial<ViewRules> {
+  if (!personal) return {};
+  const { layout: _, ...rules } = personal;
+  return rules;
+}
+
+export const viewOf = ({ session, store }: TableSurface): TableView | undefined => {
+  const { viewId } = store.getState();
+  return session.store.getState().views.find(({ id }) => id === viewId);
+};
+
+/**
+ * The query by which a surface reads, exports and counts its records. What is as the server has it in the view stays out:
+ * the view's own rules may use fields that the person doesn't see.
+ */
+export function queryOf(
+  surface: TableSurface,
+  saved: TableView | undefined = viewOf(surface),
+): ViewRecordsQuery {
+  const state = surface.store.getState();
+  const rules = rulesOf(viewOf(surface), state);
+  const stored = rulesOf(saved, { personal: null, draft: null });
+  const query: ViewRecordsQuery = {};
+  if (!isSame(rules.filters, stored.filters) || rules.filter_logic !== stored.filter_logic) {
+    query.filters = rules.filters;
+    query.filter_logic = rules.filter_logic;
+  }
+  if (!isSame(rules.sorts, stored.sorts)) query.sorts = rules.sorts;
+  if (!isSame(rules.groups, stored.groups)) query.groups = rules.groups;
+  const text = state.search?.hidesOthers ? state.search.text.trim() : "";
+  if (text) {
+    query.search = text;
+    query.search_hide_not_match_rows = true;
+    if (state.search!.fieldId) query.search_field_ids = [state.search!.fieldId];
+  }
+  return query;
+}
+
+/** Fields whose cells say where a record stands, or whether it shows; null: any may. */
+export function fieldsThatPlace(surface: TableSurface): ReadonlySet<string> | null {
+  const state = surface.store.getState();
+  if (state.search?.hidesOthers && !state.search.fieldId) return null;
+  const view = viewOf(surface);
+  const { filters, sorts, groups } = rulesOf(view, state);
+  const fields = new Set([...filters, ...sorts, ...groups].map(({ field_id }) => field_id));
+  if (state.search?.hidesOthers && state.search.fieldId) fields.add(state.search.fieldId);
+  if (view?.config.subRecordParentFieldId) fields.add(view.config.subRecordParentFieldId);
+  return fields;
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

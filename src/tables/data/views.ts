@@ -1,0 +1,195 @@
+import type { CreateViewRequest, UpdateViewRequest } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import type { ColumnMeta, TableView, ViewRules } from "#protocol/tables/model.ts";
+import { keyedQueue } from "#src/services/flow.ts";
+import { insideOf, insideOfSurface } from "./session/inside.ts";
+import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
+import { rulesOf, viewOf } from "./viewQuery.ts";
+
+export { queryOf, rulesOf, viewOf } from "./viewQuery.ts";
+
+// ---- Saved views, which everybody sees. They show at once, and go back when the server refuses.
+
+const inTurn = keyedQueue();
+
+/**
+ * Changes of one view are sent one after the other, each made of what the one before has left: two quick ones never undo
+ * each other.
+ */
+export function changeView(
+  session: TableSession,
+  viewId: string,
+  change: (view: TableView) => UpdateViewRequest,
+): Promise<TableView> {
+  const { server, views } = insideOf(session);
+  const merge = (view: TableView): TableView => ({ ...view, ...change(view) });
+  const stored = () => {
+    const view = views.stored().find(({ id }) => id === viewId);
+    if (!view) throw new Error("the view has gone");
+    return view;
+  };
+  return views.change(
+    (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
+    () =>
+      inTurn(viewId, async () => {
+        const answer = await server.updateView(viewId, change(stored()));
+        views.store(views.stored().map((view) => (view.id === viewId ? answer : view)));
+        return answer;
+      }),
+    (list) => list,
+  );
+}
+
+/** Width, place and statistic of single columns; what isn't named stays. */
+export function changeColumns(
+  session: TableSession,
+  viewId: string,
+  columns: Readonly<Record<string, ColumnMeta>>,
+): Promise<TableView> {
+  const { server, views } = insideOf(session);
+  const merge = (view: TableView): TableView => {
+    const column_meta = { ...view.column_meta };
+    for (const [fieldId, meta] of Object.entries(columns))
+      column_meta[fieldId] = { ...column_meta[fieldId], ...meta };
+    return { ...view, column_meta };
+  };
+  return views.change(
+    (list) => list.map((view) => (view.id === viewId ? merge(view) : view)),
+    () => inTurn(viewId, () => server.updateColumns(viewId, { ...columns })),
+    (list, answer) => list.map((view) => (view.id === viewId ? answer : view)),
+  );
+}
+
+export async function createView(
+  session: TableSession,
+  view: Omit<CreateViewRequest, "table_id">,
+): Promise<TableView> {
+  const { server, views } = insideOf(session);
+  return views.change(
+    (list) => list,
+    () => server.createView(view),
+    (list, made) => [...list.filter(({ id }) => id !== made.id), made],
+  );
+}
+
+export function removeView(session: TableSession, viewId: string): Promise<void> {
+  const { server, views } = insideOf(session);
+  const without = (list: readonly TableView[]) => list.filter(({ id }) => id !== viewId);
+  return views.change(without, () => server.removeView(viewId), without);
+}
+
+/** The first one is what a table opens with. */
+export function reorderViews(session: TableSession, viewIds: readonly string[]): Promise<void> {
+  const { server, views } = insideOf(session);
+  const order = (list: readonly TableView[]) => {
+    const places = new Map(viewIds.map((id, place) => [id, place]));
+    return list
+      .toSorted((one, other) => (places.get(one.id) ?? Infinity) - (places.get(other.id) ?? Infinity))
+      .map((view, place) => ({ ...view, order: place }));
+  };
+  return views.change(order, () => server.reorderViews([...viewIds]), order);
+}
+
+// ---- What one surface shows
+
+export const showView = (surface: TableSurface, viewId: string): void =>
+  insideOfSurface(surface).showView(viewId);
+
+export const search = (surface: TableSurface, searched: TableSearch | null): void =>
+  insideOfSurface(surface).change({ search: searched });
+
+export function toggleGroup(surface: TableSurface, path: string): void {
+  const { folded } = surface.store.getState();
+  const isFolded = folded.includes(path);
+  insideOfSurface(surface).change({
+    folded: isFolded ? folded.filter((other) => other !== path) : [...folded, path],
+  });
+}
+
+export const foldGroups = (surface: TableSurface, paths: readonly string[]): void =>
+  insideOfSurface(surface).change({ folded: paths });
+
+export function toggleRow(surface: TableSurface, recordId: string): void {
+  const openRows = new Set(surface.store.getState().openRows);
+  if (!openRows.delete(recordId)) openRows.add(recordId);
+  insideOfSurface(surface).change({ openRows });
+}
+
+/** Whether the person's changes of this view reach everybody, only themselves, or nobody until they are saved. */
+export function howViewChanges(surface: TableSurface): "saved" | "personal" | "draft" {
+  if (surface.store.getState().personal) return "personal";
+  const view = viewOf(surface);
+  return view && !view.is_locked && surface.session.store.getState().rights.views ? "saved" : "draft";
+}
+
+/** Shows another query. It is unsaved, unless the view is the person's own at the moment. */
+export function changeQuery(surface: TableSurface, rules: ViewDraft): void {
+  const { change } = insideOfSurface(surface);
+  const { personal, draft } = surface.store.getState();
+  if (personal) change({ personal: { ...personal, ...rules } });
+  else change({ draft: withoutSaved(viewOf(surface), { ...draft, ...rules }) });
+}
+
+/** Sorts count for everybody at once, where the person may change the view. */
+export async function changeSorts(surface: TableSurface, sorts: ViewRules["sorts"]): Promise<void> {
+  const view = viewOf(surface);
+  if (!view || howViewChanges(surface) !== "saved") return changeQuery(surface, { sorts });
+  await changeView(surface.session, view.id, () => ({ sorts }));
+}
+
+export const discardDraft = (surface: TableSurface): void => insideOfSurface(surface).change({ draft: null });
+
+/** Into the view, for everybody. */
+export async function saveDraft(surface: TableSurface): Promise<void> {
+  const view = viewOf(surface);
+  const { draft } = surface.store.getState();
+  if (!view || !draft) return;
+  await changeView(surface.session, view.id, (latest) => ({
+    ...draft,
+    ...(draft.filter_logic && { config: { ...latest.config, filter_logic: draft.filter_logic } }),
+  }));
+  // what was changed while it was on its way is still unsaved
+  const now = surface.store.getState();
+  if (now.viewId === view.id)
+    insideOfSurface(surface).change({ draft: withoutSaved(viewOf(surface), now.draft) });
+}
+
+/** The view as it shows now, under another name. The one that it came from keeps its unsaved query. */
+export async function saveAsView(surface: TableSurface, name: string): Promise<TableView | undefined> {
+  const view = viewOf(surface);
+  if (!view) return undefined;
+  const state = surface.store.getState();
+  const rules = rulesOf(view, state);
+  const { view_type, description, visible_fields, field_order, column_meta, config } = {
+    ...view,
+    ...state.personal?.layout,
+  };
+  const made = await createView(surface.session, {
+    name,
+    view_type,
+    description,
+    visible_fields,
+    field_order,
+    column_meta,
+    ...rules,
+    config: { ...config, filter_logic: rules.filter_logic },
+  });
+  if (surface.store.getState().viewId === view.id) showView(surface, made.id);
+  return made;
+}
+
+/** Null switches it off; what the person had set there goes. */
+export const changePersonalView = (surface: TableSurface, personal: PersonalView | null): void =>
+  insideOfSurface(surface).change({ personal, draft: null });
+
+/** Null when nothing differs from the view. */
+function withoutSaved(view: TableView | undefined, draft: ViewDraft | null): ViewDraft | null {
+  if (!draft) return null;
+  const saved = rulesOf(view, { personal: null, draft: null });
+  const changed = Object.entries(draft).filter(
+    ([name, value]) => JSON.stringify(value) !== JSON.stringify(saved[name as keyof ViewRules]),
+  );
+  return changed.length > 0 ? Object.fromEntries(changed) : null;
+}
+
+export const newRuleId = newId;
