@@ -5,7 +5,7 @@ import { afterEditorEvent, resourceUpdateToDocumentPatch } from "./events.ts";
 test("people see which agents write, each once", () => {
   const start = { editor_type: "agent", editor_id: "run", editor_name: "", action: "start" } as const;
   const editors = afterEditorEvent([], start);
-  expect(editors).toMatchObject([{ id: "run", name: "AI", isAgent: true }]);
+  expect(editors).toMatchObject([{ id: "run", name: "AI", type: "agent" }]);
   expect(afterEditorEvent(editors, start)).toBe(editors);
   expect(afterEditorEvent(editors, { ...start, editor_id: "other", action: "stop" })).toBe(editors);
   expect(afterEditorEvent(editors, { ...start, action: "stop" })).toEqual([]);
