@@ -70,7 +70,19 @@ test("a document's history shows what an agent changed and why, and brings the o
   await history.getByRole("button", { name: "View this part of the conversation" }).click();
   await expect(history.getByText("Nobody knows more than that.")).toBeVisible();
 
-  await history.getByRole("button", { name: "Version 1" }).click();
+  const first = history.getByRole("listitem").filter({ hasText: "Version 1" });
+  await first.hover();
+  await first.getByRole("button", { name: "Name this version" }).click();
+  const name = history.getByRole("textbox", { name: "Name this version" });
+  await expect(name).toBeFocused();
+  await name.fill("Nobody wants it");
+  await page.keyboard.press("Escape");
+  await first.hover();
+  await first.getByRole("button", { name: "Name this version" }).click();
+  await expect(name).toBeFocused();
+  await name.fill("Before the agent");
+  await page.keyboard.press("Enter");
+  await history.getByRole("button", { name: "Before the agent" }).click();
   await history.getByRole("button", { name: "Restore this version" }).click();
   const question = page.getByRole("dialog", { name: "Restore to" });
   await question.getByRole("button", { name: "Restore" }).click();

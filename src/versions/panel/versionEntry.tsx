@@ -110,14 +110,19 @@ export function VersionEntry({
                 className={cx(
                   "relative z-1 text-xs text-faint tabular-nums",
                   (version.is_current || version.is_draft) && "@max-[640px]:hidden",
-                  onChange && "group-focus-within/version:opacity-0 group-hover/version:opacity-0",
+                  onChange &&
+                    "group-hover/version:opacity-0 group-has-[[data-actions]_:focus-visible]/version:opacity-0",
                 )}
               >
                 {formatVersionRelativeTime(at, i18n.language, labels)}
               </time>
             </Tooltip>
             {onChange && (
-              <span className="relative z-1 -my-0.5 flex opacity-0 group-focus-within/version:opacity-100 group-hover/version:opacity-100">
+              <span
+                data-actions=""
+                // without width the tab key still reaches them, which shows them
+                className="relative z-1 -my-0.5 flex not-group-hover/version:not-has-focus-visible:w-0 not-group-hover/version:not-has-focus-visible:overflow-hidden"
+              >
                 <IconButton
                   size="small"
                   label={labels.nameVersion}

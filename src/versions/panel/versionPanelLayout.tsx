@@ -52,9 +52,10 @@ export function VersionPanelLayout({
       tabIndex={-1}
       role="dialog"
       aria-label={typeof title === "string" ? title : undefined}
-      onKeyDown={(event) => {
-        const isOwn = event.currentTarget.contains(event.target as Node);
-        if (event.key === "Escape" && isOwn && !event.defaultPrevented) onClose();
+      onKeyDown={({ key, target, currentTarget, defaultPrevented }) => {
+        // dialogs opened from here lie elsewhere in the page, and a field has an Escape of its own
+        const isOwn = currentTarget.contains(target as Node) && !(target instanceof HTMLInputElement);
+        if (key === "Escape" && isOwn && !defaultPrevented) onClose();
       }}
       className={cx(
         "@container absolute inset-0 z-(--layer-dialog) flex animate-fade-in flex-col bg-surface outline-none",
