@@ -73,10 +73,15 @@ export function PresenceAvatars({ peers, self, isOnline, maxInline = 3, classNam
               >
                 ···
               </Button>
-              <span className="text-sm text-muted tabular-nums">{count}</span>
+              <span className="text-sm text-muted tabular-nums @max-[26rem]/bar:hidden">{count}</span>
             </>
           ) : (
-            <Button {...toggle} variant="quiet" size="small" className="px-1 tabular-nums">
+            <Button
+              {...toggle}
+              variant="quiet"
+              size="small"
+              className="px-1 tabular-nums @max-[26rem]/bar:hidden"
+            >
               {count}
             </Button>
           )}

@@ -50,7 +50,7 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
   ];
 
   return (
-    <header className="flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
+    <header className="@container/bar flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
       <span
         role="status"
         className={cx("min-w-0 truncate text-faint", (failure || saveState === "error") && "text-danger")}

@@ -11,6 +11,7 @@ import { Spinner } from "#src/ui/progress.tsx";
 import { PaneState } from "../blocks/paneState.ts";
 import { useDocumentSession } from "../session/useDocumentSession.ts";
 import { DocumentPage, type DocumentPageProps } from "./documentPage.tsx";
+import { useDocumentRuntime } from "./useDocumentRuntime.ts";
 import { useHolder } from "./useHolder.ts";
 
 export interface KivdocPanelAppProps {
@@ -57,6 +58,7 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
   const { t } = useTranslation("kivdoc");
   const { status, failure, generation } = useStore(session.store);
   const isHolder = useHolder(session, isVisible);
+  useDocumentRuntime(session);
   // what is written stays in sight, whatever has become of the document
   if (generation > 0) return isHolder && <DocumentPage session={session} {...rest} />;
   if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;

@@ -1,10 +1,11 @@
 import { expect, test, vi } from "vitest";
 import { createStore } from "zustand";
 import { apiService } from "#src/services/api.ts";
+import { buildDocRuntimeMetrics, documentRuntimeMonitor } from "../documentRuntime.ts";
 import { INITIAL_STATE, type SaveState } from "../session/state.ts";
+import { countDocumentWords } from "../words.ts";
 import { coverFields, coverPlaceOf } from "./coverStyle.ts";
 import { exportDocument } from "./exportDocument.ts";
-import { countDocumentWords } from "./wordCount.tsx";
 
 const saved = vi.hoisted(() => vi.fn(async () => ({ status: "fallback" })));
 vi.mock("#src/services/saveBlob.ts", () => ({ saveBlobWithDialog: saved }));
@@ -62,3 +63,23 @@ test.for([
   ["我们有 3 艘新船 and a boat", 10],
   ["", 0],
 ] as const)("%s: %i words", ([text, count]) => expect(countDocumentWords(text)).toBe(count));
+
+test("of several open documents the monitor hears about the one at which the person is", () => {
+  const state = { ...INITIAL_STATE, saveState: "error" as const, saveMessage: " ", version: 3 };
+  const draft = vi.fn(() => ({ pmJson: { type: "doc" }, markdown: "# Hi", plaintext: "Hi" }));
+  const at = { documentId: "a", title: "A", spaceId: null, tabKey: "kivdoc:a" };
+  documentRuntimeMonitor.registerHost("one", { ...at, isVisible: true });
+  documentRuntimeMonitor.registerHost("two", { ...at, documentId: "b", isPaneActive: true });
+  documentRuntimeMonitor.publishMetrics("two", buildDocRuntimeMetrics(state, draft));
+  expect(draft).not.toHaveBeenCalled();
+  const snapshot = documentRuntimeMonitor.getSnapshot();
+  expect(snapshot).toMatchObject({
+    owner: { instanceId: "two", meta: { documentId: "b" } },
+    ownerStrategy: "active-pane",
+    metrics: { saveState: "error", saveMessage: null, latestVersion: 3, markdownLength: 4, wordCount: 1 },
+    mountedHostCount: 2,
+    visibleHostCount: 1,
+  });
+  for (const id of ["one", "two"]) documentRuntimeMonitor.unregisterHost(id);
+  expect(documentRuntimeMonitor.getSnapshot()).toBeNull();
+});
