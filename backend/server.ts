@@ -20,6 +20,7 @@ import { createGatewayDesk } from "./core/gatewayDesk.ts";
 import { createHiddenPages } from "./core/hiddenPages.ts";
 import { createHooks } from "./core/hooks.ts";
 import { answerFailure } from "./core/http.ts";
+import { createJobs } from "./core/jobs.ts";
 import { createMessagingDesk } from "./core/messagingDesk.ts";
 import { createNotices } from "./core/notices.ts";
 import { createResourceDesk } from "./core/resourceDesk.ts";
@@ -119,6 +120,7 @@ export async function createBackend(options: BackendOptions) {
     search: backend.search,
     storage: backend.storage,
     async close() {
+      await backend.jobs.close();
       for (const close of closers) await close?.();
       backend.upgrades.terminate();
       const closed = new Promise((resolve) => server.close(resolve));
@@ -149,6 +151,7 @@ function assemble(
     db,
     reader: createReaders(folder),
     hiddenPages: createHiddenPages(browser),
+    jobs: createJobs(db, now),
     events: createEvents(),
     hooks: createHooks(),
     gateway: createGatewayDesk(),

@@ -5,6 +5,7 @@ import type { BackendEvents } from "./events.ts";
 import type { GatewayDesk } from "./gatewayDesk.ts";
 import type { HiddenPages } from "./hiddenPages.ts";
 import type { BackendHooks } from "./hooks.ts";
+import type { Jobs } from "./jobs.ts";
 import type { MessagingDesk } from "./messagingDesk.ts";
 import type { Notices } from "./notices.ts";
 import type { ResourceDesk } from "./resourceDesk.ts";
@@ -28,6 +29,7 @@ export interface Backend {
   /** Threads that answer what would take the main one too long. */
   reader: Readers;
   hiddenPages: HiddenPages;
+  jobs: Jobs;
   events: BackendEvents;
   hooks: BackendHooks;
   gateway: GatewayDesk;

@@ -44,8 +44,14 @@ export function createStorageDesk() {
       _contextId: string,
       _organizationId?: string,
     ): Promise<StoredFileRecord> => notYet(),
-    /** For what the backend makes or takes out of other files: the resource has it from the start. */
-    add: async (_file: NewFile, _context: string, _contextId: string): Promise<StoredFileRecord> => notYet(),
+    /**
+     * For what the backend makes or takes out of other files: the resource has it from the start. Without one it waits
+     * like an upload for the resource that claims it.
+     */
+    add: async (_file: NewFile, _context?: string, _contextId?: string): Promise<StoredFileRecord> =>
+      notYet(),
+    /** Deletes those of these files that still belong to nothing. */
+    discard: (_fileIds: readonly string[]): void => notYet(),
     /** The resource was deleted for good, and its files with it. */
     drop: (_context: string, _contextId: string): void => notYet(),
 

@@ -18,6 +18,7 @@ import { readContent } from "./content/settle.ts";
 import { writeBlocks } from "./content/writeBlocks.ts";
 import { files } from "./files.ts";
 import { htmlBlocks } from "./htmlBlocks.ts";
+import { transfer } from "./transfer/transfer.ts";
 import { DOCUMENT_MIGRATIONS, FILE_CONTEXT, findDocument } from "./schema.ts";
 
 const MAX_CONTENT_BYTES = 20 * 1024 * 1024;
@@ -64,6 +65,7 @@ export const documents =
     followEdits(backend);
     files(backend);
     htmlBlocks(backend, frameOrigins);
+    const endTransfer = transfer(backend);
 
     api.post(DOCUMENT.CREATE, async (c) => {
       const who = sessions.actor(c.req);
@@ -120,6 +122,7 @@ export const documents =
       const id = keepDraft(backend, who, placeOf(document), draft);
       return answer<typeof DOCUMENT.CREATE_RECOVERY_DRAFT>(c, { id });
     });
+    return endTransfer;
   };
 
 /** A window that could not read its editor sends empty fields, which must not empty the document. */

@@ -31,7 +31,8 @@ export function createOwners(backend: Backend, files: Files, objects: Objects, r
       copy(fileId, userId, organizationId, { type: context, id: contextId }),
 
     async add({ content, ...file }, context, contextId) {
-      const { row } = files.announce({ ...file, size: content.length, ...claimed(context, contextId) });
+      const owner = claimed(context ?? null, contextId ?? null);
+      const { row } = files.announce({ ...file, size: content.length, ...owner });
       const body = new Blob([content as Uint8Array<ArrayBuffer>]).stream();
       return await fill(row, async () => {
         await objects.write(row, body, row.size, (sha256, keep) => {
@@ -39,6 +40,16 @@ export function createOwners(backend: Backend, files: Files, objects: Objects, r
           keep();
         });
       });
+    },
+
+    discard(fileIds) {
+      const ids = JSON.stringify(fileIds);
+      db.transaction(() => {
+        db.run`INSERT INTO dropped_files SELECT organization_id, id FROM files
+          WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL`;
+        db.run`DELETE FROM files WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL`;
+      });
+      db.afterCommit(removeDropped);
     },
 
     drop(context, contextId) {

@@ -34,6 +34,8 @@ type CallOptions<Method extends string, Input> = {
   signal?: AbortSignal;
   /** The agent that asks: what it changes bears its run, and can be taken back with it. */
   run?: { runId: string; session: { sessionId: string } };
+  /** Goes as it is, in the place of a body of JSON. */
+  file?: Uint8Array;
 } & (Method extends "GET" ? { query?: Input } : [Input] extends [undefined] ? object : { body: Input });
 
 export type OwnRequests = ReturnType<typeof createOwnRequests>;
@@ -48,22 +50,33 @@ export function createOwnRequests({ send, apiBaseUrl, headers, auth }: OwnReques
     async call<Method extends string, Answer, Input>(
       userId: string,
       endpoint: Endpoint<Method, Answer, Input>,
-      { method, signal, run, ...input }: CallOptions<NoInfer<Method>, NoInfer<Input>>,
+      { method, signal, run, file, ...input }: CallOptions<NoInfer<Method>, NoInfer<Input>>,
     ): Promise<Answer> {
       const { query = {}, body } = input as { query?: Query; body?: unknown };
       const answer = await sendAs(userId, withQuery(endpoint, query), {
         method,
         headers: {
-          "content-type": "application/json",
+          "content-type": file ? "application/octet-stream" : "application/json",
           ...(run && { [AGENT_RUN_HEADER]: `${run.runId} ${run.session.sessionId}` }),
         },
-        ...(body !== undefined && { body: JSON.stringify(body) }),
+        ...(file ? { body: file } : body !== undefined && { body: JSON.stringify(body) }),
         ...(signal && { signal }),
       });
-      const envelope = readEnvelope(await answer.body.text());
+      const text = await answer.body.text();
+      const envelope = readEnvelope(text);
       if (answer.status < 300 && envelope?.success) return envelope.data as Answer;
-      const { code = `HTTP_${answer.status}`, message = code } = envelope ?? {};
-      throw new BackendRefusal(answer.status, code, message);
+      throw refusalIn(answer, text);
+    },
+
+    /** An answer that is a file. */
+    async download(
+      userId: string,
+      path: string,
+      { signal }: { signal?: AbortSignal } = {},
+    ): Promise<Uint8Array> {
+      const answer = await sendAs(userId, path, { method: "GET", headers: {}, ...(signal && { signal }) });
+      if (answer.status >= 300) throw refusalIn(answer, await answer.body.text());
+      return new Uint8Array(await answer.body.arrayBuffer());
     },
 
     /** The answer as it comes, for what is read while it arrives. */
@@ -104,6 +117,11 @@ export function createOwnRequests({ send, apiBaseUrl, headers, auth }: OwnReques
       throw new HostFailure("SIGNED_OUT", "This person is not signed in any more.");
     return credentials.accessToken;
   }
+}
+
+function refusalIn({ status }: HttpAnswer, text: string): BackendRefusal {
+  const { code = `HTTP_${status}`, message = code } = readEnvelope(text) ?? {};
+  return new BackendRefusal(status, code, message);
 }
 
 function readEnvelope(text: string): ApiEnvelope | null {

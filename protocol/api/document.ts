@@ -20,6 +20,9 @@ export const DOCUMENT = {
   /** What can't be saved any more, kept in the history. */
   CREATE_RECOVERY_DRAFT: (documentId: string) =>
     post<{ id: string }, RecoveryDraftRequest>`/kivdoc/documents/${documentId}/recovery-drafts`,
+  /** As agents read it, and name what they change. */
+  MARKDOWN: (documentId: string) =>
+    get<{ title: string; markdown: string }>`/kivdoc/documents/${documentId}/markdown`,
   /** For agents: changes the text as it is at that moment. */
   EDIT: (documentId: string) =>
     post<EditDocumentAnswer, EditDocumentRequest>`/kivdoc/documents/${documentId}/edits`,
@@ -45,6 +48,8 @@ export const DOCUMENT_IMPORT = {
   CREATE_JOB: post<{ job: ImportJobRecord }, CreateImportJobRequest>`/kivdoc/import/jobs`,
   JOB: (jobId: string) => get<{ job: ImportJobRecord }>`/kivdoc/import/jobs/${jobId}`,
   JOB_RESULT: (jobId: string) => get<{ job: ImportJobResultRecord }>`/kivdoc/import/jobs/${jobId}/result`,
+  /** The file itself as body: makes a document of it at once. */
+  FILE: post<ImportedDocument>`/kivdoc/import/files`,
   MARKDOWN: post<ImportedMarkdown, { organization_id: string; markdown: string }>`/kivdoc/import/markdown`,
   /** The document that was made of this source before, if it still exists. */
   IMPORTED: get<DocumentAnswer | null, { organization_id: string; source_key: string }>`/kivdoc/imported`,
@@ -236,6 +241,13 @@ export interface CreateImportJobRequest {
   file_record_id: string;
 }
 
+/** Beside the file, in the address. */
+export type ImportFileQuery = { organization_id: string; space_id?: string; name: string };
+
+export interface ImportedDocument extends DocumentAnswer {
+  skipped_images: number;
+}
+
 export type ImportJobStatus =
   | "queued"
   | "running"
@@ -422,4 +434,9 @@ export type DocumentErrorCode =
   | "CONTENT_TOO_LARGE"
   /** An agent's `old_text` isn't there, or is there more than once. */
   | "TEXT_NOT_FOUND"
-  | "TEXT_AMBIGUOUS";
+  | "TEXT_AMBIGUOUS"
+  /** Why a file can't be imported. */
+  | "FILE_KIND_UNSUPPORTED"
+  | "FILE_DAMAGED"
+  | "FILE_LOCKED"
+  | "FILE_WITHOUT_TEXT";

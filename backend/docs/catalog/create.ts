@@ -8,6 +8,7 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { noteCreated } from "../../versions/agentSteps.ts";
 import { writeBlocks } from "../content/writeBlocks.ts";
+import { linesToDocument } from "./linesToDocument.ts";
 
 /** A new document where its person may make one; answers its id. One whose text can't be written doesn't stay. */
 export async function createDocument(
@@ -46,10 +47,5 @@ export async function createDocument(
 function contentOf({ pm_json, markdown, plaintext }: CreateDocumentRequest): DocumentNode | undefined {
   if (pm_json) return pm_json;
   if (markdown) return markdownToDocument(markdown);
-  if (!plaintext) return undefined;
-  const lines = plaintext.split(/\r\n?|\n/);
-  return {
-    type: "doc",
-    content: lines.map((text) => ({ type: "paragraph", ...(text && { content: [{ type: "text", text }] }) })),
-  };
+  return plaintext ? linesToDocument(plaintext) : undefined;
 }

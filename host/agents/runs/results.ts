@@ -7,39 +7,62 @@ const MAX_RESULTS = 3;
 /** The tools that write files. */
 export const CHANGING = ["write_file", "edit_file"];
 
+const CHANGING_DOCUMENTS = ["create_document", "edit_document", "import_resource"];
+
 interface ChangedFile {
   path: string;
   /** From the working folder, where the agent named it so. */
   named: string;
 }
 
-/** The files that a run leaves behind: they stand below its last words, and among the conversation's tabs. */
+interface ChangedDocument {
+  /** A document has an id in place of a path. */
+  path: string;
+  title: string;
+}
+
+/** What a run leaves behind: it stands below its last words, and among the conversation's tabs. */
 export function createResults() {
-  let files: ChangedFile[] = [];
+  let changed: (ChangedFile | ChangedDocument)[] = [];
+  const add = (latest: ChangedFile | ChangedDocument) => {
+    changed = [latest, ...changed.filter((known) => known.path !== latest.path)];
+  };
 
   return {
     note({ call, result }: FinishedCall) {
-      const path = result.success ? result.data.path : undefined;
+      if (!result.success) return;
+      const { path, document_id, title } = result.data;
+      if (CHANGING_DOCUMENTS.includes(call.name)) add({ path: String(document_id), title: String(title) });
       if (typeof path !== "string") return;
-      if (call.name === "delete_file") files = files.filter((known) => !isInside(path, known.path));
-      if (!CHANGING.includes(call.name)) return;
+      if (call.name === "delete_file")
+        changed = changed.filter((known) => "title" in known || !isInside(path, known.path));
+      if (!CHANGING.includes(call.name) && call.name !== "export_resource") return;
       const named = typeof call.input.path === "string" ? normalize(call.input.path) : path;
       const isRelative = !isAbsolute(named) && !/^(~|\.\.)/.test(named);
-      files = [{ path, named: isRelative ? named : path }, ...files.filter((known) => known.path !== path)];
+      add({ path, named: isRelative ? named : path });
     },
 
     /** A few, the latest first. */
     blocks: (): RichContentBlock[] =>
-      files.slice(0, MAX_RESULTS).map(({ named }) => ({
-        type: "norvane_rich_content",
-        kind: "file",
-        summary: basename(named),
-        payload: {
-          artifact_kind: "local_file",
-          relative_path: named,
-          filename: basename(named),
-          auto_register: true,
-        },
-      })),
+      changed.slice(0, MAX_RESULTS).map((each) => ("title" in each ? documentBlock(each) : fileBlock(each))),
   };
 }
+
+const fileBlock = ({ named }: ChangedFile): RichContentBlock => ({
+  type: "norvane_rich_content",
+  kind: "file",
+  summary: basename(named),
+  payload: {
+    artifact_kind: "local_file",
+    relative_path: named,
+    filename: basename(named),
+    auto_register: true,
+  },
+});
+
+const documentBlock = ({ path: resource_id, title }: ChangedDocument): RichContentBlock => ({
+  type: "norvane_rich_content",
+  kind: "resource_ref",
+  summary: title,
+  payload: { resource_type: "kivdoc", resource_id, title, auto_register: true },
+});

@@ -117,6 +117,27 @@ const WORDS: Record<string, (data: Data) => string> = {
       ? `The person agrees: you are in the mode "${mode}" now. Go on.`
       : `The person wants you to stay in the mode "${mode}".`,
   agent: ({ agents }) => (agents as AgentAnswer[]).map(describeAgent).join("\n\n"),
+  find_resources: ({ resources }) =>
+    (resources as Data[])
+      .map(({ id, type, title, place, changed, snippet }) =>
+        [`${String(type)} ${String(id)} "${String(title)}"`, place, changed, snippet]
+          .filter(Boolean)
+          .join(" · "),
+      )
+      .join("\n") || "Nothing was found.",
+  read_document: ({ title, content, start_line, num_lines, total_lines }) => {
+    const last = Number(start_line) + Number(num_lines) - 1;
+    const isWhole = start_line === 1 && last >= Number(total_lines);
+    const more = !isWhole && `(lines ${start_line}–${last} of ${total_lines})`;
+    return [`The document "${title}":`, content || "It is empty.", more].filter(Boolean).join("\n\n");
+  },
+  create_document: (data) => `Created ${describeDocument(data)}`,
+  edit_document: (data) => `Changed ${describeDocument(data)}`,
+  import_resource: (data) => {
+    const skipped = Number(data.skipped_images);
+    return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
+  },
+  export_resource: ({ path }) => `Wrote ${path}.`,
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,
   stop_terminal: describeCommand,
@@ -124,6 +145,9 @@ const WORDS: Record<string, (data: Data) => string> = {
 
 const NOTHING_FOUND =
   "No files found. What .gitignore names is passed over, and so are files that hold keys or passwords, like .env.";
+
+const describeDocument = ({ document_id, title, link }: Data) =>
+  `"${title}" (document_id ${document_id}). The person opens it by [${title}](${link}).`;
 
 export const describeTodos = (items: readonly TodoItem[]): string =>
   items.map(({ id, status, content }) => `${id} [${status}] ${content}`).join("\n");

@@ -332,11 +332,14 @@ const CONNECT: Pick<Tool, "name" | "access"> = {
 
 const NO: ApprovalDecision = { requestId: "", outcome: "reject" };
 const STOPPED = toolFailure("aborted_by_user", "Stopped by the user.");
-const CHANGING = ["write_file", "edit_file", "delete_file"];
+const CHANGING = ["write_file", "edit_file", "delete_file", "export_resource"];
 /** What the gate would refuse anyway. Commands are left: some only read. */
 const REFUSED: Partial<Record<AgentMode, string[]>> = {
   ask: [
     ...CHANGING,
+    "create_document",
+    "edit_document",
+    "import_resource",
     "todo",
     "ask_user",
     "ask_form",

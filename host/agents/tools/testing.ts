@@ -74,7 +74,7 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     ownData,
     grants,
     allowances: createAllowances(join(ownData, "accounts")),
-    requests: { call: () => Promise.reject(new Error("There is no backend.")) },
+    requests: { call: noBackend, download: noBackend },
     checkpoints: createCheckpoints(join(ownData, "checkpoints"), ownData),
     ...more,
   })(surroundings);
@@ -134,6 +134,8 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
 }
 
 export type TestTools = Awaited<ReturnType<typeof startTestTools>>;
+
+const noBackend = () => Promise.reject(new Error("There is no backend."));
 
 /** The person's word on everything they are asked. */
 export const decideAll =

@@ -16,6 +16,7 @@ import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { WatchCommand } from "../../terminals/agentCommands.ts";
 import { agentTool } from "./agent.ts";
 import { changeFileTools } from "./changeFiles.ts";
+import { documentTools } from "./documents.ts";
 import { createKnownFiles } from "./knownFiles.ts";
 import { listDirectoryTool } from "./listDirectory.ts";
 import { proposePlanTool, switchModeTool } from "./planning.ts";
@@ -35,7 +36,7 @@ export interface ToolOptions {
   allowances: AllowanceStore;
   checkpoints: Checkpoints;
   /** To the backend, in the person's name. */
-  requests: Pick<OwnRequests, "call">;
+  requests: Pick<OwnRequests, "call" | "download">;
   /** Shows people what commands print. */
   watchCommand?: WatchCommand;
   /** Where commands get packages without a question. */
@@ -83,6 +84,7 @@ export function createTools(options: ToolOptions) {
       agentTool(surroundings.subagents),
       ...questionTools(surroundings),
       switchModeTool(surroundings),
+      ...documentTools(options.requests),
     ] as Tool[];
     return createRunner({
       gate,

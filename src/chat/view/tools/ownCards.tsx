@@ -1,6 +1,8 @@
 import {
   Bot,
   CircleQuestionMark,
+  FileInput,
+  FileOutput,
   FilePen,
   FilePlus2,
   FileSearch,
@@ -20,6 +22,7 @@ import { ProposedPlan } from "../plans/planCard.tsx";
 import { AnswersView } from "./answersView.tsx";
 import { ChangeView } from "./changeView.tsx";
 import { CommandView } from "./commandView.tsx";
+import { DocumentView } from "./documentView.tsx";
 import { FoundView } from "./foundView.tsx";
 import { ReadView } from "./readView.tsx";
 import { progressOf, TodoView } from "./todoView.tsx";
@@ -27,6 +30,7 @@ import { progressOf, TodoView } from "./todoView.tsx";
 type Input = Parameters<NonNullable<ToolCard["subject"]>>[0];
 
 const fileOf = ({ path }: Input) => text(path) && (fileNameOf(String(path)) || String(path));
+const documentOf = ({ title }: Input, data: Input) => text(data["title"]) ?? text(title);
 const titleOf = ({ title, questions }: Input) => {
   const [first] = Array.isArray(questions) ? questions : [];
   return text(title) ?? (isRecord(first) ? text(first["prompt"]) : undefined);
@@ -108,6 +112,49 @@ registerToolCards({
     doing: "chat:step.toSearch",
     subject: ({ pattern }) => text(pattern),
     View: FoundView,
+  },
+  find_resources: {
+    icon: Search,
+    name: "chat:tool.findResources",
+    done: "chat:step.searched",
+    doing: "chat:step.toSearch",
+    subject: ({ query }) => text(query),
+  },
+  read_document: {
+    icon: FileText,
+    name: "chat:tool.readDocument",
+    done: "chat:step.read",
+    subject: documentOf,
+  },
+  create_document: {
+    icon: FilePlus2,
+    name: "chat:tool.createDocument",
+    done: "chat:step.wrote",
+    doing: "chat:step.toWrite",
+    subject: documentOf,
+    View: DocumentView,
+    changesRecords: true,
+  },
+  edit_document: {
+    icon: FilePen,
+    name: "chat:tool.editDocument",
+    done: "chat:step.edited",
+    subject: documentOf,
+    View: DocumentView,
+    changesRecords: true,
+  },
+  import_resource: {
+    icon: FileInput,
+    name: "chat:tool.importResource",
+    subject: fileOf,
+    changesRecords: true,
+  },
+  export_resource: {
+    icon: FileOutput,
+    name: "chat:tool.exportResource",
+    done: "chat:step.wrote",
+    doing: "chat:step.toWrite",
+    subject: fileOf,
   },
   todo: {
     icon: ListTodo,

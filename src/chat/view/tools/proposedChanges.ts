@@ -20,8 +20,11 @@ export function proposedChanges(
       { file: path, oldStart: 0, newStart: 1, lines: lines.map((line) => ({ text: line, mark: "added" })) },
     ];
   }
+  const added = input["markdown"] ?? input["append"];
+  if (typeof added === "string" && !Array.isArray(input["edits"])) return compareTexts(path, "", added);
   const edits = [input, ...(Array.isArray(input["edits"]) ? input["edits"] : [])].filter(isRecord);
-  return edits.flatMap(({ old_string: before, new_string: after }) =>
-    typeof before === "string" ? compareTexts(path, before, String(after ?? "")) : [],
+  return edits.flatMap(
+    ({ old_text, new_text, old_string: before = old_text, new_string: after = new_text }) =>
+      typeof before === "string" ? compareTexts(path, before, String(after ?? "")) : [],
   );
 }

@@ -1,0 +1,111 @@
+import { newId } from "#protocol/ids.ts";
+import type { Database } from "./database.ts";
+import { ApiFailure, failure, failuresOf } from "./failure.ts";
+import { isoTime } from "./time.ts";
+
+export interface Job<Result> {
+  id: string;
+  /** "interrupted" when the backend ended before the work did: nothing begins anew by itself. */
+  state: "running" | "done" | "failed" | "interrupted";
+  /** Only of one that is done. */
+  result: Result | null;
+  /** Why there is no result, in words for its person. */
+  failure: ApiFailure | null;
+}
+
+interface JobRow {
+  id: string;
+  state: Job<unknown>["state"];
+  result: string | null;
+  failure: string | null;
+}
+
+const jobFailure = failuresOf({
+  JOB_INTERRUPTED: {
+    status: 503,
+    zh: "Norvane 在完成前已关闭，请重试",
+    en: "Norvane was closed before this was finished. Please try again.",
+  },
+});
+
+/** Work that somebody has asked for and comes back for, also after a reload or a restart. */
+export function createJobs(db: Database, now: () => number) {
+  db.migrate("jobs", [
+    `CREATE TABLE jobs (
+      id TEXT PRIMARY KEY,
+      kind TEXT NOT NULL,
+      user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+      state TEXT NOT NULL,
+      result TEXT,
+      failure TEXT,
+      created_at TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX jobs_by_kind ON jobs (kind, created_at);
+    CREATE INDEX jobs_by_user ON jobs (user_id);`,
+  ]);
+  db.run`UPDATE jobs SET state = 'interrupted' WHERE state = 'running'`;
+  const ending = new AbortController();
+  const running = new Set<Promise<void>>();
+
+  return {
+    /** Begins the work and answers the job's id. The result is kept as JSON. */
+    start<Result>(
+      kind: string,
+      { userId }: { userId: string },
+      work: (job: { id: string; signal: AbortSignal }) => Promise<Result>,
+    ): string {
+      const id = newId(now());
+      db.run`INSERT INTO jobs (id, kind, user_id, state, created_at)
+        VALUES (${id}, ${kind}, ${userId}, 'running', ${isoTime(now())})`;
+      const done = work({ id, signal: ending.signal })
+        .then(
+          (result) =>
+            void db.run`UPDATE jobs SET state = 'done', result = ${JSON.stringify(result)}
+            WHERE id = ${id}`,
+        )
+        .catch((error) => {
+          // the next start says what became of it
+          if (ending.signal.aborted) return;
+          if (!(error instanceof ApiFailure)) console.error(`[backend] job "${kind}":`, error);
+          const { code, text, details } = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
+          db.run`UPDATE jobs SET state = 'failed', failure = ${JSON.stringify([code, text, details])}
+            WHERE id = ${id}`;
+        })
+        .finally(() => running.delete(done));
+      running.add(done);
+      return id;
+    },
+
+    /** Only for the person who began it. */
+    find<Result>(kind: string, id: string, userId: string): Job<Result> | undefined {
+      const row = db.get<JobRow>`SELECT * FROM jobs WHERE id = ${id} AND kind = ${kind}
+        AND user_id = ${userId}`;
+      return row && readJob<Result>(row);
+    },
+
+    /** Forgets those of a kind that began before this time, and answers them. */
+    forget<Result>(kind: string, before: number): Job<Result>[] {
+      return db.all<JobRow>`DELETE FROM jobs WHERE kind = ${kind} AND created_at < ${isoTime(before)}
+        AND state <> 'running' RETURNING *`.map((row) => readJob<Result>(row));
+    },
+
+    async close() {
+      ending.abort();
+      await Promise.all(running);
+    },
+  };
+}
+
+export type Jobs = ReturnType<typeof createJobs>;
+
+function readJob<Result>({ id, state, result, failure: stored }: JobRow): Job<Result> {
+  return {
+    id,
+    state,
+    result: result === null ? null : (JSON.parse(result) as Result),
+    failure: state === "interrupted" ? jobFailure("JOB_INTERRUPTED") : stored ? readFailure(stored) : null,
+  };
+}
+
+const readFailure = (stored: string) =>
+  new ApiFailure(...(JSON.parse(stored) as ConstructorParameters<typeof ApiFailure>));

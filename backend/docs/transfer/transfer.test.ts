@@ -1,0 +1,171 @@
+import { readFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import {
+  DOCUMENT,
+  DOCUMENT_IMPORT,
+  type DocumentAnswer,
+  type DocumentDetail,
+  type ImportedDocument,
+  type ImportJobRecord,
+  type ImportJobResultRecord,
+  type TextExport,
+} from "#protocol/api/document.ts";
+import { HOST_HEADER, HOST_KEY_FILE, HOST_KEY_HEADER } from "#protocol/api/notice.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
+import type { DocumentNode } from "#protocol/docs/nodes.ts";
+import { PATIENCE_MS, TEST_TIMEOUT_MS } from "../../../tests/patience.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+
+let backend: TestBackend;
+let ann: TestPerson;
+let organizationId: string;
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const team = await backend.createTeam();
+  [ann, organizationId] = [team.owner, team.id];
+});
+afterAll(() => backend.close());
+
+const sample = (name: string) => readFileSync(join(import.meta.dirname, "samples", name));
+
+async function ask<Data>(method: string, path: string, body?: unknown): Promise<Data> {
+  const { success, code, data } = await backend.request<Data>(method, path, { token: ann.token, body });
+  if (!success) throw new Error(code);
+  return data!;
+}
+
+async function send(method: string, path: string, body?: Uint8Array) {
+  const hostKey = readFileSync(join(backend.dataDir, HOST_KEY_FILE), "utf8");
+  const headers = { [HOST_HEADER]: "test", [HOST_KEY_HEADER]: hostKey, Authorization: `Bearer ${ann.token}` };
+  return fetch(`${backend.url}/api${path}`, { method, headers, ...(body && { body: Buffer.from(body) }) });
+}
+
+async function bringIn(name: string, content: Uint8Array) {
+  const query = { organization_id: organizationId, name };
+  const response = await send("POST", withQuery(DOCUMENT_IMPORT.FILE, query), content);
+  return (await response.json()) as { code?: string; data?: ImportedDocument };
+}
+const read = (id: string) => ask<DocumentDetail>("GET", DOCUMENT.DETAIL(id));
+const markdownOf = async (id: string) =>
+  (await ask<{ markdown: string }>("GET", DOCUMENT.MARKDOWN(id))).markdown;
+
+/** Without what belongs to the one document alone. */
+const bare = (node: DocumentNode): DocumentNode => {
+  const { blockId: _, fileId, ...attrs } = node.attrs ?? {};
+  return {
+    ...node,
+    attrs: { ...attrs, ...(fileId ? { fileId: "picture" } : {}) },
+    ...(node.content && { content: node.content.map(bare) }),
+  };
+};
+
+it(
+  "a Word document comes in whole, and goes out and in again as it was",
+  async () => {
+    const { data } = await bringIn("worksheet.docx", sample("worksheet.docx"));
+    const { id, title } = data!.document;
+    expect(title).toBe("Arbeitsblatt: Kreise und Kugeln");
+    const text = await markdownOf(id);
+    expect(text).toContain("$A=\\pi r^{2}$");
+    expect(text).toContain("\\int_{0}^{2\\pi} \\frac{r^{2}}{2}");
+    expect(text).toContain("1. Zeichne den Kreis.\n   1. Nimm einen Zirkel.\n      - Die Spitze");
+    expect(text).toContain("| 2 cm | 12,57 | 12,57 |");
+    const { content, assets } = await read(id);
+    expect(Object.keys(assets)).toHaveLength(1);
+
+    for (const [format, name] of [
+      ["docx", "again.docx"],
+      ["html", "again.html"],
+      ["markdown", "Arbeitsblatt Kreise und Kugeln.md"],
+    ] as const) {
+      const file =
+        format === "docx"
+          ? new Uint8Array(await (await send("GET", `${DOCUMENT.EXPORT(id)}?format=docx`)).arrayBuffer())
+          : Buffer.from(
+              (await ask<TextExport>("GET", withQuery(DOCUMENT.TEXT_EXPORT(id), { format }))).content,
+            );
+      const again = (await bringIn(name, file)).data!;
+      expect(again).toMatchObject({ skipped_images: 0, document: { title } });
+      const copy = await read(again.document.id);
+      expect(copy.content!.description_markdown.replace(/asset\/[\w-]+/, "")).toBe(
+        content!.description_markdown.replace(/asset\/[\w-]+/, ""),
+      );
+      expect(Object.keys(copy.assets)).toHaveLength(1);
+      if (format === "html")
+        expect(bare(copy.content!.description_json)).toEqual(bare(content!.description_json));
+    }
+  },
+  4 * TEST_TIMEOUT_MS,
+);
+
+it("a window imports an uploaded file, also after a restart, and learns why another one can't be read", async () => {
+  const upload = async (name: string, content: string) => {
+    const file = { file_name: name, file_size: content.length, content_type: "text/plain" };
+    const organization = { organization_id: organizationId };
+    const { presigned_url, object_key } = await ask<PresignAnswer>("POST", STORAGE.PRESIGN, {
+      ...file,
+      ...organization,
+    });
+    await fetch(presigned_url, { method: "PUT", body: content, headers: { "Content-Type": "text/plain" } });
+    const { file_id } = await ask<StoredFileRecord>("POST", STORAGE.CONFIRM, { object_key });
+    const body = { ...organization, space_id: null, file_record_id: file_id };
+    return (await ask<{ job: ImportJobRecord }>("POST", DOCUMENT_IMPORT.CREATE_JOB, body)).job.id;
+  };
+  const jobOf = async (id: string) =>
+    (await ask<{ job: ImportJobRecord }>("GET", DOCUMENT_IMPORT.JOB(id))).job;
+  const ended = (id: string) =>
+    expect.poll(async () => (await jobOf(id)).status, { timeout: PATIENCE_MS }).not.toBe("running");
+
+  const notes = await upload("notes.md", "# Notes\n\nOne ![red](house.png)");
+  const broken = await upload("letter.docx", "no letter");
+  await ended(notes);
+  await ended(broken);
+  expect(await jobOf(broken)).toMatchObject({
+    status: "failed",
+    error_message: expect.stringMatching(/damaged/),
+  });
+  const late = await upload("late.md", "Late");
+  await backend.crash();
+  expect((await jobOf(late)).status).toMatch(/interrupted|ready/);
+  const { job } = await ask<{ job: ImportJobResultRecord }>("GET", DOCUMENT_IMPORT.JOB_RESULT(notes));
+  expect(job).toMatchObject({
+    status: "partial_ready",
+    result_payload: { title: "Notes", markdown: "One red", skipped_images: 1 },
+  });
+});
+
+it.each([
+  ["locked.docx", Buffer.from("d0cf11e0a1b11ae1", "hex"), "FILE_LOCKED"],
+  ["old.doc", Buffer.from("d0cf11e0a1b11ae1", "hex"), "FILE_KIND_UNSUPPORTED"],
+  ["sheet.xlsx", Buffer.from("504b0304", "hex"), "FILE_KIND_UNSUPPORTED"],
+  ["cut.docx", Buffer.from("504b0304", "hex"), "FILE_DAMAGED"],
+  ["picture.png", Buffer.from("89504e470d0a1a0a0000", "hex"), "FILE_KIND_UNSUPPORTED"],
+])("%s is refused with its reason", async (name, content, reason) => {
+  expect((await bringIn(basename(name), content)).code).toBe(reason);
+});
+
+it("an agent's edit finds its place in the text as it is now, or changes nothing", async () => {
+  const body = {
+    organization_id: organizationId,
+    title: "Plan",
+    markdown: "One.\n\nTwo and two.\n\n- a\n  - b",
+  };
+  const { document } = await ask<DocumentAnswer>("POST", DOCUMENT.CREATE, body);
+  const { id } = document;
+  const edit = (...edits: object[]) =>
+    backend.request<{ changed_block_ids: string[] }>("POST", DOCUMENT.EDIT(id), {
+      token: ann.token,
+      body: { edits },
+    });
+  const one = { old_text: "One", new_text: "First" };
+  expect((await edit(one, { old_text: "two", new_text: "2" })).data!.changed_block_ids).toHaveLength(2);
+  expect((await edit({ old_text: "a", new_text: "b" })).code).toBe("TEXT_AMBIGUOUS");
+  expect((await edit({ old_text: "  - b", new_text: "  - b\n  - c" }, one)).code).toBe("TEXT_NOT_FOUND");
+  expect(await markdownOf(id)).toBe("First.\n\nTwo and 2.\n\n- a\n  - b");
+  await edit({ old_text: "  - b", new_text: "  - b\n  - c" });
+  await ask("POST", DOCUMENT.EDIT(id), { append: "## End" });
+  expect(await markdownOf(id)).toBe("First.\n\nTwo and 2.\n\n- a\n  - b\n  - c\n\n## End");
+});

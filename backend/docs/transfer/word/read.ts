@@ -1,0 +1,66 @@
+import mammoth from "mammoth";
+import { type Archive, openArchive } from "#machine/archive.ts";
+import { FORMULA_SIGNS } from "../htmlToDocument.ts";
+import { latexOfFormula } from "./toLatex.ts";
+
+/** A text document of Word as a page. What was deleted in it under its author's eyes stays deleted. */
+export async function wordToHtml(path: string): Promise<string> {
+  const archive = await openArchive(path);
+  try {
+    const { value } = await mammoth.convertToHtml({ file: asMammothReads(archive) } as never, {
+      styleMap: STYLES,
+      includeEmbeddedStyleMap: false,
+    });
+    // ways between notes and their numbers
+    return value.replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, "");
+  } finally {
+    archive.close();
+  }
+}
+
+const STYLES = [
+  "p[style-name='Title'] => h1.title:fresh",
+  "p[style-name='Quote'] => blockquote > p:fresh",
+  "p[style-name='Intense Quote'] => blockquote > p:fresh",
+  "p[style-name='Quotations'] => blockquote > p:fresh",
+  "p[style-name='Block Text'] => blockquote > p:fresh",
+  "p[style-name='Source Code'] => pre:separator('\n')",
+  "p[style-name='HTML Preformatted'] => pre:separator('\n')",
+  "p[style-name='Preformatted Text'] => pre:separator('\n')",
+  "r[style-name='Verbatim Char'] => code",
+  "r[style-name='Source Text'] => code",
+  "highlight => mark",
+  "u => u",
+];
+
+/** The files of the archive, without unpacking more than it announces. */
+function asMammothReads(archive: Archive) {
+  return {
+    exists: (name: string) => archive.names.includes(name),
+    async read(name: string, encoding?: string) {
+      const bytes = Buffer.from((await archive.read(name)) ?? []);
+      if (!encoding) return bytes;
+      const text = bytes.toString(encoding as BufferEncoding);
+      return encoding.startsWith("utf") && name.endsWith(".xml") ? withKnownWords(text) : text;
+    },
+  };
+}
+
+/** Formulas and words with a reading aid above them would be passed over. */
+function withKnownWords(xml: string): string {
+  if (!/<m:oMath|<w:ruby/.test(xml)) return xml;
+  return xml
+    .replace(/<w:rt\b[^>]*>[\s\S]*?<\/w:rt>|<\/?w:ruby(?:Base)?>|<w:rubyPr>[\s\S]*?<\/w:rubyPr>/g, "")
+    .replace(/<m:oMathPara\b[^>]*>([\s\S]*?)<\/m:oMathPara>/g, (_, formulas: string) =>
+      formulas.replace(FORMULA, (formula) => asWords(formula, FORMULA_SIGNS.display)),
+    )
+    .replace(FORMULA, (formula) => asWords(formula, ""));
+}
+
+const FORMULA = /<m:oMath(?=[\s>])[^>]*>[\s\S]*?<\/m:oMath>/g;
+
+function asWords(formula: string, sign: string): string {
+  const latex = latexOfFormula(formula).replace(/&/g, "&amp;").replace(/</g, "&lt;");
+  const { start, end } = FORMULA_SIGNS;
+  return latex && `<w:r><w:t xml:space="preserve">${start}${sign}${latex}${end}</w:t></w:r>`;
+}

@@ -1,0 +1,60 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, it } from "vitest";
+import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
+import type { TestEngine } from "../../../tests/startEngine.ts";
+import { startWork } from "../../../tests/startWork.ts";
+
+let test: TestEngine;
+afterEach(() => test.close());
+
+it("an agent makes, finds, reads and changes documents, brings files in and out, and leaves them as tabs", async () => {
+  const words: string[] = [];
+  let [made, found] = ["", ""];
+  const script: Script = ({ messages }) => {
+    const last = textOf(messages.at(-1)!.content);
+    words.push(last);
+    made ||= /document_id ([\w-]+)/.exec(last)?.[1] ?? "";
+    found ||= /^document ([\w-]+) "Plan"/.exec(last)?.[1] ?? "";
+    const steps: [string, Record<string, unknown>][] = [
+      ["create_document", { title: "Plan", markdown: "# Plan\n\nIt costs \\(a+b\\).\n\n- one\n- two" }],
+      ["find_resources", { types: ["document"] }],
+      [
+        "edit_document",
+        { document_id: found, edits: [{ old_text: "- two", new_text: "- 2" }], append: "End" },
+      ],
+      ["read_document", { document_id: made }],
+      ["export_resource", { id: made, path: "out/plan.md", format: "md" }],
+      ["import_resource", { path: "notes.txt" }],
+      ["read_document", { document_id: "none" }],
+    ];
+    const [call, input] = steps[words.length - 1] ?? [];
+    return call ? [{ call, input: input! }] : [{ text: "Done." }];
+  };
+  const { test: engine, page, workingDir, approve } = await startWork(script, { "notes.txt": "*as it is*" });
+  test = engine;
+  const spaceId = test.workspace.id;
+  await page.ask.startRun(test.request("Plan it", { workingDir, spaceId }));
+  const asked = [await approve(1), await approve(2), await approve(3), await approve(4)].flat();
+  expect(asked).toEqual(["create_document", "edit_document", "export_resource", "import_resource"]);
+  await page.ended();
+
+  expect(words.slice(1)).toEqual([
+    expect.stringContaining("[Plan](norvane://resource/kivdoc/"),
+    expect.stringContaining(made),
+    expect.stringMatching(/^Changed "Plan"/),
+    'The document "Plan":\n\nIt costs $a+b$.\n\n- one\n- 2\n\nEnd',
+    expect.stringContaining("plan.md"),
+    expect.stringMatching(/^Created "notes"/),
+    expect.stringContaining("There is no such document"),
+  ]);
+  expect(readFileSync(join(workingDir, "out/plan.md"), "utf8")).toBe(
+    "# Plan\n\nIt costs $a+b$.\n\n- one\n- 2\n\nEnd\n",
+  );
+  const blocks = (await test.storedMessages()).at(-1)!.content_blocks_json!;
+  expect(blocks.slice(1)).toMatchObject([
+    { kind: "resource_ref", summary: "notes", payload: { resource_type: "kivdoc", auto_register: true } },
+    { kind: "file", payload: { relative_path: "out/plan.md" } },
+    { kind: "resource_ref", payload: { resource_id: made } },
+  ]);
+});

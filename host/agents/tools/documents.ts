@@ -1,0 +1,261 @@
+import { basename } from "node:path";
+import { z } from "zod";
+import { DOCUMENT, DOCUMENT_IMPORT, type ImportFileQuery } from "#protocol/api/document.ts";
+import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
+import { FTS } from "#protocol/api/search.ts";
+import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
+import { readInside, writeInside } from "../../files/inside.ts";
+import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import type { Access, RunRef, Tool } from "../contracts.ts";
+import { ToolFailure } from "./failure.ts";
+import { cutLines } from "./readFile.ts";
+import { roomFor } from "./room.ts";
+import { describeChange } from "./textFile.ts";
+
+/** As agents call the kinds of resources. */
+const KINDS = { document: "kivdoc", table: "kivdata", presentation: "kivslide", file: "file" } as const;
+type Kind = keyof typeof KINDS;
+const kindOf = (type: string) => (Object.keys(KINDS) as Kind[]).find((kind) => KINDS[kind] === type) ?? type;
+
+const FORMATS = { docx: "docx", pdf: "pdf", md: "markdown", html: "html", txt: "txt" } as const;
+const MAX_FOUND = 20;
+
+const id = z.string().min(1);
+const inputs = {
+  find: z.object({
+    query: z.string().optional().describe("Words of the title or text; without them, what changed last"),
+    types: z.array(z.enum(Object.keys(KINDS) as [Kind, ...Kind[]])).optional(),
+  }),
+  read: z.object({
+    document_id: id,
+    offset: z.number().int().min(1).optional().describe("First line to read, from 1"),
+    limit: z.number().int().min(1).optional().describe("Number of lines"),
+  }),
+  create: z.object({
+    title: z.string().min(1).max(255),
+    markdown: z.string().describe("The text, without the title"),
+    parent_id: z.string().optional().describe("The document below which it shall stand"),
+  }),
+  edit: z.object({
+    document_id: id,
+    edits: z
+      .array(
+        z.object({
+          old_text: z.string().min(1).describe("Exactly as read_document shows it"),
+          new_text: z.string(),
+          replace_all: z.boolean().optional().describe("Everywhere; else it must stand there once"),
+        }),
+      )
+      .optional(),
+    append: z.string().optional().describe("Markdown to add at the end"),
+  }),
+  import: z.object({ path: z.string().min(1) }),
+  export: z.object({
+    id,
+    path: z.string().min(1),
+    format: z.enum(Object.keys(FORMATS) as [keyof typeof FORMATS, ...(keyof typeof FORMATS)[]]),
+  }),
+};
+
+const reading: Access = { kind: "object", name: "documents", writes: false };
+const writing = (documentId?: string): Access => ({
+  kind: "object",
+  name: "documents",
+  writes: true,
+  ...(documentId && { resource: { type: "kivdoc", id: documentId } }),
+});
+
+/** What agents do with people's documents, and how they find everything that Norvane keeps. */
+export function documentTools(requests: Pick<OwnRequests, "call" | "download">): Tool[] {
+  const askAs = (run: RunRef, signal: AbortSignal) => ({ run, signal });
+
+  const find: Tool<z.infer<typeof inputs.find>> = {
+    name: "find_resources",
+    description: "Finds documents, tables, presentations and files that are kept in Norvane, by their words.",
+    input: inputs.find,
+    access: () => [reading],
+    async run({ query = "", types = Object.keys(KINDS) as Kind[] }, { run, signal }) {
+      const { userId, organizationId } = run.session;
+      const wanted = types.map((kind) => KINDS[kind]) as ResourceType[];
+      const isAll = wanted.length === RESOURCE_TYPES.length;
+      const narrow = isAll ? [undefined] : wanted;
+      const found = await Promise.all(
+        narrow.map(async (item_type) => {
+          const of = item_type && { item_type };
+          if (!query.trim()) {
+            const { items } = await requests.call(userId, ORGANIZATION.CONTEXT_ITEMS(organizationId), {
+              method: "GET",
+              query: {
+                page_size: MAX_FOUND,
+                sort: "updated",
+                direction: "desc",
+                scope: "organization",
+                ...of,
+              },
+              signal,
+            });
+            return items.map(({ resource_id, item_type: type, title, updated_at }) => ({
+              id: resource_id,
+              type: kindOf(type),
+              title,
+              changed: updated_at,
+            }));
+          }
+          const { results } = await requests.call(userId, FTS.SEARCH, {
+            method: "GET",
+            query: { q: query, organization_id: organizationId, types: "resource", limit: MAX_FOUND, ...of },
+            signal,
+          });
+          return results.map(({ resource_id, title, snippet, space_name, created_at, metadata }) => ({
+            id: resource_id,
+            type: kindOf(metadata.item_type ?? ""),
+            title,
+            changed: created_at,
+            ...(space_name && { place: space_name }),
+            ...(snippet && { snippet }),
+          }));
+        }),
+      );
+      return { success: true, data: { resources: found.flat().slice(0, MAX_FOUND) } };
+    },
+  };
+
+  const read: Tool<z.infer<typeof inputs.read>> = {
+    name: "read_document",
+    description: "Reads a document of Norvane as Markdown. Ask for more of a long one with offset and limit.",
+    input: inputs.read,
+    access: () => [reading],
+    async run({ document_id, offset, limit }, { run, signal }) {
+      const { title, markdown } = await requests
+        .call(run.session.userId, DOCUMENT.MARKDOWN(document_id), { method: "GET", signal })
+        .catch(explain);
+      const lines = cutLines(markdown, roomFor(run), offset, limit);
+      return { success: true, data: { document_id, title, ...lines } };
+    },
+  };
+
+  const create: Tool<z.infer<typeof inputs.create>> = {
+    name: "create_document",
+    description:
+      "Makes a document that people read and edit in Norvane; prefer it to a file for texts that they will go on with. " +
+      "Answers its link, for your answer.",
+    input: inputs.create,
+    access: () => [writing()],
+    async run({ title, markdown, parent_id }, { run, signal }) {
+      const body = {
+        ...placeOf(run),
+        title,
+        markdown: withoutTitle(normalizeMarkdownMath(markdown), title),
+        ...(parent_id && { parent_id }),
+      };
+      const { document } = await requests
+        .call(run.session.userId, DOCUMENT.CREATE, { method: "POST", body, ...askAs(run, signal) })
+        .catch(explain);
+      return { success: true, data: describe(document) };
+    },
+  };
+
+  const edit: Tool<z.infer<typeof inputs.edit>> = {
+    name: "edit_document",
+    description:
+      "Replaces text in a document, or adds to its end. People may be writing in it: only what you name changes.",
+    input: inputs.edit,
+    access: ({ document_id }) => [writing(document_id)],
+    async run({ document_id, edits = [], append }, { run, signal }) {
+      if (edits.length === 0 && !append)
+        throw new ToolFailure("missing_required_param", 'Either "edits" or "append" is needed.');
+      const change = (body: Parameters<typeof sendEdit>[0]) => sendEdit(body).catch(explain);
+      const sendEdit = (body: { edits: typeof edits } | { append: string }) =>
+        requests.call(run.session.userId, DOCUMENT.EDIT(document_id), {
+          method: "POST",
+          body,
+          ...askAs(run, signal),
+        });
+      const read = edits.map((each) => ({ ...each, new_text: normalizeMarkdownMath(each.new_text) }));
+      const first = read.length > 0 ? await change({ edits: read }) : undefined;
+      const last = append ? await change({ append: normalizeMarkdownMath(append) }) : first!;
+      const before = edits.map(({ old_text }) => old_text).join("\n\n");
+      const after = [...edits.map(({ new_text }) => new_text), append].filter(Boolean).join("\n\n");
+      const { title } = last.document;
+      const changes = { [title || document_id]: describeChange(before, after) };
+      return { success: true, data: { ...describe(last.document), changes } };
+    },
+  };
+
+  const bringIn: Tool<z.infer<typeof inputs.import>> = {
+    name: "import_resource",
+    description: "Makes a document of Norvane from a file: Word, PDF, Markdown, HTML or plain text.",
+    input: inputs.import,
+    access: ({ path }) => [{ kind: "read", path }, writing()],
+    async run({ path: named }, { find, run, signal }) {
+      const { root, path } = await find(named, "read");
+      const file = await readInside(root, path);
+      const query: ImportFileQuery = { ...placeOf(run), name: basename(path) };
+      const { document, skipped_images } = await requests
+        .call(run.session.userId, withQuery(DOCUMENT_IMPORT.FILE, query), {
+          method: "POST",
+          file,
+          ...askAs(run, signal),
+        })
+        .catch(explain);
+      return { success: true, data: { ...describe(document), skipped_images } };
+    },
+  };
+
+  const bringOut: Tool<z.infer<typeof inputs.export>> = {
+    name: "export_resource",
+    description: "Writes a document of Norvane into a file, for other programs.",
+    input: inputs.export,
+    access: ({ path }) => [{ kind: "write", path }, reading],
+    async run({ id: documentId, path: named, format }, { find, run, signal }) {
+      const { root, path } = await find(named, "write");
+      const { userId } = run.session;
+      const content = await (
+        format === "docx" || format === "pdf"
+          ? requests.download(userId, withQuery(DOCUMENT.EXPORT(documentId), { format }), { signal })
+          : requests
+              .call(userId, DOCUMENT.TEXT_EXPORT(documentId), {
+                method: "GET",
+                query: { format: FORMATS[format] },
+                signal,
+              })
+              .then((text) => text.content)
+      ).catch(explain);
+      await writeInside(root, path, content);
+      return { success: true, data: { path, bytes: Buffer.byteLength(content) } };
+    },
+  };
+
+  return [find, read, create, edit, bringIn, bringOut] as Tool[];
+}
+
+/** What tools make lies where the run works. */
+function placeOf({ session, options }: RunRef) {
+  const space_id = options.workspaceId ?? options.spaceId;
+  return { organization_id: session.organizationId, ...(space_id && { space_id }) };
+}
+
+const describe = ({ id, title }: { id: string; title: string }) => ({
+  document_id: id,
+  title,
+  link: `norvane://resource/kivdoc/${encodeURIComponent(id)}`,
+});
+
+/** Many models begin a text with its title, which stands above it already. */
+function withoutTitle(markdown: string, title: string): string {
+  const [, heading, rest = ""] = /^\s*#[ \t]+([^\n]+)\n?([\s\S]*)$/.exec(markdown) ?? [];
+  return heading?.trim() === title.trim() ? rest.trimStart() : markdown;
+}
+
+/** In the backend's words, which say what to do. */
+function explain(error: unknown): never {
+  if (!(error instanceof BackendRefusal)) throw error;
+  const { status, message } = error;
+  if (status === 404)
+    throw new ToolFailure("resource_not_found", "There is no such document, or not any more.");
+  if (status === 403)
+    throw new ToolFailure("permission_denied", "The person may not do this with the document themselves.");
+  throw new ToolFailure(status < 500 ? "invalid_param_format" : "upstream_error", message);
+}

@@ -1,0 +1,59 @@
+import { FileText } from "lucide-react";
+import { useMemo } from "react";
+import { text } from "#src/bridge/values.ts";
+import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
+import { CodeBlock } from "#src/ui/code.tsx";
+import type { ToolViewProps } from "#src/chat/runtime/toolCards.tsx";
+import { useKeptOpen } from "../kept.ts";
+import { answerOf } from "./answers.ts";
+import { CallDetails } from "./callDetails.tsx";
+import { decodeDiffResult, layOut, writeUnifiedDiff } from "./changes.ts";
+import { FIRST_LINES, MoreLines } from "./moreLines.tsx";
+import { proposedChanges } from "./proposedChanges.ts";
+
+/** What an agent writes into a document, and a way there. */
+export function DocumentView(props: ToolViewProps) {
+  const { call, tabScopeKey } = props;
+  const { id, name, phase, input, data } = call;
+  const [isWhole, setWhole] = useKeptOpen(`change:${id}`);
+  const hunks = useMemo(() => {
+    const made = phase === "done" ? decodeDiffResult(answerOf(data)) : null;
+    return made?.length ? made : proposedChanges(name, input);
+  }, [phase, name, input, data]);
+  const { lines, marks } = useMemo(() => layOut(hunks), [hunks]);
+  if (lines.length === 0) return <CallDetails {...props} />;
+
+  const title = text(data["title"]) ?? text(input["title"]) ?? "";
+  const link = text(data["link"]);
+  const total = lines.length;
+  const shown = isWhole ? total : FIRST_LINES;
+  return (
+    <CodeBlock
+      title={
+        <>
+          <FileText size={16} aria-hidden className="shrink-0 text-faint" />
+          {link ? (
+            <button
+              type="button"
+              onClick={() => void openResourceUrlInSpace(link, tabScopeKey)}
+              className="truncate font-semibold text-foreground hover:underline"
+            >
+              {title}
+            </button>
+          ) : (
+            <span className="truncate font-semibold text-foreground">{title}</span>
+          )}
+        </>
+      }
+      text={lines.slice(0, shown).join("\n")}
+      wholeText={writeUnifiedDiff(hunks)}
+      language="markdown"
+      marks={marks.slice(0, shown)}
+      footer={
+        total > FIRST_LINES && (
+          <MoreLines {...{ total, isWhole }} isCut={false} onToggle={() => setWhole(!isWhole)} />
+        )
+      }
+    />
+  );
+}
