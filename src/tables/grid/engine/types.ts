@@ -513,3 +513,52 @@ export interface GridEvents {
   /** Backspace or Delete. */
   onClear?(selection: SelectionValue): void;
 }
+
+// ---- What the person is doing
+
+/** Input keeps it, painting reads it. */
+export interface GridInputState {
+  readonly scrollState: ScrollState;
+  readonly mouseState: MouseState;
+  /** Within the hovered cell, for renderers that ask for it. */
+  readonly hoverCellPosition: { x: number; y: number } | null;
+  readonly activeCell: CellAddress | null;
+  readonly activeCellBound: ActiveCellBound | null;
+  readonly isEditing: boolean;
+  readonly selection: SelectionValue;
+  readonly isSelecting: boolean;
+  readonly isFilling: boolean;
+  readonly isInteracting: boolean;
+  readonly dragState: DragState;
+  readonly columnResizeState: ColumnResizeState;
+  readonly hoveredColumnResizeIndex: number;
+  readonly columnFreezeState: ColumnFreezeState;
+}
+
+/** What lies under the pointer within a cell, and what a press there does. */
+export type CellAction =
+  | { type: "Blank" }
+  /** The cell's new data. */
+  | { type: "Update"; data: unknown }
+  | { type: "Preview"; data: string }
+  | { type: "ToggleEditing" }
+  | { type: "Hover"; data: Box };
+
+export interface CellPointer {
+  width: number;
+  height: number;
+  theme: CanvasTheme;
+  isActive: boolean;
+  activeCellBound: ActiveCellBound | null;
+  hoverCellPosition: { x: number; y: number };
+}
+
+/** The half of a cell's renderer that answers the pointer. */
+export interface CellPointerHandling<Cell extends GridCell = GridCell> {
+  needsHover?: boolean;
+  needsHoverPosition?: boolean;
+  needsHoverWhenActive?: boolean;
+  needsHoverPositionWhenActive?: boolean;
+  checkRegion?(cell: Cell, pointer: CellPointer): CellAction;
+  onClick?(cell: Cell, pointer: CellPointer, act: (action: CellAction) => void): void;
+}

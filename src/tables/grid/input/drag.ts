@@ -1,0 +1,112 @@
+import type {
+  DraggableSetting,
+  DragKind,
+  DragState,
+  GridGeometry,
+  IndexRange,
+  MouseState,
+  ScrollState,
+} from "../engine/types.ts";
+import type { GridSelection } from "./selection.ts";
+
+/** Dragging rows by their grip and columns by their header. */
+
+type Point = { x: number; y: number };
+type Offsets = Pick<ScrollState, "scrollLeft" | "scrollTop">;
+
+export interface RowDropTarget {
+  /** The rows go before this one. */
+  dropIndex: number;
+  mode: "before" | "inside" | "after";
+  /** The row under the pointer. */
+  targetIndex: number;
+}
+
+/** Before which row or column the dragged ones would go. */
+export function dropIndexAt(geometry: GridGeometry, point: Point, scroll: Offsets, kind: DragKind): number {
+  if (kind === "Rows") return rowDropTargetAt(geometry, point, scroll).dropIndex;
+  if (kind !== "Columns") return -Infinity;
+  const x = point.x <= geometry.freezeRegionWidth ? point.x : scroll.scrollLeft + point.x;
+  const column = geometry.getColumnStartIndex(x);
+  const left = geometry.getColumnOffset(column);
+  return isFirstHalf(x, left, geometry.getColumnWidth(column)) ? column : column + 1;
+}
+
+/** Where dragged rows would go: between two others, or below one as its children. */
+export function rowDropTargetAt(geometry: GridGeometry, point: Point, scroll: Offsets): RowDropTarget {
+  const y = point.y <= geometry.rowInitSize ? point.y : scroll.scrollTop + point.y;
+  const row = geometry.getRowStartIndex(y);
+  const top = geometry.getRowOffset(row);
+  const height = geometry.getRowHeight(row);
+  const isUpper = isFirstHalf(y, top, height);
+  const ratio = height > 0 ? (y - top) / height : 0;
+  const isInside = ratio >= 0.25 && ratio <= 0.75;
+  return {
+    dropIndex: isUpper ? row : row + 1,
+    mode: isInside ? "inside" : isUpper ? "before" : "after",
+    targetIndex: row,
+  };
+}
+
+const isFirstHalf = (at: number, start: number, size: number) => at >= start && at <= start + size / 2;
+
+export const NO_DRAG: DragState = { type: "None", ranges: [], delta: 0, isDragging: false };
+
+/** A press that moves less is a click. */
+const DRAG_THRESHOLD = 5;
+
+export interface DraggableGrid {
+  readonly coordInstance: GridGeometry;
+  readonly scrollState: ScrollState;
+  readonly selection: GridSelection;
+  readonly draggable: DraggableSetting;
+}
+
+export class DragTracker {
+  dragState = NO_DRAG;
+  private pressedAt = 0;
+  private readonly grid: DraggableGrid;
+
+  constructor(grid: DraggableGrid) {
+    this.grid = grid;
+  }
+
+  setDragState(state: DragState) {
+    this.dragState = state;
+  }
+
+  onDragStart(mouse: MouseState, start?: (kind: DragKind, ranges: readonly IndexRange[]) => void) {
+    const { coordInstance, scrollState, selection, draggable } = this.grid;
+    const { type, rowIndex, columnIndex, x, y } = mouse;
+    const begin = (kind: "Rows" | "Columns", index: number, at: number, delta: number) => {
+      const line = [index, index] as const;
+      const ranges = selection.type === kind && selection.includes(line) ? selection.ranges : [line];
+      this.pressedAt = at;
+      start?.(kind, ranges);
+      this.dragState = { type: kind, ranges, delta, isDragging: false };
+    };
+    if (type === "RowHeaderDragHandler" && (draggable === "All" || draggable === "Row"))
+      begin("Rows", rowIndex, y, y + scrollState.scrollTop - coordInstance.getRowOffset(rowIndex));
+    else if (type === "ColumnHeader" && (draggable === "All" || draggable === "Column")) {
+      const left = coordInstance.getColumnRelativeOffset(columnIndex, scrollState.scrollLeft);
+      begin("Columns", columnIndex, x, x - left);
+    }
+  }
+
+  onDragChange({ x, y }: MouseState) {
+    const { type, isDragging } = this.dragState;
+    if (isDragging || type === "None") return;
+    const moved = Math.abs((type === "Rows" ? y : x) - this.pressedAt);
+    if (moved >= DRAG_THRESHOLD) this.dragState = { ...this.dragState, isDragging: true };
+  }
+
+  onDragEnd(mouse: MouseState, drop?: (ranges: readonly IndexRange[], dropIndex: number) => void) {
+    const { type, ranges, isDragging } = this.dragState;
+    this.dragState = NO_DRAG;
+    if (!isDragging || !drop) return;
+    const { coordInstance, scrollState } = this.grid;
+    const dropIndex = dropIndexAt(coordInstance, mouse, scrollState, type);
+    const isInPlace = dropIndex >= ranges[0]![0] && dropIndex <= ranges.at(-1)![1];
+    if (!isInPlace) drop(ranges, dropIndex);
+  }
+}
