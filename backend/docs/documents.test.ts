@@ -285,7 +285,8 @@ it("lies where its maker may put it", async () => {
   const parent = await create({ space_id: space.id });
   const { items } = await ask<ItemPage>(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organizationId));
   const below = items.find(({ resource_id }) => resource_id === parent.id)!.id;
-  expect(await create({ parent_id: below })).toMatchObject({ space_id: space.id });
+  for (const parent_id of [below, parent.id])
+    expect(await create({ parent_id })).toMatchObject({ space_id: space.id });
 
   const foreign = { organization_id: organizationId, title: "Mine", space_id: space.id };
   expect(await refusal(bob, "POST", DOCUMENT.CREATE, { body: foreign })).toBe("NOT_FOUND");

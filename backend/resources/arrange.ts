@@ -6,7 +6,7 @@ import type { Database } from "../core/database.ts";
 import { failure } from "../core/failure.ts";
 import type { ResourcePlace } from "../core/resourceDesk.ts";
 import { resourceFailure } from "./failures.ts";
-import { findCollection, findItem, placeOf, putBelow, subtreeOf } from "./rows.ts";
+import { findCollection, findItem, findItemOf, placeOf, putBelow, subtreeOf } from "./rows.ts";
 import { type ItemRow, placeKey } from "./schema.ts";
 
 const MAX_DEPTH = 4;
@@ -82,14 +82,15 @@ type Target = Place & { collection_id: string | null; parent_id: string | null }
 
 function belowPage(backend: Backend, by: string, item: ItemRow, parentId: string): Target {
   const { db } = backend;
-  const parent = findItem(db, parentId);
+  // agents know a page by its document
+  const parent = findItem(db, parentId) ?? findItemOf(db, "kivdoc", parentId);
   if (!parent || parent.state === "trashed" || !PAGES.includes(parent.item_type)) throw failure("NOT_FOUND");
   if (!PAGES.includes(item.item_type)) throw failure("VALIDATION_ERROR");
   requireOn(backend, by, placeOf(parent), "editor");
-  const above = ancestorsOf(db, parentId);
+  const above = ancestorsOf(db, parent.id);
   if (above.includes(item.id)) throw resourceFailure("PARENT_CYCLE");
   if (above.length + heightOf(db, item.id) > MAX_DEPTH) throw resourceFailure("PARENT_DEPTH");
-  return { ...parent, parent_id: parentId };
+  return { ...parent, parent_id: parent.id };
 }
 
 function intoFolder(backend: Backend, by: string, item: ItemRow, to: Arrangement): Target {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import {
   DOCUMENT,
@@ -100,6 +101,20 @@ it(
   },
   4 * TEST_TIMEOUT_MS,
 );
+
+it("pictures that a Word document only names aren't fetched", async () => {
+  const files = unzipSync(sample("worksheet.docx"));
+  const change = (name: string, by: (text: string) => string) => {
+    files[name] = strToU8(by(strFromU8(files[name]!)));
+  };
+  change("word/document.xml", (text) => text.replace(/r:embed=/g, "r:link="));
+  change("word/_rels/document.xml.rels", (text) =>
+    text.replace(/Target="media[^"]*"/, `Target="${backend.url}/picture.png" TargetMode="External"`),
+  );
+  const { data } = await bringIn("linked.docx", zipSync(files));
+  expect(data!.skipped_images).toBe(1);
+  expect(await markdownOf(data!.document.id)).toContain("Haus am Hang");
+});
 
 it("a window imports an uploaded file, also after a restart, and learns why another one can't be read", async () => {
   const upload = async (name: string, content: string) => {

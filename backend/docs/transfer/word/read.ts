@@ -10,6 +10,11 @@ export async function wordToHtml(path: string): Promise<string> {
     const { value } = await mammoth.convertToHtml({ file: asMammothReads(archive) } as never, {
       styleMap: STYLES,
       includeEmbeddedStyleMap: false,
+      convertImage: mammoth.images.imgElement(async (image) => {
+        // one that only lies somewhere else isn't fetched, and counts as missing
+        const data = await image.readAsBase64String().catch(() => null);
+        return { src: data === null ? "missing" : `data:${image.contentType};base64,${data}` };
+      }),
     });
     // ways between notes and their numbers
     return value.replace(/ ?<a href="#(?:foot|end)note-ref-[^"]*">↑<\/a>/g, "");

@@ -93,9 +93,15 @@ const STYLES = {
       },
     },
     {
+      id: "TableText",
+      name: "Table Text",
+      basedOn: "Normal",
+      paragraph: { spacing: { after: 0, line: 260 } },
+    },
+    {
       id: "TableHeading",
       name: "Table Heading",
-      basedOn: "Normal",
+      basedOn: "TableText",
       run: { bold: true },
     },
     {
@@ -259,7 +265,7 @@ class Writer {
             const isHeader = cell.type === "tableHeader";
             const alignment = ALIGNMENTS[String(cell.attrs?.align)];
             const inner = this.blocks(cell.content, {
-              ...(isHeader && { style: "TableHeading" }),
+              style: isHeader ? "TableHeading" : "TableText",
               ...(alignment && { alignment }),
             });
             return new TableCell({
