@@ -1,0 +1,42 @@
+import type { CanvasTheme, CellPointerHandling, GridCell } from "../engine/types.ts";
+import type { IconSpriteCache } from "./icons.ts";
+import type { CellImageCache } from "./images.ts";
+
+/** How cells of one kind look, and what a press on a part of them does. */
+export interface CellRenderer<Cell extends GridCell = GridCell> extends CellPointerHandling<Cell> {
+  type: Cell["type"];
+  /** How much room the active cell takes. Without it, as much as the others. */
+  measure?(cell: Cell, room: CellRoom): CellSize;
+  draw(cell: Cell, place: CellPlace): void;
+}
+
+export interface CellRoom {
+  ctx: TextContext;
+  theme: CanvasTheme;
+  width: number;
+  height: number;
+}
+
+export type TextContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+export interface CellSize {
+  width: number;
+  /** Grown to the content, up to a limit. */
+  height: number;
+  /** Of all the content. */
+  totalHeight: number;
+}
+
+export interface CellPlace {
+  ctx: CanvasRenderingContext2D;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  theme: CanvasTheme;
+  isActive: boolean;
+  /** From the cell's upper left corner, behind any indent. */
+  hoverCellPosition: { x: number; y: number } | null;
+  imageManager: CellImageCache;
+  spriteManager: IconSpriteCache;
+}

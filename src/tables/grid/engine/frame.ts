@@ -1,0 +1,64 @@
+import type { IconSpriteCache } from "../cells/icons.ts";
+import type { CellImageCache } from "../cells/images.ts";
+import type { LinearRows } from "./linearRows.ts";
+import type { GridGeometry, GridInputState, GridProps, HitRegionKind } from "./types.ts";
+
+/** All that one frame is painted from. */
+export interface GridFrameInputs
+  extends
+    GridInputState,
+    Pick<LinearRows, "getLinearRow" | "real2RowIndex">,
+    Pick<
+      GridProps,
+      | "theme"
+      | "columns"
+      | "getCellContent"
+      | "getRowTreeData"
+      | "groupCollection"
+      | "rowControls"
+      | "rowIndexVisible"
+      | "isMultiSelectionEnable"
+      | "isColumnAppendEnable"
+      | "isColumnHeaderMenuVisible"
+      | "isColumnResizable"
+      | "columnStatistics"
+      | "rowCountLabel"
+      | "commentCountMap"
+      | "collaborators"
+      | "searchHits"
+      | "searchCursor"
+      | "prefillingRowIndexes"
+    > {
+  coordInstance: GridGeometry;
+  /** Of the whole grid, with the summary below the rows. */
+  height: number;
+  /** Rows without a record are on their way. */
+  rows: Pick<GridProps["rows"], "idAt" | "indexOf">;
+  isFillEnabled: boolean;
+  imageManager: CellImageCache;
+  spriteManager: IconSpriteCache;
+  texts: GridTexts;
+}
+
+/** What the grid says by itself, in the person's language. */
+export interface GridTexts {
+  /** Under the pointer, below a column without a summary. */
+  summary: string;
+  /** In the line that adds a record. */
+  addRow: string;
+}
+
+/** Over these the pointer's row counts as hovered. */
+export const HOVER_REGION_KINDS: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
+  "Cell",
+  "ActiveCell",
+  "CellValue",
+  "CommentCount",
+  "FillHandler",
+  "RowHeader",
+  "RowHeaderCheckbox",
+  "RowHeaderDragHandler",
+  "RowHeaderExpandHandler",
+  "RowTreeExpandHandler",
+  "RowTreeAddSubRecord",
+]);
