@@ -1,4 +1,4 @@
-import { SMALL_ICON } from "./sizes.ts";
+import { ROW_HEIGHT, SMALL_ICON } from "./sizes.ts";
 import type { Box, CanvasColumn, GridCell } from "./types.ts";
 
 /** Places within a row's first cell, the same for painting and for the pointer. */
@@ -31,4 +31,14 @@ export function commentCountFor(
 ): number {
   if (!column.isPrimary || !cell.id) return 0;
   return counts[cell.id.slice(0, -column.id.length - 1)] ?? 0;
+}
+
+/** The sign at a row's number: tick box, grip, … `top` is the row's upper edge. */
+export function rowControlBox(headerWidth: number, count: number, index: number, top: number): Box {
+  return {
+    x: (headerWidth / Math.max(1, count)) * (index + 0.5) - SMALL_ICON / 2,
+    y: top + (ROW_HEIGHT - SMALL_ICON) / 2,
+    width: SMALL_ICON,
+    height: SMALL_ICON,
+  };
 }

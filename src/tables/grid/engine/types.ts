@@ -440,7 +440,54 @@ export interface GridProps extends GridEvents {
   /** Data rows that aren't records yet. */
   prefillingRowIndexes: ReadonlySet<number>;
   cellErrors: readonly CellError[];
+
+  /** How a cell is edited; null for what can't be. Without it, as its kind of cell says. */
+  getCellEditor?: ((cell: CellAddress) => CellEditor | null) | undefined;
+  /** The draft row, which the person can leave or take back. */
+  prefilling?: PrefillingRow | null;
 }
+
+export interface PrefillingRow {
+  /** It is being sent. */
+  isLoading: boolean;
+  onCancel(): void;
+  /** A press elsewhere. */
+  onClickOutside(): void;
+}
+
+/** `base` comes back with the new value: what the cell held when the editor opened. */
+export type CellEditor = { base: unknown } & (
+  | {
+      /** Gives what was typed, trimmed; an empty text empties the cell. */
+      kind: "text";
+      text: string;
+      isMultiline?: boolean;
+      align?: "left" | "right";
+    }
+  /** Gives the value to store, or null. */
+  | { kind: "date"; value: string | null; formatting?: { date?: string; time?: string; timeZone?: string } }
+  /** Gives a list of choices' values, or null. */
+  | {
+      kind: "select";
+      value: readonly string[];
+      choices: readonly { value: string; label: string; color?: string }[];
+      isMultiple: boolean;
+      /** For who may change the field: makes the choice and answers its value. */
+      addChoice?(label: string): Promise<string>;
+    }
+  /** Gives a list of ids, or null. */
+  | {
+      kind: "user";
+      value: readonly string[];
+      isMultiple: boolean;
+      members: readonly { id: string; name: string; email?: string; avatarUrl?: string | null }[];
+    }
+  /** Ticked and rated where they stand, by press and key. Gives the cell's new data. */
+  | { kind: "boolean"; value: boolean }
+  | { kind: "rating"; value: number; max: number }
+  /** Links and files: what opens is the host's. */
+  | { kind: "open"; open(): void }
+);
 
 /** A table's `ViewRows` is one. */
 export interface GridRows {
@@ -498,7 +545,8 @@ export interface GridEvents {
     rows: readonly number[],
     target: { index: number; dropMode: "before" | "inside" | "after"; targetRowIndex?: number },
   ): void;
-  onColumnWidthChange?(column: number, width: number): void;
+  /** While the edge is held, and once more when it is let go. */
+  onColumnWidthChange?(column: number, width: number, isDone: boolean): void;
   onFreezeCountChange?(count: number): void;
   onSelectionChanged?(selection: SelectionValue): void;
   onActiveCellChanged?(cell: CellAddress | null): void;

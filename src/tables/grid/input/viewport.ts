@@ -1,4 +1,4 @@
-import type { DragKind, GridGeometry, MouseState, ScrollState, VisibleRegion } from "../engine/types.ts";
+import type { DragKind, GridGeometry, MouseState } from "../engine/types.ts";
 
 /** What of the grid is in sight, and how that follows a gesture. */
 
@@ -55,41 +55,6 @@ export class AutoScroller {
 function directionAt(at: number, start: number, end: number): -1 | 0 | 1 {
   if (end - at < EDGE_BAND) return 1;
   return at >= start && at < start + EDGE_BAND ? -1 : 0;
-}
-
-/** The same object as long as the same rows and columns are in sight. */
-export class VisibleRegionTracker {
-  visibleRegion: VisibleRegion = {
-    startRowIndex: 0,
-    stopRowIndex: -1,
-    startColumnIndex: 0,
-    stopColumnIndex: -1,
-  };
-
-  read(geometry: GridGeometry, scroll: ScrollState, rowBuffer = 0, columnBuffer = 0): VisibleRegion {
-    const { rowInitSize, freezeRegionWidth, containerHeight, containerWidth } = geometry;
-    const { scrollTop, scrollLeft } = scroll;
-    const next: VisibleRegion = {
-      startRowIndex: Math.max(0, geometry.getRowStartIndex(scrollTop + rowInitSize) - rowBuffer),
-      stopRowIndex: Math.min(
-        geometry.rowCount - 1,
-        geometry.getRowStartIndex(scrollTop + containerHeight) + rowBuffer,
-      ),
-      startColumnIndex: Math.max(
-        0,
-        geometry.getColumnStartIndex(scrollLeft + freezeRegionWidth) - columnBuffer,
-      ),
-      stopColumnIndex: Math.min(
-        geometry.columnCount - 1,
-        geometry.getColumnStartIndex(scrollLeft + containerWidth) + columnBuffer,
-      ),
-    };
-    const isSame = (Object.keys(next) as (keyof VisibleRegion)[]).every(
-      (key) => next[key] === this.visibleRegion[key],
-    );
-    if (!isSame) this.visibleRegion = next;
-    return this.visibleRegion;
-  }
 }
 
 /** A pane that opens has no size for some frames. */
