@@ -8,6 +8,7 @@ import { tableKind } from "./catalog/kind.ts";
 import { linkRoutes } from "./catalog/linkRoutes.ts";
 import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
+import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
@@ -33,6 +34,7 @@ export const tables: BackendPart = (backend) => {
   viewRoutes(backend);
   linkRoutes(backend);
   recordRoutes(backend);
+  queryRoutes(backend);
 
   // what was deleted, or only half done, when the backend ended
   for (const no of orphanedRecordsTables(db)) void inSlices(dropRecordsTable(db, no)).catch(console.error);

@@ -1,0 +1,67 @@
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { StoredField } from "../fields.ts";
+import { column } from "../physical.ts";
+import { endsOf, findTitles } from "../recordRows.ts";
+import { recordsTable } from "../physical.ts";
+import type { Source, TableRow } from "../schema.ts";
+import { cellOf, type Condition, containsText, join } from "./where.ts";
+
+/** Where one of these fields shows the words: as its text, the label of a choice, somebody's name or a linked title. */
+export function searchIn(
+  source: Source,
+  { organization_id }: Pick<TableRow, "organization_id">,
+  fields: readonly StoredField[],
+  words: string,
+): Condition {
+  const conditions = fields.flatMap((field) => searchField(source, organization_id, field, words));
+  return conditions.length > 0 ? join(conditions, "or") : { text: "FALSE", values: [] };
+}
+
+function searchField(source: Source, organizationId: string, field: StoredField, words: string): Condition[] {
+  const cell = cellOf(field);
+  if (field.field_type === "link") {
+    const other = findTitles(source, field.options.foreignTableId);
+    if (!other) return [];
+    const [here, there] = endsOf(field);
+    const { text, values } = containsText(`other.${other.column}`, words);
+    return [
+      {
+        text: `n IN (SELECT ${here} FROM record_links JOIN ${recordsTable(other.no)} AS other ON other.n = ${there}
+          WHERE link = ? AND ${text})`,
+        values: [field.link, ...values],
+      },
+    ];
+  }
+  const folded = words.toLowerCase();
+  switch (classOfField(field.field_type)) {
+    case "checkbox":
+      return [];
+    case "user": {
+      const people = source.query<{ id: string }>({
+        text: `SELECT users.id FROM users JOIN members ON members.user_id = users.id
+          WHERE organization_id = ? AND instr(lower(coalesce(members.nickname, users.nickname)), ?)`,
+        values: [organizationId, folded],
+      });
+      return people.map(({ id }) => ({ text: `instr(${cell}, ?)`, values: [id] }));
+    }
+    case "select":
+    case "multi_select": {
+      const named = (field.options.choices ?? []).filter(
+        ({ value, label }) => value !== label && label.toLowerCase().includes(folded),
+      );
+      return [
+        containsText(cell, words),
+        ...named.map(({ value }) => ({ text: `instr(${cell}, ?)`, values: [value] })),
+      ];
+    }
+    case "attachment":
+      return [
+        containsText(
+          `(SELECT group_concat(value ->> '$.name') FROM json_each(${column(field.slot!)}))`,
+          words,
+        ),
+      ];
+    default:
+      return [containsText(cell, words)];
+  }
+}
