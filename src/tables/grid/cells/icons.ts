@@ -65,7 +65,8 @@ function strokeIcon(ctx: TextContext, path: string, color: string, fill?: string
   const shape = new Path2D(path);
   if (fill) {
     ctx.fillStyle = fill;
-    ctx.fill(shape, "nonzero");
+    // oxlint-disable-next-line unicorn/no-array-fill-with-reference-type -- no array
+    ctx.fill(shape);
   }
   ctx.strokeStyle = color;
   ctx.lineWidth = 2;

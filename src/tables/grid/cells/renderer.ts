@@ -1,4 +1,4 @@
-import type { CanvasTheme, CellPointerHandling, GridCell } from "../engine/types.ts";
+import type { CanvasTheme, CellAction, CellPointer, CellPointerHandling, GridCell } from "../engine/types.ts";
 import type { IconSpriteCache } from "./icons.ts";
 import type { CellImageCache } from "./images.ts";
 
@@ -40,3 +40,21 @@ export interface CellPlace {
   imageManager: CellImageCache;
   spriteManager: IconSpriteCache;
 }
+
+export const BLANK: CellAction = { type: "Blank" };
+
+/** For cells where a press does what the pointer promises. */
+export function pressing<Cell extends GridCell>(
+  checkRegion: (cell: Cell, pointer: CellPointer) => CellAction,
+): Required<Pick<CellPointerHandling<Cell>, "checkRegion" | "onClick">> {
+  return {
+    checkRegion,
+    onClick(cell, pointer, act) {
+      const action = checkRegion(cell, pointer);
+      if (action.type !== "Blank") act(action);
+    },
+  };
+}
+
+export const cellFont = ({ fontWeight, fontSizeSM, fontFamily }: CanvasTheme) =>
+  `${fontWeight} ${fontSizeSM}px ${fontFamily}`;

@@ -33,3 +33,7 @@ export const FROZEN_SHARE = 0.6;
 
 /** The greatest height that a browser scrolls is a little more. */
 export const MAX_SCROLL_HEIGHT = 30_000_000;
+
+/** Chips, faces and pictures in cells. */
+export const CHIP_HEIGHT = 20;
+export const CHIP_GAP = 4;

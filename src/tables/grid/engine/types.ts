@@ -91,6 +91,8 @@ export interface TextCell extends CellBase {
   displayData: string;
   /** Edited in several lines. */
   isWrap?: boolean;
+  /** An address: a press on its words opens it, while the cell is active. */
+  isLink?: boolean;
 }
 
 export interface NumberCell extends CellBase {
