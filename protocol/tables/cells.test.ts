@@ -25,6 +25,8 @@ test.each<[CellField["field_type"], CellField["options"], unknown, unknown]>([
   ["number", null, true, "invalid_number"],
   ["number", null, Infinity, "invalid_number"],
   ["number", null, -12345678901234.5, -12345678901234.5],
+  ["number", null, 1 / 7, 0.142857142857143],
+  ["number", null, 1234567890123456, "number_precision_exceeded"],
   ["number", null, "1234567890123456", "number_precision_exceeded"],
 
   ["email", null, " ann@example.com ", "ann@example.com"],

@@ -83,6 +83,8 @@ const readNumber: Reader = (value) => {
   if (!isText && typeof value !== "number") return refuse("invalid_number");
   const number = Number(value);
   if (!Number.isFinite(number)) return refuse("invalid_number");
+  // what was computed, such as a seventh in a spreadsheet, has digits that nobody means
+  if (!isText && !Number.isInteger(number)) return valid(Number(number.toPrecision(MAX_DIGITS)));
   // beyond these a number is stored as another one
   if (number !== 0 && String(value).replace(/\D/g, "").length > MAX_DIGITS)
     return refuse("number_precision_exceeded", { maxDigits: MAX_DIGITS });

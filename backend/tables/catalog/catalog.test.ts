@@ -324,7 +324,7 @@ describe("with records", () => {
 
   it("people choose what to link from the other table, and see no more of it than they may", async () => {
     const [customers, orders] = [await createTable(), await createTable({ name: "Orders" })];
-    await createField(orders, { name: "City" });
+    const { data: city } = await createField(orders, { name: "City" });
     const options = { foreignTableId: orders.id };
     const { data: link } = await createField(customers, { name: "Orders", field_type: "link", options });
     const records = [{ 名称: "No. 1", City: "Ulm" }, { 名称: "No. 2" }, { 名称: "100 %" }];
@@ -343,6 +343,13 @@ describe("with records", () => {
     expect(await find(ann, { selected_record_ids: second!.id })).toEqual([3, "No. 2", "No. 1", "100 %"]);
     expect(await find(ann, { selected_record_ids: second!.id, only_selected: true })).toEqual([1, "No. 2"]);
     expect(await find(ann, { exclude_record_id: first!.id })).toEqual([2, "No. 2", "100 %"]);
+
+    const [view] = await viewsOf(orders);
+    const filters = [{ id: "1", field_id: city!.id, operator: "equals", value: "Ulm" }];
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters });
+    await send(ann, "PUT", FIELD.UPDATE(link!.id), { options: { filterByViewId: view!.id } });
+    expect(await find(ann)).toEqual([1, "No. 1"]);
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters: [] });
 
     expect(await find(bob)).toEqual([1, "No. 2"]);
     const seen = await send(bob, "GET", LINK_FIELD.LINKABLE_FIELDS(customers.id, link!.id));
@@ -371,5 +378,23 @@ describe("with records", () => {
 
     const { data: his } = await create(bob);
     expect(await look(his!.document.id)).toBe("EMBEDDED_ACCESS_UNAVAILABLE");
+  });
+  it("a public link shows the first view, after a word that this is wanted", async () => {
+    const table = await createTable();
+    await createField(table, { name: "Salary", field_type: "number", visibility_roles: ["manager"] });
+    await createField(table, { name: "By", field_type: "user" });
+    await client.fill(ann, table, { 名称: "<b>Ann</b>", Salary: 5000, By: ann.id }, { 名称: "Bob" });
+    const [view] = await viewsOf(table);
+    const rule = { id: "1", field_id: (await fieldsOf(table))[0]!.id, operator: "contains", value: "ann" };
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { filters: [rule] });
+
+    const link = { share_type: "data" as const, permission: "view" as const };
+    expect((await send(ann, "POST", RESOURCE_SHARING.SET_LINK("kivdata", table.id), link)).status).toBe(400);
+    const request = { ...link, acknowledge_public_exposure: true };
+    const { data } = await send(ann, "POST", RESOURCE_SHARING.SET_LINK("kivdata", table.id), request);
+    const page = await (await fetch(`${backend.url}/shared/tables/${data!.share.share_id}`)).text();
+    expect(page).toContain("&lt;b&gt;Ann&lt;/b&gt;");
+    expect(page).toContain(ann.user.nickname);
+    for (const hidden of ["Salary", "5000", "Bob"]) expect(page).not.toContain(hidden);
   });
 });

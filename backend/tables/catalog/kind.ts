@@ -5,6 +5,7 @@ import { isoTime } from "../../core/time.ts";
 import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
 import { fieldsOf, hasHiddenFields } from "../fields.ts";
 import { dropRecordsTable } from "../physical.ts";
+import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findTable } from "../schema.ts";
 import { cardFor } from "./card.ts";
 import { factsOf } from "./tableInfo.ts";
@@ -46,6 +47,7 @@ export function tableKind(backend: Backend): ResourceKind {
       return { text: [table?.description, ...fields.map(({ name }) => name)].filter(Boolean).join("\n") };
     },
     card: (who, id) => cardFor(backend, who, id),
+    page: (id, link) => publicPage(backend, id, link),
     topics: [TABLE_TOPIC_PREFIX],
   };
 }

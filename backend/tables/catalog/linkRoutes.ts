@@ -5,11 +5,12 @@ import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, pathId, readQuery, route } from "../../core/http.ts";
-import { fieldRecord, fieldsOf } from "../fields.ts";
+import { fieldRecord } from "../fields.ts";
+import { passOn } from "../query/passOn.ts";
 import { admitToTable, fieldsFor, placeOf } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { findField } from "./changeFields.ts";
-import { findLinkable } from "./linkable.ts";
+import type { LinkableQuestion } from "./linkable.ts";
 import { viewsFor } from "./viewRights.ts";
 
 const PAGE_SIZE = 50;
@@ -31,31 +32,28 @@ const query = z.object({
 
 /** What people choose from when they link records. */
 export function linkRoutes(backend: Backend) {
-  const { api, db } = backend;
+  const { api, db, reader } = backend;
 
-  api.get(route(LINK_FIELD.LINKABLE_RECORDS, "id", "field"), (c) => {
+  api.get(route(LINK_FIELD.LINKABLE_RECORDS, "id", "field"), async (c) => {
     const request = readQuery(c, query);
     const { field, other } = lookThrough(c);
-    const title = other && fieldsOf(db, other.table.id).find(({ is_primary }) => is_primary);
-    if (!other || !title) return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, { records: [], total: 0 });
+    if (!other) return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, { records: [], total: 0 });
 
     const wanted = [...request.search_field_ids, request.search_field_id];
-    const searched = other.fields?.filter(({ id }) => wanted.includes(id)) ?? [];
     const chosen = Array.isArray(field.options.visibleFieldIds) ? field.options.visibleFieldIds : undefined;
-    const found = findLinkable(db, {
+    const question: LinkableQuestion = {
       table: other.table,
       field,
-      title,
       shown: other.fields && (chosen ? other.fields.filter(({ id }) => chosen.includes(id)) : other.fields),
       search: request.search,
-      searched: searched.length > 0 ? searched : [title],
+      searched: other.fields?.filter(({ id }) => wanted.includes(id)) ?? [],
       excluded: request.exclude_record_id,
       selected: request.selected_record_ids,
       onlySelected: request.only_selected === "true",
       page: request.page,
       pageSize: request.page_size,
-    });
-    return answer<typeof LINK_FIELD.LINKABLE_RECORDS>(c, found);
+    };
+    return passOn(c, await reader("tables").ask("linkable", question));
   });
 
   api.get(route(LINK_FIELD.LINKABLE_FIELDS, "id", "field"), (c) => {

@@ -1,20 +1,22 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { LinkableRecords } from "#protocol/api/table.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
-import type { StoredField } from "../fields.ts";
-import { column, recordsTable } from "../physical.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
+import { recordsTable } from "../physical.ts";
+import { searchIn } from "../query/searchIn.ts";
+import { type Condition, join, whereRules } from "../query/where.ts";
 import { endsOf, readRecords } from "../recordRows.ts";
 import type { Source, TableRow } from "../schema.ts";
+import { findView } from "./viewRows.ts";
 
-export interface LinkableQuery {
+export interface LinkableQuestion {
   /** The other table, and the link field through which it is looked at. */
-  table: Pick<TableRow, "id" | "no">;
+  table: TableRow;
   field: StoredField;
-  title: StoredField;
   /** Of the other table, those that come along; null for whoever may only see titles that are linked already. */
   shown: readonly StoredField[] | null;
   search: string;
+  /** Without any, the titles are searched. */
   searched: readonly StoredField[];
   excluded: string | undefined;
   selected: readonly string[];
@@ -24,51 +26,40 @@ export interface LinkableQuery {
 }
 
 /** Which records a link field can point at; those that are chosen already come first. */
-export function findLinkable(db: Source, query: LinkableQuery): LinkableRecords {
-  const { table, field, title, shown, page, pageSize } = query;
-  const selected = JSON.stringify(query.selected);
-  const conditions: [string, ...SQLInputValue[]][] = [];
-  if (query.excluded) conditions.push(["id <> ?", query.excluded]);
-  if (query.onlySelected) conditions.push(["id IN (SELECT value FROM json_each(?))", selected]);
-  if (!shown)
-    conditions.push([`n IN (SELECT ${endsOf(field)[1]} FROM record_links WHERE link = ?)`, field.link]);
-  if (query.search) conditions.push(matching(shown ? query.searched : [title], query.search));
+export function findLinkable(source: Source, question: LinkableQuestion): LinkableRecords {
+  const { table, field, shown, search, page, pageSize } = question;
+  const all = fieldsOf(source, table.id);
+  const title = all.find(({ is_primary }) => is_primary);
+  if (!title) return { records: [], total: 0 };
+  const selected = JSON.stringify(question.selected);
+  const conditions: Condition[] = [];
+  const only = (text: string, ...values: SQLInputValue[]) => conditions.push({ text, values });
 
-  const where = ["TRUE", ...conditions.map(([text]) => `(${text})`)].join(" AND ");
-  const values = conditions.flatMap(([, ...given]) => given);
+  if (question.excluded) only("id <> ?", question.excluded);
+  if (question.onlySelected) only("id IN (SELECT value FROM json_each(?))", selected);
+  if (!shown) only(`n IN (SELECT ${endsOf(field)[1]} FROM record_links WHERE link = ?)`, field.link);
+  const view = findView(source, field.options.filterByViewId ?? "");
+  if (view?.table_id === table.id) conditions.push(whereRules(all, view.filters, view.filter_logic));
+  const searched = shown && question.searched.length > 0 ? question.searched : [title];
+  if (search) conditions.push(searchIn(source, table, searched, search));
+
+  const { text: where, values } = join(conditions, "and");
   const name = recordsTable(table.no);
-  const [{ total }] = db.query<{ total: number }>({
+  const [count] = source.query<{ total: number }>({
     text: `SELECT count(*) AS total FROM ${name} WHERE ${where}`,
     values,
-  }) as [{ total: number }];
-  const rows = db.query<{ n: number }>({
+  });
+  const rows = source.query<{ n: number }>({
     text: `SELECT n FROM ${name} WHERE ${where}
       ORDER BY id NOT IN (SELECT value FROM json_each(?)), position LIMIT ? OFFSET ?`,
     values: [...values, selected, pageSize, (page - 1) * pageSize],
   });
-
-  const fields = [...new Set([title, ...(shown ?? [])])];
+  const fields = [title, ...(shown ?? []).filter(({ id }) => id !== title.id)];
   const ns = rows.map(({ n }) => n);
-  const records = readRecords(db, table, fields, ns).map(({ id, fields: cells }) => ({
+  const records = readRecords(source, table, fields, ns).map(({ id, fields: cells }) => ({
     id,
     title: cellText(title, cells[title.id]),
     fields: shown ? cells : {},
   }));
-  return { records, total };
-}
-
-/** Where one of the fields holds the words, also as the label of a choice. */
-function matching(fields: readonly StoredField[], search: string): [string, ...SQLInputValue[]] {
-  const like = `%${search.replace(/[\\%_]/g, "\\$&")}%`;
-  const word = search.toLowerCase();
-  const pieces = fields.flatMap((field): [string, ...SQLInputValue[]][] => {
-    if (field.slot === null || classOfField(field.field_type) === "user") return [];
-    const cell = column(field.slot);
-    const choices = (field.options.choices ?? []).filter(({ label }) => label.toLowerCase().includes(word));
-    return [
-      [`${cell} LIKE ? ESCAPE '\\'`, like],
-      ...choices.map(({ value }): [string, string] => [`instr(${cell}, ?)`, value]),
-    ];
-  });
-  return [pieces.map(([text]) => text).join(" OR ") || "FALSE", ...pieces.flatMap(([, ...values]) => values)];
+  return { records, total: count!.total };
 }

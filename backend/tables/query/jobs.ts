@@ -1,6 +1,7 @@
 // Runs in the thread "tables", beside the main one.
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 import type { ReaderJobs } from "../../core/reader.ts";
+import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
 import type { Source } from "../schema.ts";
 import { createLists } from "./lists.ts";
 import { viewRecords, type ViewQuestion } from "./viewRecords.ts";
@@ -27,6 +28,7 @@ const jobs: ReaderJobs = ({ database }) => {
     };
 
   return {
+    linkable: answering((question: LinkableQuestion) => findLinkable(source, question)),
     viewRecords: answering((question: ViewQuestion) => viewRecords(source, lists, question)),
   };
 };

@@ -1,4 +1,3 @@
-import type { Context } from "hono";
 import { z } from "zod";
 import { VIEW } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -7,6 +6,7 @@ import { failure } from "../../core/failure.ts";
 import { pathId, readBody, route } from "../../core/http.ts";
 import { findView } from "../catalog/viewRows.ts";
 import { admitReader } from "../rights.ts";
+import { passOn } from "./passOn.ts";
 import type { ViewQuestion } from "./viewRecords.ts";
 
 const text = z.string().max(1000);
@@ -59,7 +59,3 @@ export function queryRoutes(backend: Backend) {
     return passOn(c, await reader("tables").ask("viewRecords", question));
   });
 }
-
-/** The thread has written the whole answer. */
-const passOn = (c: Context, answer: Uint8Array) =>
-  c.body(answer as Uint8Array<ArrayBuffer>, 200, { "Content-Type": "application/json" });
