@@ -1,7 +1,7 @@
 import { CELL_PADDING, CHIP_GAP, TEXT_TOP } from "../engine/sizes.ts";
 import type { AttachmentCell, Box, CellAttachment } from "../engine/types.ts";
 import { BLANK, type CellPlace, type CellRenderer, pressing } from "./renderer.ts";
-import { paintBox, paintPicture, paintProgressBar } from "./shapes.ts";
+import { clipTo, paintBox, paintPicture, paintProgressBar } from "./shapes.ts";
 import { paintClippedText } from "./text.ts";
 
 /** Pictures as they are, other files by their sign; where rows are high enough, with their names. */
@@ -93,14 +93,12 @@ function paintAttachment(
     ? imageManager.loadOrGetImage(url, resolveUrl && { cacheKey: `asset:${id}`, resolveUrl })
     : undefined;
   if (picture) {
-    ctx.save();
-    ctx.beginPath();
-    ctx.roundRect(box.x, box.y, box.width, box.height, 4);
-    ctx.clip();
-    paintPicture(ctx, picture, box);
-    // bright pictures would glare
-    if (theme.themeKey === "dark") paintBox(ctx, box, { fill: "#000000", opacity: 0.12 });
-    ctx.restore();
+    const paint = () => {
+      paintPicture(ctx, picture, box);
+      // bright pictures would glare
+      if (theme.themeKey === "dark") paintBox(ctx, box, { fill: "#000000", opacity: 0.12 });
+    };
+    clipTo(ctx, box, paint, 4);
     paintBox(ctx, box, { stroke: theme.cellLineColor, radius: 4 });
   } else {
     paintBox(ctx, box, { fill: theme.columnHeaderBg, stroke: theme.scrollBarBg, radius: 4 });

@@ -2,7 +2,7 @@ import { CHIP_HEIGHT } from "../engine/sizes.ts";
 import type { CellAction, CellPointer, GridCell, LinkCell, SelectCell, UserCell } from "../engine/types.ts";
 import { colorFromSeed, initialsOf, resolvePublicAvatarUrl } from "#src/ui/avatar.tsx";
 import { type Chip, chipAt, chipFont, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
-import { BLANK, cellFont, type CellRenderer, pressing, type TextContext } from "./renderer.ts";
+import { BLANK, cellFont, type CellRenderer, type CellRoom, pressing, type TextContext } from "./renderer.ts";
 import { paintAvatar, paintBox } from "./shapes.ts";
 import { createCanvasFontContext, paintClippedText } from "./text.ts";
 
@@ -28,6 +28,8 @@ export const selectRenderer: CellRenderer<SelectCell> = {
     room.ctx.font = chipFont(room.theme);
     return sizeOfChips(choiceChips(room.ctx, cell, { ...room, isActive: true }), room);
   },
+  contentWidth: (cell, room) =>
+    endOf(room, chipFont, () => choiceChips(room.ctx, cell, { ...room, isActive: false })),
   draw(cell, place) {
     const { ctx, x, y, theme, spriteManager } = place;
     if (cell.displayData.length === 0) return;
@@ -83,6 +85,8 @@ export const userRenderer: CellRenderer<UserCell> = {
     room.ctx.font = cellFont(room.theme);
     return sizeOfChips(peopleChips(room.ctx, cell, { ...room, isActive: true }), room);
   },
+  contentWidth: (cell, room) =>
+    endOf(room, cellFont, () => peopleChips(room.ctx, cell, { ...room, isActive: false })),
   draw(cell, place) {
     const { ctx, x, y, theme, spriteManager, imageManager } = place;
     for (const [index, chip] of peopleChips(ctx, cell, place).entries()) {
@@ -137,6 +141,8 @@ export const linkRenderer: CellRenderer<LinkCell> = {
     room.ctx.font = chipFont(room.theme);
     return sizeOfChips(layoutLinkChips(room.ctx, cell, { ...room, isActive: true }), room);
   },
+  contentWidth: (cell, room) =>
+    endOf(room, chipFont, () => layoutLinkChips(room.ctx, cell, { ...room, isActive: false })),
   draw(cell, place) {
     const { ctx, x, y, theme } = place;
     if (cell.data.length === 0) return;
@@ -159,6 +165,18 @@ export const linkRenderer: CellRenderer<LinkCell> = {
 };
 
 // ---- What they share
+
+function endOf(
+  { ctx, theme }: CellRoom,
+  font: (theme: CellRoom["theme"]) => string,
+  layout: () => Chip[],
+): number {
+  const before = ctx.font;
+  ctx.font = font(theme);
+  const last = layout().at(-1);
+  ctx.font = before;
+  return last ? last.x + last.width : 0;
+}
 
 const canRemove = (cell: GridCell, { isActive }: Room) => isActive && !cell.readonly;
 

@@ -7,6 +7,8 @@ export interface CellRenderer<Cell extends GridCell = GridCell> extends CellPoin
   type: Cell["type"];
   /** How much room the active cell takes. Without it, as much as the others. */
   measure?(cell: Cell, room: CellRoom): CellSize;
+  /** How far its content reaches to the right, for what stands behind it. */
+  contentWidth?(cell: Cell, room: CellRoom): number;
   draw(cell: Cell, place: CellPlace): void;
 }
 

@@ -42,6 +42,19 @@ export function paintBox(
   if (opacity !== undefined) ctx.globalAlpha = 1;
 }
 
+/** What is painted within stays in the box. */
+export function clipTo(ctx: Ctx, { x, y, width, height }: Box, paint: () => void, radius = 0): void {
+  ctx.save();
+  try {
+    ctx.beginPath();
+    ctx.roundRect(x, y, Math.max(0, width), Math.max(0, height), radius);
+    ctx.clip();
+    paint();
+  } finally {
+    ctx.restore();
+  }
+}
+
 export function paintCheckbox(
   ctx: Ctx,
   { x, y, size }: { x: number; y: number; size: number },
@@ -100,15 +113,14 @@ export function paintAvatar(
   look: { picture?: ImageBitmap | undefined; fill: string; letter: string; textColor: string; font: string },
 ): void {
   const radius = size / 2;
-  ctx.beginPath();
-  ctx.arc(x + radius, y + radius, radius, 0, Math.PI * 2);
-  if (look.picture) {
-    ctx.save();
-    ctx.clip();
-    paintPicture(ctx, look.picture, { x, y, width: size, height: size });
-    ctx.restore();
+  const { picture } = look;
+  if (picture) {
+    const box = { x, y, width: size, height: size };
+    clipTo(ctx, box, () => paintPicture(ctx, picture, box), radius);
     return;
   }
+  ctx.beginPath();
+  ctx.arc(x + radius, y + radius, radius, 0, Math.PI * 2);
   ctx.fillStyle = look.fill;
   ctx.fill();
   const { font } = ctx;

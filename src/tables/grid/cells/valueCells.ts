@@ -38,6 +38,8 @@ export const textRenderer: CellRenderer<TextCell> = {
     );
     return sizeOfLines(lines.length, room);
   },
+  contentWidth: (cell, { ctx, width }) =>
+    CELL_PADDING + (clipText(ctx, clampCellText(cell.displayData), width).lines[0]?.width ?? 0),
   draw(cell, { ctx, x, y, width, height, theme, isActive }) {
     const text = clampCellText(cell.displayData);
     if (!text) return;
@@ -79,6 +81,8 @@ export const numberRenderer: CellRenderer<NumberCell> = {
   type: "Number",
   measure: (cell, room) =>
     sizeOfLines(typeof cell.displayData === "string" ? 1 : cell.displayData.length, room),
+  contentWidth: ({ displayData }, { ctx, width }) =>
+    CELL_PADDING + (clipText(ctx, [displayData].flat().join(", "), width).lines[0]?.width ?? 0),
   draw(cell, { ctx, x, y, width, height, theme, isActive }) {
     const { data, displayData, showAs, contentAlign = "right" } = cell;
     if (data === null || displayData.length === 0) return;
@@ -124,6 +128,7 @@ export const numberRenderer: CellRenderer<NumberCell> = {
 
 export const booleanRenderer: CellRenderer<BooleanCell> = {
   type: "Boolean",
+  contentWidth: (cell, { width, theme }) => boxLeft(cell, width, theme.iconSizeXS) + theme.iconSizeXS,
   needsHover: true,
   needsHoverPosition: true,
   draw(cell, { ctx, x, y, width, height, theme }) {
@@ -163,6 +168,7 @@ const STAR_GAP = 2;
 
 export const ratingRenderer: CellRenderer<RatingCell> = {
   type: "Rating",
+  contentWidth: ({ max }, { theme }) => CELL_PADDING + max * (theme.iconSizeXS + STAR_GAP),
   needsHover: true,
   needsHoverPosition: true,
   draw(cell, { ctx, x, y, width, height, theme, spriteManager, hoverCellPosition }) {

@@ -1,0 +1,170 @@
+import { collaboratorColour } from "../cells/colours.ts";
+import { cellFont } from "../cells/renderer.ts";
+import { clipTo, paintBox } from "../cells/shapes.ts";
+import { paintClippedText } from "../cells/text.ts";
+import { type Brush, cellBox, type FrameColumn, type FramePart, inBody, partOf } from "./brush.ts";
+import { HOVER_REGION_KINDS } from "./frame.ts";
+import { paintCellContent, treeIndent } from "./paintBody.ts";
+import { commentCountFor, detailIconPosition } from "./places.ts";
+import { SMALL_ICON } from "./sizes.ts";
+import type { ActiveCellBound, Box } from "./types.ts";
+
+/** What lies over single cells: where people are, and where the search stands. */
+
+/** A frame in the person's colour; their name covers no text. */
+export function paintCollaboratorCursors(brush: Brush): void {
+  const { ctx, frame } = brush;
+  const { theme, columns, rows } = frame;
+  const marked = new Set<string>();
+  // who writes is more telling than who looks
+  const collaborators = frame.collaborators.toSorted((a, b) => Number(b.isEditing) - Number(a.isEditing));
+  for (const { cellId, color: chosen, name } of collaborators) {
+    const index = columns.findIndex(({ id }) => cellId.endsWith(`-${id}`));
+    const real = index < 0 ? undefined : rows.indexOf(cellId.slice(0, -columns[index]!.id.length - 1));
+    const box = real === undefined ? null : cellBox(brush, index, real);
+    if (!box || marked.has(cellId)) continue;
+    marked.add(cellId);
+    const color = collaboratorColour(chosen, theme.themeKey);
+    inBody(brush, partOf(brush, index), () => {
+      paintBox(ctx, around(box, brush.line), { stroke: color, lineWidth: 2 });
+      if (!name.trim()) return;
+      ctx.font = `600 10px ${theme.fontFamily}`;
+      const width = Math.min(ctx.measureText(name).width + 8, box.width);
+      const label = { x: box.x + box.width - width, y: box.y + box.height - 14, width, height: 14 };
+      paintBox(ctx, label, { fill: color, radius: [4, 0, 0, 0] });
+      paintClippedText(ctx, {
+        text: name,
+        x: label.x + 4,
+        y: label.y,
+        maxWidth: width - 8,
+        lineHeight: 14,
+        fill: "#ffffff",
+      });
+    });
+  }
+}
+
+/** A frame lies on the lines around the cell. */
+const around = ({ x, y, width, height }: Box, line: number): Box => ({
+  x: x - line,
+  y: y - line,
+  width: width + line,
+  height: height + line,
+});
+
+export function paintSearchCursor(brush: Brush): void {
+  const { ctx, frame, line } = brush;
+  const [column, row] = frame.searchCursor ?? [-1, -1];
+  const box = cellBox(brush, column, row);
+  if (!box) return;
+  inBody(brush, partOf(brush, column), () =>
+    paintBox(ctx, around(box, line), { stroke: frame.theme.iconFgHighlight, lineWidth: 2 }),
+  );
+}
+
+/** Around several cells at once. */
+export function paintSelectionFrame(brush: Brush): void {
+  const { ctx, frame, line } = brush;
+  const { selection, theme, coordInstance, scrollState } = frame;
+  const [from, to] = selection.ranges;
+  if (selection.type !== "Cells" || !from || !to || (from[0] === to[0] && from[1] === to[1])) return;
+  const first = cellBox(brush, 0, Math.min(from[1], to[1]));
+  const last = cellBox(brush, 0, Math.max(from[1], to[1]));
+  if (!first || !last) return;
+  for (const part of brush.parts) {
+    // as if all its columns moved like this part's own; the rest is cut off
+    const moved = part.isFrozen ? 0 : scrollState.scrollLeft;
+    const left = brush.snap(coordInstance.getColumnOffset(Math.min(from[0], to[0])) - moved);
+    const right = brush.snap(coordInstance.getColumnOffset(Math.max(from[0], to[0]) + 1) - moved);
+    const box = { x: left, y: first.y, width: right - left, height: last.y + last.height - first.y };
+    inBody(brush, part, () =>
+      paintBox(ctx, around(box, line), { stroke: theme.cellLineColorActived, lineWidth: line }),
+    );
+  }
+}
+
+/** Grown to its content; what is longer still scrolls within it. The editor covers it. */
+export function paintActiveCell(brush: Brush): void {
+  const { ctx, frame, line, parts } = brush;
+  const { activeCellBound: bound, theme, isEditing, columns } = frame;
+  if (isEditing || !bound) return;
+  const { columnIndex, rowIndex: real } = bound;
+  const place = cellBox(brush, columnIndex, real);
+  const column = columns[columnIndex];
+  if (!place || !column || frame.rows.idAt(real) === undefined) return;
+  const box = { ...place, height: Math.max(place.height, bound.height) };
+  const part: FramePart = partOf(brush, columnIndex);
+  const shown: FrameColumn = {
+    index: columnIndex,
+    column,
+    theme: column.customTheme ? { ...theme, ...column.customTheme } : theme,
+    x: box.x,
+    width: box.width,
+  };
+  const indent = columnIndex === 0 ? treeIndent(frame.getRowTreeData?.(real)) : 0;
+  const inner = { ...box, x: box.x + indent, width: box.width - indent };
+
+  inBody(brush, parts[part.isFrozen ? 0 : 1], () => {
+    ctx.font = cellFont(theme);
+    paintBox(ctx, inner, { fill: shown.theme.cellBg });
+    const cell = frame.getCellContent([columnIndex, real]);
+    const { contentScrollTop, scrollBarHeight, scrollBarScrollTop } = activeCellScrollMetrics(bound);
+    clipTo(ctx, inner, () => {
+      ctx.translate(0, -contentScrollTop);
+      paintCellContent(brush, shown, { cell, real, box, isActive: true });
+    });
+    if (bound.scrollEnable) {
+      const thumb = {
+        x: box.x + box.width - 8,
+        y: box.y + 3 + scrollBarScrollTop,
+        width: 4,
+        height: scrollBarHeight,
+      };
+      paintBox(ctx, thumb, { fill: theme.scrollBarBg, radius: 2 });
+    }
+    paintBox(ctx, around(inner, line), { stroke: theme.cellLineColorActived, lineWidth: 2 });
+  });
+}
+
+export function activeCellScrollMetrics({ height, totalHeight, scrollTop, scrollEnable }: ActiveCellBound) {
+  const track = height - 6;
+  const hidden = totalHeight - height;
+  if (!scrollEnable || hidden <= 0) return { scrollBarHeight: 0, scrollBarScrollTop: 0, contentScrollTop: 0 };
+  const scrollBarHeight = Math.min(track, Math.max(16, (track * height) / totalHeight));
+  const contentScrollTop = Math.min(hidden, Math.max(0, scrollTop));
+  return {
+    scrollBarHeight,
+    scrollBarScrollTop: (contentScrollTop / hidden) * (track - scrollBarHeight),
+    contentScrollTop,
+  };
+}
+
+/** In the first column of the row under the pointer: open the record, add one below it. */
+export function paintRowHoverIcons(brush: Brush): void {
+  const { ctx, frame } = brush;
+  const { mouseState, theme, getLinearRow, columns, commentCountMap, spriteManager } = frame;
+  if (mouseState.isOutOfBounds || !HOVER_REGION_KINDS.has(mouseState.type) || frame.isInteracting) return;
+  const row = mouseState.rowIndex < 0 ? undefined : getLinearRow(mouseState.rowIndex);
+  const column = columns[0];
+  const box = row?.kind === "Row" && column ? cellBox(brush, 0, row.realIndex) : null;
+  if (!row || !column || !box || frame.rows.idAt(row.realIndex) === undefined) return;
+  if (frame.isEditing && frame.activeCell?.[0] === 0 && frame.activeCell[1] === row.realIndex) return;
+  const hasComments = commentCountFor(frame.getCellContent([0, row.realIndex]), column, commentCountMap) > 0;
+  const { x, y } = detailIconPosition(box, hasComments);
+  const icon = (sprite: string, left: number) => {
+    const ground = { x: left - 2, y: y - 1, width: SMALL_ICON + 4, height: SMALL_ICON + 2 };
+    paintBox(ctx, ground, { fill: theme.cellBg });
+    paintBox(ctx, ground, { fill: theme.cellBgHovered });
+    spriteManager.drawSprite(ctx, {
+      sprite,
+      x: left + 1,
+      y: y + 1,
+      size: SMALL_ICON - 2,
+      color: theme.iconFgCommon,
+    });
+  };
+  inBody(brush, partOf(brush, 0), () => {
+    icon("Detail", x);
+    if (frame.getRowTreeData?.(row.realIndex)) icon("Add", x - SMALL_ICON - 4);
+  });
+}
