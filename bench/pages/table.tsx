@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openTestTable } from "#src/tables/data/testing.ts";
+import { QueryBar } from "#src/tables/panels/queryBar.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import "#src/ui/styles.css";
 
@@ -75,8 +76,13 @@ function Rows() {
 createRoot(document.getElementById("root")!).render(
   <TooltipProvider>
     <TableScope surface={surface}>
-      <div className="h-screen bg-surface">
-        <Rows />
+      <div className="flex h-screen flex-col bg-surface">
+        <div className="flex h-9 shrink-0 items-center px-3">
+          <QueryBar />
+        </div>
+        <div className="min-h-0 flex-1">
+          <Rows />
+        </div>
       </div>
     </TableScope>
   </TooltipProvider>,

@@ -1,7 +1,8 @@
-import { createContext, type ReactNode, useContext, useEffect, useSyncExternalStore } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
 import { useStore } from "zustand";
-import type { TableRecord } from "#protocol/tables/model.ts";
+import type { TableRecord, TableView } from "#protocol/tables/model.ts";
 import { insideOf } from "./session/inside.ts";
+import { shownView } from "./viewQuery.ts";
 import type { SurfaceState, TableState, TableSurface } from "./types.ts";
 
 /** Makes a table, and the surface that shows it, current for everything below. */
@@ -22,6 +23,15 @@ export const useTable = <Selected,>(selector: (state: TableState) => Selected): 
 
 export const useSurface = <Selected,>(selector: (state: SurfaceState) => Selected): Selected =>
   useStore(useTableSurface().store, selector);
+
+/** The current view with everything that the person has laid over it; undefined until the table is there. */
+export function useShownView(): TableView | undefined {
+  const viewId = useSurface((state) => state.viewId);
+  const view = useTable(({ views }) => views.find(({ id }) => id === viewId));
+  const draft = useSurface((state) => state.draft);
+  const personal = useSurface((state) => state.personal);
+  return useMemo(() => view && shownView(view, { draft, personal }), [view, draft, personal]);
+}
 
 /** Undefined while it is on its way, and when it has gone. */
 export function useRecord(id: string): TableRecord | undefined {

@@ -23,6 +23,17 @@ function rulesIn(personal: SurfaceState["personal"]): Partial<ViewRules> {
   return rules;
 }
 
+/** The view as the surface shows it: with the person's own layout and with what isn't saved. */
+export function shownView(view: TableView, state: Pick<SurfaceState, "personal" | "draft">): TableView {
+  const { layout } = state.personal ?? {};
+  return {
+    ...view,
+    ...layout,
+    config: { ...view.config, ...layout?.config },
+    ...rulesOf(view, state),
+  };
+}
+
 export const viewOf = ({ session, store }: TableSurface): TableView | undefined => {
   const { viewId } = store.getState();
   return session.store.getState().views.find(({ id }) => id === viewId);

@@ -6,7 +6,7 @@ import { insideOf, insideOfSurface } from "./session/inside.ts";
 import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
 import { rulesOf, viewOf } from "./viewQuery.ts";
 
-export { queryOf, rulesOf, viewOf } from "./viewQuery.ts";
+export { queryOf, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
 // ---- Saved views, which everybody sees. They show at once, and go back when the server refuses.
 
@@ -135,6 +135,25 @@ export async function changeSorts(surface: TableSurface, sorts: ViewRules["sorts
   const view = viewOf(surface);
   if (!view || howViewChanges(surface) !== "saved") return changeQuery(surface, { sorts });
   await changeView(surface.session, view.id, () => ({ sorts }));
+}
+
+/** Which fields show, how wide and how high. Nothing in a view that the person can't change. */
+export async function changeLayout(
+  surface: TableSurface,
+  layout: NonNullable<PersonalView["layout"]>,
+): Promise<void> {
+  const view = viewOf(surface);
+  const { personal } = surface.store.getState();
+  if (personal) {
+    const config = { ...personal.layout?.config, ...layout.config };
+    insideOfSurface(surface).change({
+      personal: { ...personal, layout: { ...personal.layout, ...layout, config } },
+    });
+  } else if (view && howViewChanges(surface) === "saved")
+    await changeView(surface.session, view.id, (latest) => ({
+      ...layout,
+      ...(layout.config && { config: { ...latest.config, ...layout.config } }),
+    }));
 }
 
 export const discardDraft = (surface: TableSurface): void => insideOfSurface(surface).change({ draft: null });

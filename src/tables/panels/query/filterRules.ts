@@ -1,0 +1,47 @@
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { FilterRule, TableField } from "#protocol/tables/model.ts";
+import { FILTER_OPERATORS, takesList, takesNoValue } from "#protocol/tables/operators.ts";
+import { systemTimeZone } from "#src/ui/dateFormats.ts";
+
+type FilteredField = Pick<TableField, "id" | "field_type">;
+
+/** A period says as much as these two, and more plainly. */
+const REPLACED_BY_PERIODS = new Set(["greater_than_or_equals", "less_than_or_equals"]);
+
+/** In the order in which they are offered. One that a rule has stays among them. */
+export function operatorsOf(field: FilteredField | undefined, current?: string): string[] {
+  const fieldClass = field ? classOfField(field.field_type) : "text";
+  const offered: string[] = FILTER_OPERATORS[fieldClass].filter(
+    (operator) => fieldClass !== "date" || operator === current || !REPLACED_BY_PERIODS.has(operator),
+  );
+  return current && !offered.includes(current) ? [...offered, current] : offered;
+}
+
+/** What a new condition compares with. */
+export function defaultFilterValue(field: FilteredField | undefined, operator: string): unknown {
+  const fieldClass = field ? classOfField(field.field_type) : "text";
+  if (takesNoValue(operator) || fieldClass === "checkbox") return null;
+  if (fieldClass === "date") return { mode: "exactDate", exactDate: "", timeZone: systemTimeZone() };
+  const hasList = fieldClass === "select" || fieldClass === "multi_select" || fieldClass === "user";
+  return hasList && takesList(operator) ? [] : "";
+}
+
+export function ruleFor(id: string, field: FilteredField): FilterRule {
+  const operator = operatorsOf(field)[0]!;
+  return { id, field_id: field.id, operator, value: defaultFilterValue(field, operator), enabled: true };
+}
+
+/** The value stays as long as the new operator has a use for it. */
+export function withOperator(
+  rule: FilterRule,
+  field: FilteredField | undefined,
+  operator: string,
+): FilterRule {
+  const isSameShape = shapeOf(field, rule.operator) === shapeOf(field, operator);
+  return { ...rule, operator, value: isSameShape ? rule.value : defaultFilterValue(field, operator) };
+}
+
+function shapeOf(field: FilteredField | undefined, operator: string): string {
+  const value = defaultFilterValue(field, operator);
+  return value === null ? "none" : Array.isArray(value) ? "list" : typeof value;
+}

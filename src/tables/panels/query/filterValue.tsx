@@ -1,0 +1,159 @@
+import { type ComponentProps, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { isDateFilterValue } from "#protocol/tables/dateFilter.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { FilterRule, TableField } from "#protocol/tables/model.ts";
+import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
+import { useTableMembers } from "#src/tables/data/members.ts";
+import { MemberAvatar } from "#src/ui/avatar.tsx";
+import { Checkbox } from "#src/ui/choice.tsx";
+import { DateFilterPicker, type DateFilterValue } from "#src/ui/dateFilterPicker.tsx";
+import { systemTimeZone } from "#src/ui/dateFormats.ts";
+import { Input } from "#src/ui/input.tsx";
+import { choiceOptions, OptionPicker } from "./optionPickers.tsx";
+
+interface FilterValueProps {
+  rule: FilterRule;
+  field: TableField | undefined;
+  disabled: boolean;
+  onChange: (value: unknown) => void;
+}
+
+/** What a condition compares with, in the form that its field and operator ask for. */
+export function FilterValue({ rule: { operator, value }, field, disabled, onChange }: FilterValueProps) {
+  const { t } = useTranslation("view");
+  if (takesNoValue(operator)) return null;
+  const fieldClass = field ? classOfField(field.field_type) : "text";
+  const isMultiple = takesList(operator);
+  const picker = {
+    values: valuesOf(value),
+    onChange: (values: string[]) => onChange(isMultiple ? values : (values[0] ?? "")),
+    isMultiple,
+    disabled,
+  };
+
+  if (fieldClass === "user")
+    return <PersonPicker {...picker} placeholder={t("filterPanel.selectPerson", "选择成员")} />;
+  if (fieldClass === "select" || (fieldClass === "multi_select" && isMultiple)) {
+    const none = { value: "", label: t("filterPanel.emptyOption", "无选项") };
+    const options = choiceOptions(field?.options.choices);
+    return (
+      <OptionPicker
+        {...picker}
+        options={isMultiple ? options : [none, ...options]}
+        placeholder={t("filterPanel.selectValuePlaceholder", "选择选项")}
+      />
+    );
+  }
+  if (fieldClass === "checkbox")
+    return (
+      <Checkbox
+        aria-label={t("filterPanel.checked", "已勾选")}
+        checked={value === true}
+        disabled={disabled}
+        onCheckedChange={(isChecked) => onChange(isChecked ? true : null)}
+      />
+    );
+  if (fieldClass === "date")
+    return (
+      <DateFilterPicker
+        value={
+          isDateFilterValue(value) ? ({ timeZone: zoneOf(field), ...value } as DateFilterValue) : undefined
+        }
+        onChange={onChange}
+        disabled={disabled}
+      />
+    );
+  const isNumber = fieldClass === "number";
+  return (
+    <SettledInput
+      inputMode={isNumber ? "decimal" : "text"}
+      placeholder={
+        isNumber
+          ? t("filterPanel.numberPlaceholder", "输入数字")
+          : t("filterPanel.valuePlaceholder", "输入内容")
+      }
+      value={String(value ?? "")}
+      disabled={disabled}
+      onSettled={(text) =>
+        onChange(isNumber && text.trim() && Number.isFinite(Number(text)) ? Number(text) : text)
+      }
+    />
+  );
+}
+
+const valuesOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.map(String) : value === null || value === undefined ? [] : [String(value)];
+
+const zoneOf = (field: TableField | undefined) => field?.options.formatting?.timeZone || systemTimeZone();
+
+function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
+  const { people, nameById } = useTableMembers();
+  const options = people.map((person) => ({
+    value: person.id,
+    label: person.name,
+    view: (
+      <span className="inline-flex max-w-40 items-center gap-1.5">
+        <MemberAvatar user={person} size="sm" decorative />
+        <span className="truncate">{person.name}</span>
+      </span>
+    ),
+  }));
+  const left = props.values
+    .filter((id) => !people.some((person) => person.id === id))
+    .map((id) => ({ value: id, label: nameById[id] ?? id }));
+  return <OptionPicker {...props} options={[...options, ...left]} />;
+}
+
+const PAUSE_MS = 400;
+
+interface SettledInputProps extends Omit<ComponentProps<typeof Input>, "value" | "onChange"> {
+  value: string;
+  /** Once the person rests, or leaves; never in the middle of a word of an input method. */
+  onSettled: (text: string) => void;
+}
+
+export function SettledInput({ value, onSettled, ...rest }: SettledInputProps) {
+  const [typed, setTyped] = useState(value);
+  const [known, setKnown] = useState(value);
+  const isComposing = useRef(false);
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
+  if (known !== value) {
+    setKnown(value);
+    setTyped(value);
+  }
+  const received = useRef(value);
+  useEffect(() => {
+    received.current = value;
+    // another value from outside, or the end of the field, drops what hasn't settled
+    return () => clearTimeout(pause.current);
+  }, [value]);
+
+  const settle = (text: string) => {
+    clearTimeout(pause.current);
+    if (text !== received.current) onSettled(text);
+  };
+  return (
+    <Input
+      {...rest}
+      value={typed}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        clearTimeout(pause.current);
+        if (!isComposing.current) pause.current = setTimeout(settle, PAUSE_MS, target.value);
+      }}
+      onCompositionStart={() => {
+        isComposing.current = true;
+      }}
+      onCompositionEnd={({ currentTarget }) => {
+        isComposing.current = false;
+        pause.current = setTimeout(settle, PAUSE_MS, currentTarget.value);
+      }}
+      onBlur={() => {
+        isComposing.current = false;
+        settle(typed);
+      }}
+      boxClassName="min-w-28 flex-1"
+    />
+  );
+}
