@@ -87,6 +87,11 @@ export const TABLE_MIGRATIONS = [
   CREATE INDEX table_history_by_group ON table_history (table_id, group_id);
   CREATE INDEX table_history_by_record ON table_history (record_id) WHERE record_id IS NOT NULL;
   CREATE INDEX table_history_by_run ON table_history (agent_run_id) WHERE agent_run_id IS NOT NULL;`,
+
+  // what a person can take back: the last of their own changes
+  `CREATE INDEX table_history_own ON table_history (table_id, user_id, via) WHERE agent_run_id IS NULL;
+  CREATE INDEX table_history_standing ON table_history (table_id, user_id, via)
+    WHERE agent_run_id IS NULL AND undone_by IS NULL;`,
 ];
 
 export interface TableRow {

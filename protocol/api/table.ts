@@ -772,6 +772,8 @@ export type TableErrorCode =
   | "TABLE_ARCHIVED"
   | "RECORD_GONE"
   | "FIELD_GONE"
+  /** Of a cell: it isn't the table's, nor of whoever writes. */
+  | "FILE_GONE"
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"

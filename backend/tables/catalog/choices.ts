@@ -5,6 +5,7 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
 import { fromColumn } from "../columns.ts";
 import { type StoredField, toField } from "../fields.ts";
+import { inTurn } from "../inTurn.ts";
 import { column, recordsTable } from "../physical.ts";
 import type { ChangedRecord } from "../records/writeRecords.ts";
 import { writeRecords } from "../records/writeRecords.ts";
@@ -14,23 +15,13 @@ import { setSettings } from "./fieldRows.ts";
 /** Few enough to hold nobody up. */
 const ROWS_AT_ONCE = 200;
 
-const underWay = new Map<string, Promise<void>>();
-
 /**
  * Choices have been renamed: the cells that hold one of them get its new value. Until that is done the choices
  * remember what they were (`was`), so that a crash leaves nothing half renamed.
  */
-export async function renameChoices(backend: Backend, who: Actor, fieldId: string): Promise<void> {
+export const renameChoices = (backend: Backend, who: Actor, fieldId: string): Promise<void> =>
   // one after another, or a choice that is renamed twice would lose cells on the way
-  const before = underWay.get(fieldId) ?? Promise.resolve();
-  const work = before.catch(() => undefined).then(() => renameNow(backend, who, fieldId));
-  underWay.set(fieldId, work);
-  try {
-    await work;
-  } finally {
-    if (underWay.get(fieldId) === work) underWay.delete(fieldId);
-  }
-}
+  inTurn(`choices ${fieldId}`, () => renameNow(backend, who, fieldId));
 
 async function renameNow(backend: Backend, who: Actor, fieldId: string): Promise<void> {
   const { db } = backend;

@@ -7,9 +7,11 @@ interface StartingTexts {
   date: string;
   person: string;
   view: string;
+  /** The field by which records hang below others. */
+  parent: string;
 }
 
-/** What a new table's fields, choices and view are called; from then on these names are its people's. */
+/** What the fields, choices and views are called that a table gets by itself; from then on these names are its people's. */
 export const STARTING_TEXTS: Record<Language, StartingTexts> = {
   "zh-CN": {
     title: "名称",
@@ -18,6 +20,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "日期",
     person: "负责人",
     view: "表格视图",
+    parent: "父记录",
   },
   "zh-TW": {
     title: "名稱",
@@ -26,6 +29,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "日期",
     person: "負責人",
     view: "表格檢視",
+    parent: "父記錄",
   },
   en: {
     title: "Name",
@@ -34,6 +38,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "Date",
     person: "Owner",
     view: "Grid view",
+    parent: "Parent record",
   },
   ja: {
     title: "名前",
@@ -42,6 +47,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "日付",
     person: "担当者",
     view: "グリッドビュー",
+    parent: "親レコード",
   },
   ko: {
     title: "이름",
@@ -50,6 +56,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "날짜",
     person: "담당자",
     view: "표 보기",
+    parent: "상위 레코드",
   },
   de: {
     title: "Name",
@@ -58,6 +65,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "Datum",
     person: "Zuständig",
     view: "Tabellenansicht",
+    parent: "Übergeordneter Datensatz",
   },
   fr: {
     title: "Nom",
@@ -66,6 +74,7 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "Date",
     person: "Responsable",
     view: "Vue grille",
+    parent: "Enregistrement parent",
   },
   es: {
     title: "Nombre",
@@ -74,5 +83,6 @@ export const STARTING_TEXTS: Record<Language, StartingTexts> = {
     date: "Fecha",
     person: "Responsable",
     view: "Vista de cuadrícula",
+    parent: "Registro principal",
   },
 };

@@ -16,12 +16,15 @@ interface Sent {
 
 /**
  * What each of these records would hold, and what it can't. With `alone` a refused cell refuses only itself, else
- * its record, which is then missing here.
+ * its record, which is then missing here. `refusalOf` judges what no cell tells by itself.
  */
 export function checkCells(
   fields: readonly StoredField[],
   records: readonly Sent[],
-  { alone }: { alone: boolean },
+  {
+    alone,
+    refusalOf,
+  }: { alone: boolean; refusalOf?: (field: StoredField, value: CellValue) => Refusal["code"] | undefined },
 ): { cells: (CheckedCells | undefined)[]; refused: Refusal[] } {
   const byId = new Map(fields.map((field) => [field.id, field]));
   const judge = createPatternJudge();
@@ -42,8 +45,11 @@ export function checkCells(
       const field = byId.get(id);
       const check = field && normalizeCell(field, value, judge.matches);
       if (!check) refuse(id, { code: "FIELD_GONE" });
-      else if (check.valid) checked.set(id, check.value);
-      else refuse(id, { code: check.errorCode, ...(check.params && { params: check.params }) });
+      else if (check.valid) {
+        const code = check.value === null ? undefined : refusalOf?.(field, check.value);
+        if (code) refuse(id, { code });
+        else checked.set(id, check.value);
+      } else refuse(id, { code: check.errorCode, ...(check.params && { params: check.params }) });
     }
     return alone || refused.length === before ? checked : undefined;
   });

@@ -16,6 +16,12 @@ const TEXTS: Readonly<Record<string, { zh: string; en: string }>> = {
   pattern: { zh: "格式不符合要求", en: "doesn’t have the required form" },
   FIELD_GONE: { zh: "字段不存在或已被删除", en: "The field doesn’t exist or was deleted" },
   RECORD_GONE: { zh: "记录不存在或已被删除", en: "The record doesn’t exist or was deleted" },
+  FILE_GONE: { zh: "文件不存在，或你无权使用", en: "The file doesn’t exist, or you can’t use it" },
+  PARENT_DEPTH: { zh: "子记录层级过深", en: "is nested too deeply" },
+  PARENT_CYCLE: {
+    zh: "记录不能放在自己或自己的子记录下面",
+    en: "can’t be the record itself or one of its own sub-records",
+  },
   RECORD_ID_TAKEN: { zh: "记录编号已被占用", en: "Another record already has this id" },
 };
 

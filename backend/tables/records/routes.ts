@@ -1,17 +1,22 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { type BulkAnswer, RECORD, type RecordRefusal } from "#protocol/api/table.ts";
+import { type BulkAnswer, RECORD, type RecordRefusal, UNDO_REDO } from "#protocol/api/table.ts";
+import { languageFrom } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
+import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
 import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { findRecord } from "../schema.ts";
+import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
 import { placeNew } from "./place.ts";
 import { refusalText } from "./refusals.ts";
+import { addParentField, findParentField } from "./subRecords.ts";
+import { takeBackLast, undoStacks } from "./undo.ts";
 import { type RecordChanges, type WrittenRecords, writeRecords } from "./writeRecords.ts";
 
 /** 1,000 records with long texts. */
@@ -59,6 +64,25 @@ const requests = {
     field_key_type: keyType,
     operation_group_id: groupId,
   }),
+  move: z.object({
+    table_id: z.string(),
+    record_ids: most(z.string()),
+    anchor_record_id: z.string().optional(),
+    position: z.enum(["before", "after"]).optional(),
+    parent_record_id: z.string().nullish(),
+    parent_field_id: z.string().optional(),
+    operation_group_id: groupId,
+  }),
+  subRecord: z.object({
+    table_id: z.string(),
+    parent_record_id: z.string(),
+    parent_field_id: z.string().optional(),
+    id: z.uuid().optional(),
+    fields: cells.optional(),
+    data: cells.optional(),
+    fieldKeyType: keyType,
+    operation_group_id: groupId,
+  }),
   bulkDelete: z.object({ record_ids: most(z.string()), operation_group_id: groupId }),
 };
 
@@ -76,19 +100,47 @@ export function recordRoutes(backend: Backend) {
     const { id, fieldKeyType, order_context, operation_group_id } = request;
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
-    const create = placeNew(
+    const changes = placeNew(
       db,
       admitted.table,
       namedCells(fieldsFor(backend, admitted), sent, fieldKeyType),
       order_context,
     );
-    const written = write(admitted, { create }, operation_group_id);
-    const [refused] = written.refused;
-    if (refused) throw failure("VALIDATION_ERROR", { data: { errors: explained(c, admitted, [refused]) } });
+    const written = write(admitted, changes, operation_group_id);
     return answer<typeof RECORD.CREATE>(c, {
-      ...recordsOf(admitted, written.created)[0]!,
+      ...theOnlyOne(c, admitted, written),
       ...versionsOf(written),
     });
+  });
+
+  api.post(RECORD.CREATE_SUB_RECORD, async (c) => {
+    const request = await readBody(c, requests.subRecord, MAX_BYTES);
+    const { id, parent_record_id: parent, fieldKeyType, operation_group_id: group } = request;
+    const admitted = admitToTable(backend, c, request.table_id, "editor");
+    if (findRecord(db, parent)?.table.id !== admitted.table.id) throw tableFailure("RECORD_GONE");
+    const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
+    const [named] = namedCells(fieldsFor(backend, admitted), sent, fieldKeyType);
+    return db.transaction(() => {
+      const field =
+        findParentField(backend, admitted, request.parent_field_id) ??
+        addParentField(backend, admitted, languageFrom(languageOf(c)));
+      const record = { ...named!, fields: { ...named!.fields, [field.id]: parent } };
+      const changes = placeNew(db, admitted.table, [record], { anchor_record_id: parent });
+      const written = write(admitted, changes, group, field.id);
+      refuseBranches(written.refused);
+      return answer<typeof RECORD.CREATE_SUB_RECORD>(c, {
+        record: theOnlyOne(c, admitted, written),
+        parent_field_id: field.id,
+        ...versionsOf(written),
+      });
+    });
+  });
+
+  api.post(RECORD.MOVE, async (c) => {
+    const request = await readBody(c, requests.move);
+    const admitted = admitToTable(backend, c, request.table_id, "editor");
+    const written = moveRecords(backend, admitted, request);
+    return answer<typeof RECORD.MOVE>(c, bulkAnswer(c, admitted, written, written.updated));
   });
 
   api.delete(route(RECORD.DELETE, "id"), (c) => {
@@ -102,8 +154,8 @@ export function recordRoutes(backend: Backend) {
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = records.map((fields, index) => ({ id: record_ids?.[index], fields }));
     const named = namedCells(fieldsFor(backend, admitted), sent, request.fieldKeyType);
-    const create = placeNew(db, admitted.table, named, request.order_context);
-    const written = write(admitted, { create }, request.operation_group_id);
+    const changes = placeNew(db, admitted.table, named, request.order_context);
+    const written = write(admitted, changes, request.operation_group_id);
     return answer<typeof RECORD.BULK_CREATE>(c, bulkAnswer(c, admitted, written, written.created));
   });
 
@@ -135,6 +187,23 @@ export function recordRoutes(backend: Backend) {
     });
   });
 
+  api.post(route(UNDO_REDO.UNDO, "id"), async (c) => {
+    const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
+    return answer<typeof UNDO_REDO.UNDO>(c, await takeBackLast(backend, admitted, "undo"));
+  });
+
+  api.post(route(UNDO_REDO.REDO, "id"), async (c) => {
+    const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
+    return answer<typeof UNDO_REDO.REDO>(c, await takeBackLast(backend, admitted, "redo"));
+  });
+
+  api.get(route(UNDO_REDO.STACKS, "id"), (c) =>
+    answer<typeof UNDO_REDO.STACKS>(
+      c,
+      undoStacks(backend, admitToTable(backend, c, pathId(c, "id"), "viewer")),
+    ),
+  );
+
   /** The table of records that are all in one; those that are gone meanwhile don't count. */
   function admitAll(c: Context, recordIds: readonly string[]): Admitted | undefined {
     const [first, ...others] = db.all<{ id: string }>`SELECT DISTINCT tables.id FROM record_places
@@ -144,13 +213,20 @@ export function recordRoutes(backend: Backend) {
     return first && admitToTable(backend, c, first.id, "editor");
   }
 
-  const write = (admitted: Admitted, changes: RecordChanges, groupId?: string) =>
+  const write = (admitted: Admitted, changes: RecordChanges, groupId?: string, parentFieldId?: string) =>
     writeRecords(backend, admitted.table, changes, {
       who: admitted.who,
       fields: fieldsFor(backend, admitted),
       groupId,
       via: "request",
+      parentFieldId,
     });
+
+  function theOnlyOne(c: Context, admitted: Admitted, { created, refused }: WrittenRecords): TableRecord {
+    const errors = explained(c, admitted, refused);
+    if (errors.length > 0) throw failure("VALIDATION_ERROR", { data: { errors } });
+    return recordsOf(admitted, created)[0]!;
+  }
 
   function recordsOf(admitted: Admitted, ids: readonly string[]): TableRecord[] {
     const rows = db.all<{ record_id: string; n: number }>`SELECT record_id, n FROM record_places

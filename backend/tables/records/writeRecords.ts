@@ -1,24 +1,43 @@
 import type { SQLInputValue } from "node:sqlite";
-import { type CellConflict, type RecordsAction, TABLE_EVENT } from "#protocol/api/table.ts";
+import type { CellConflict } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { isSameCell } from "#protocol/tables/cells.ts";
 import { applyFieldDefaultValues } from "#protocol/tables/defaults.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
-import { allocatePositionIds } from "#protocol/tables/positions.ts";
+import type { AttachmentReference, CellValue } from "#protocol/tables/model.ts";
+import { isPosition } from "#protocol/tables/positions.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { fromColumn, toColumn } from "../columns.ts";
-import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
-import { fieldsOf, hasHiddenFields, type StoredField } from "../fields.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
 import { column, type RecordRow, recordsTable } from "../physical.ts";
-import { readLinks, readRecords } from "../recordRows.ts";
-import { findTable, type TableRow } from "../schema.ts";
+import { readLinks } from "../recordRows.ts";
+import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 import { checkCells, type CheckedCells, type Refusal } from "./checkCells.ts";
-import { removeLinks, touchLinking, type Touched, writeLinks } from "./links.ts";
+import {
+  type DeletedRecord,
+  noteChange,
+  POSITION,
+  RECORD,
+  type RecordHistory,
+  withoutTitles,
+  type WrittenVia,
+} from "./history.ts";
+import {
+  fieldsLinkingTo,
+  linksInto,
+  removeLinks,
+  restoreLinksInto,
+  touchLinking,
+  type Touched,
+  writeLinks,
+} from "./links.ts";
+import { createParentJudge } from "./parents.ts";
+import { placeIn } from "./place.ts";
+import { actionOf, tellRecords } from "./tellRecords.ts";
 
 export interface RecordChanges {
   /** They come to stand in this order. */
@@ -26,6 +45,8 @@ export interface RecordChanges {
   update?: readonly ChangedRecord[];
   /** Ids. */
   remove?: readonly string[];
+  /** These stay where they are, under other keys: there was no room left between them. */
+  spread?: readonly Placed[];
 }
 
 export interface NewRecord {
@@ -34,6 +55,8 @@ export interface NewRecord {
   fields: Readonly<Record<string, unknown>>;
   /** Its key among the others; at the end without one. */
   position?: string | undefined;
+  /** Of one that was deleted and comes back: it gets no defaults. */
+  returning?: DeletedRecord;
 }
 
 export interface ChangedRecord {
@@ -44,13 +67,20 @@ export interface ChangedRecord {
   position?: string | undefined;
 }
 
+export interface Placed {
+  id: string;
+  position: string;
+}
+
 export interface WriteOptions {
   who: Actor;
   /** Those that the person may see; all without it. */
   fields?: readonly StoredField[] | undefined;
   /** What belongs together is undone together. */
   groupId?: string | undefined;
-  via: "request" | "document" | "import" | "form" | "undo" | "schema";
+  via: WrittenVia;
+  /** By which records hang below others, though no view may say so yet. */
+  parentFieldId?: string | undefined;
 }
 
 export interface WrittenRecords {
@@ -65,9 +95,6 @@ export interface WrittenRecords {
   conflicts: CellConflict[];
 }
 
-/** Windows get more than this by asking. */
-const RECORDS_TOLD = 50;
-
 type StoredRow = RecordRow & Record<string, unknown>;
 
 /**
@@ -77,18 +104,23 @@ type StoredRow = RecordRow & Record<string, unknown>;
 export function writeRecords(
   backend: Backend,
   { id: tableId }: Pick<TableRow, "id">,
-  { create = [], update = [], remove = [] }: RecordChanges,
-  { who, fields: allowed, groupId = newId(), via }: WriteOptions,
+  { create = [], update = [], remove = [], spread = [] }: RecordChanges,
+  { who, fields: allowed, groupId = newId(), via, parentFieldId }: WriteOptions,
 ): WrittenRecords {
-  const { db, resources, now } = backend;
+  const { db, resources, storage, now } = backend;
+  const isReturning = via === "undo" || via === "redo";
+  /** A refused cell refuses only itself. */
+  const alone = via === "document" || isReturning;
   return db.transaction(() => {
     const table = findTable(db, tableId);
     if (!table) throw failure("NOT_FOUND");
     const fields = fieldsOf(db, tableId);
     const byId = new Map(fields.map((field) => [field.id, field]));
     const primary = fields.find(({ is_primary }) => is_primary);
+    const parents = createParentJudge(db, table, fields, parentFieldId);
     const name = recordsTable(table.no);
     const [version, time] = [table.version + 1, isoTime(now())];
+    const moment = { tableId, version, groupId, who, via, time };
     const written: WrittenRecords = {
       previousVersion: table.version,
       version: table.version,
@@ -99,9 +131,13 @@ export function writeRecords(
       conflicts: [],
     };
     const touched: Touched = new Map();
+    let linking: StoredField[] | undefined;
+    const linkingFields = () => (linking ??= fieldsLinkingTo(db, tableId));
     const changed = new Set<number>();
+    const gone = new Set<number>();
     const counts = { created: 0, updated: 0, moved: 0, removed: 0 };
 
+    giveKeys(spread);
     createAll();
     updateAll();
     removeAll();
@@ -109,58 +145,73 @@ export function writeRecords(
     return written;
 
     function createAll() {
-      const known = new Set(findRows(create.flatMap(({ id }) => id ?? [])).keys());
-      const { cells, refused } = checkCells(allowed ?? fields, create, { alone: via === "document" });
-      written.refused.push(...refused);
+      const sent = create.map((record) => ({ ...record, id: record.id ?? newId(now()) }));
+      const known = new Set(findRows(sent.map(({ id }) => id)).keys());
+      const { cells, refused } = check(sent);
+      written.refused.push(...refused.filter(({ record_id }) => !known.has(record_id!)));
       // a default that no longer fits its field stays away, and the record comes all the same
       const defaults = checkCells(
         fields,
-        create.map(({ fields: sent }) => ({ fields: defaultsBeside(sent) })),
-        {
-          alone: true,
-        },
+        sent.map((record) => ({ fields: record.returning ? {} : defaultsBeside(record.fields) })),
+        { alone: true },
       );
 
-      const fresh = create.flatMap(({ id = newId(now()), position }, index) => {
-        const sent = cells[index];
+      for (const [index, { id }] of sent.entries()) if (cells[index]) parents.expect(id, cells[index]);
+      const fresh = sent.flatMap((record, index) => {
+        const { id } = record;
         if (known.has(id)) written.created.push(id);
         else if (isTaken(id)) written.refused.push({ record_id: id, index, code: "RECORD_ID_TAKEN" });
-        else if (sent) {
+        else {
+          const own = cells[index] && belowOthers(id, index, cells[index]);
+          if (!own) return [];
           known.add(id);
-          return [{ id, position, cells: new Map([...defaults.cells[index]!, ...sent]) }];
+          written.created.push(id);
+          return [{ ...record, cells: new Map([...defaults.cells[index]!, ...own]) }];
         }
         return [];
       });
+      if (fresh.length === 0) return;
       if (table!.record_count + fresh.length > TABLE_LIMITS.records)
         throw tableFailure("TABLE_FULL", { values: { limit: TABLE_LIMITS.records } });
+      insert(fresh);
+    }
 
+    function insert(records: readonly (NewRecord & { id: string; cells: CheckedCells })[]) {
       const [last] = db.query<{ position: string | null }>({
         text: `SELECT max(position) AS position FROM ${name}`,
       });
-      const ends = allocatePositionIds(
-        last?.position ?? null,
-        null,
-        fresh.map(({ id }) => id),
-      );
+      const homeless = records.flatMap(({ id, position }) => (isPosition(position) ? [] : [id]));
+      const ends = placeIn(db, table!, { left: last?.position ?? null, right: null }, homeless);
+      giveKeys(ends.spread);
+      const places = new Map(ends.placed.map(({ id, position }) => [id, position]));
+
       const columns = fields.filter(({ slot }) => slot !== null);
-      const links = fields.filter(({ link }) => link !== null);
       const text = `INSERT INTO ${name} (id, position, version, born, created_at, created_by, updated_at, updated_by
         ${columns.map(({ slot }) => `, ${column(slot!)}`).join("")})
         VALUES (?, ?, ?, ?, ?, ?, ?, ?${", ?".repeat(columns.length)}) RETURNING n`;
-      for (const [index, record] of fresh.entries()) {
-        const { id, position = ends[index]! } = record;
+      const rows = records.map((record) => {
+        const { id, position, returning } = record;
         const values = columns.map((field) => toColumn(field, record.cells.get(field.id) ?? null));
-        const own = [id, position, version, version, time, who.userId, time, who.userId];
+        const [bornAt, bornBy] = [returning?.created_at ?? time, returning?.created_by ?? who.userId];
+        const own = [id, places.get(id) ?? position!, version, version, bornAt, bornBy, time, who.userId];
         const [{ n }] = db.query<{ n: number }>({ text, values: [...own, ...values] }) as [{ n: number }];
         db.run`INSERT INTO record_places (record_id, table_no, n) VALUES (${id}, ${table!.no}, ${n})`;
+        // an import would fill the history with records that tell themselves when they were made
+        if (via !== "import") noteChange(db, moment, id, "create");
+        changed.add(n);
+        return { record, n };
+      });
+      if (via === "import") noteChange(db, moment, null, "create");
+      counts.created += rows.length;
+
+      // once all are there: they may link to each other
+      const links = fields.filter(({ link }) => link !== null);
+      for (const { record, n } of rows) {
         for (const field of links) {
           const value = record.cells.get(field.id);
-          if (value) writeLinks(db, field, n, value, touched);
+          if (value) linkTo(field, n, value);
         }
-        note(id, "create", {});
-        written.created.push(id);
-        changed.add(n);
-        counts.created++;
+        if (record.returning) restoreLinksInto(db, linkingFields(), n, record.returning.links, touched);
       }
     }
 
@@ -172,31 +223,33 @@ export function writeRecords(
 
     function updateAll() {
       const rows = findRows(update.map(({ id }) => id));
-      const { cells, refused } = checkCells(allowed ?? fields, update, { alone: via === "document" });
+      const { cells, refused } = check(update);
       written.refused.push(...refused);
       const titled: number[] = [];
       for (const [index, { id, base, position }] of update.entries()) {
         const row = rows.get(id);
         if (!row) written.refused.push({ record_id: id, index, code: "RECORD_GONE" });
-        if (!row || !cells[index]) continue;
-        const changes = updateOne(row, cells[index], base);
-        if (position !== undefined && position !== row.position) {
+        const own = row && cells[index] && belowOthers(id, index, cells[index]);
+        if (!own) continue;
+        const changes = updateOne(row, own, base);
+        if (isPosition(position) && position !== row.position) {
           set(row.n, ["position"], [position]);
-          changes.__position = [row.position, position];
+          changes[POSITION] = [row.position, position];
+          row.position = position;
           counts.moved++;
         }
         written.updated.push(id);
         if (Object.keys(changes).length === 0) continue;
-        note(id, "update", changes);
+        noteChange(db, moment, id, "update", changes);
         changed.add(row.n);
         if (primary && primary.id in changes) titled.push(row.n);
       }
-      if (titled.length > 0) touchLinking(db, table!, titled, touched);
+      if (titled.length > 0) touchLinking(db, linkingFields(), titled, touched);
     }
 
     /** Answers each cell that is another one now: before and after. */
     function updateOne(row: StoredRow, cells: CheckedCells, base: ChangedRecord["base"]) {
-      const changes: Record<string, [unknown, unknown]> = {};
+      const changes: Record<string, RecordHistory[string]> = {};
       const columns: string[] = [];
       const values: SQLInputValue[] = [];
       for (const [id, value] of cells) {
@@ -213,7 +266,7 @@ export function writeRecords(
             written: value,
           });
         if (isSameCell(field.field_type, current, value)) continue;
-        if (field.link !== null) writeLinks(db, field, row.n, value, touched);
+        if (field.link !== null) linkTo(field, row.n, value);
         else {
           columns.push(column(field.slot!));
           values.push(toColumn(field, value));
@@ -234,74 +287,105 @@ export function writeRecords(
           const value = currentCell(field, row);
           return value === null ? [] : [[field.id, [withoutTitles(value), null]]];
         });
-        removeLinks(db, table!, row.n, touched);
+        const { position, created_at, created_by } = row;
+        const links = linksInto(db, linkingFields(), row.n);
+        const own: DeletedRecord = { position, created_at, created_by, links };
+        removeLinks(db, tableId, linkingFields(), row.n, touched);
         db.query({ text: `DELETE FROM ${name} WHERE n = ?`, values: [row.n] });
         db.run`DELETE FROM record_places WHERE record_id = ${row.id}`;
-        const own = { position: row.position, created_at: row.created_at, created_by: row.created_by };
-        note(row.id, "delete", { ...Object.fromEntries(cells), __record: [own, null] });
-        touched.get(tableId)?.delete(row.n);
+        noteChange(db, moment, row.id, "delete", { ...Object.fromEntries(cells), [RECORD]: [own, null] });
         written.removed.push(row.id);
+        changed.delete(row.n);
         counts.removed++;
+        gone.add(row.n);
       }
     }
 
     /** Versions, and what the windows hear. */
     function settle() {
-      const others = touched.get(tableId) ?? new Set();
+      const others = [...(touched.get(tableId) ?? [])].filter((n) => !changed.has(n) && !gone.has(n));
       touched.delete(tableId);
-      const ns = new Set([...changed, ...others]);
-      if (ns.size > 0 || counts.removed > 0) {
+      const ns = [...changed, ...others];
+      if (ns.length > 0 || counts.removed > 0) {
         written.version = version;
-        db.query({
-          text: `UPDATE ${name} SET version = ? WHERE n IN (SELECT value FROM json_each(?))`,
-          values: [version, JSON.stringify([...ns])],
-        });
-        db.run`UPDATE tables SET version = ${version}, record_count = record_count + ${counts.created - counts.removed},
-          updated_at = ${time} WHERE id = ${tableId}`;
+        setVersion(table!, version, ns);
+        db.run`UPDATE tables SET record_count = record_count + ${counts.created - counts.removed}, updated_at = ${time}
+          WHERE id = ${tableId}`;
         resources.changed("kivdata", tableId, { by: who.userId, change: "updated", run: who.run });
-        tell(table!, [...ns], actionOf(counts), written.removed);
+        tellRecords(backend, table!, {
+          action: actionOf(counts, others.length),
+          ns,
+          removed: written.removed,
+          groupId,
+        });
       }
       for (const [id, numbers] of touched) {
         const other = findTable(db, id);
         if (!other || numbers.size === 0) continue;
-        db.query({
-          text: `UPDATE ${recordsTable(other.no)} SET version = ? WHERE n IN (SELECT value FROM json_each(?))`,
-          values: [other.version + 1, JSON.stringify([...numbers])],
-        });
-        db.run`UPDATE tables SET version = version + 1 WHERE id = ${id}`;
-        tell(other, [...numbers], "records.updated", []);
+        setVersion(other, other.version + 1, [...numbers]);
+        tellRecords(backend, other, { action: "records.updated", ns: [...numbers], groupId });
       }
     }
 
-    function tell(of: TableRow, ns: readonly number[], action: RecordsAction, removed: readonly string[]) {
-      const shown = of.id === tableId ? fields : fieldsOf(db, of.id);
-      const isShort = ns.length <= RECORDS_TOLD && !hasHiddenFields(shown);
-      const records = isShort ? readRecords(db, of, shown, ns) : undefined;
-      const ids =
-        records?.map(({ id }) => id) ??
-        db
-          .query<{ id: string }>({
-            text: `SELECT id FROM ${recordsTable(of.no)} WHERE n IN (SELECT value FROM json_each(?))`,
-            values: [JSON.stringify(ns)],
-          })
-          .map(({ id }) => id);
-      tellTable(backend, of, TABLE_EVENT.DELTA, {
-        table_id: of.id,
-        action,
-        ...(records && { records }),
-        record_ids: [...ids, ...removed],
-        latest_version: of.version + 1,
-        previous_version: of.version,
-        operation_group_id: groupId,
-        metadata: { total: findTable(db, of.id)!.record_count },
+    function setVersion({ id, no }: TableRow, version: number, ns: readonly number[]) {
+      db.query({
+        text: `UPDATE ${recordsTable(no)} SET version = ? WHERE n IN (SELECT value FROM json_each(?))`,
+        values: [version, JSON.stringify(ns)],
+      });
+      db.run`UPDATE tables SET version = ${version} WHERE id = ${id}`;
+    }
+
+    function check(records: readonly (NewRecord | ChangedRecord)[]) {
+      const judging = allowed ?? fields;
+      // what stood there may stand there again, also when rules have been added since
+      const judges = isReturning ? judging.map((field) => ({ ...field, validation_rules: null })) : judging;
+      return checkCells(judges, records, {
+        alone,
+        refusalOf: ({ field_type }, value) =>
+          field_type === "attachment" && !claimFiles(value as readonly AttachmentReference[])
+            ? "FILE_GONE"
+            : undefined,
       });
     }
 
-    function note(recordId: string, action: string, changes: Record<string, unknown>) {
-      db.run`INSERT INTO table_history (table_id, version, group_id, record_id, action, user_id, agent_run_id,
-          agent_session_id, via, changes, created_at)
-        VALUES (${tableId}, ${version}, ${groupId}, ${recordId}, ${action}, ${who.userId}, ${who.run?.id ?? null},
-          ${who.run?.session_id ?? null}, ${via}, ${JSON.stringify(changes)}, ${time})`;
+    /** From now on they are the table's: whoever reads it may read them. Nobody can name a file that isn't theirs. */
+    function claimFiles(files: readonly AttachmentReference[]): boolean {
+      try {
+        for (const { file_id } of files) storage.claim(file_id, who.userId, FILE_CONTEXT, tableId);
+        return true;
+      } catch {
+        return false;
+      }
+    }
+
+    /** The cells, without the one that would hang a record where it can't. Undefined when that refuses the record. */
+    function belowOthers(id: string, index: number, cells: CheckedCells): CheckedCells | undefined {
+      const wrong = parents.refusalOf(id, cells);
+      if (!wrong) return cells;
+      written.refused.push({ record_id: id, index, ...wrong });
+      return alone ? new Map([...cells].filter(([fieldId]) => fieldId !== wrong.field_id)) : undefined;
+    }
+
+    function linkTo(field: StoredField, n: number, value: CellValue | null) {
+      for (const { n: other, before, after } of writeLinks(db, field, n, value, touched)) {
+        const [row] = db.query<{ id: string }>({
+          text: `SELECT id FROM ${name} WHERE n = ?`,
+          values: [other],
+        });
+        noteChange(db, moment, row!.id, "update", {
+          [field.id]: [withoutTitles(before), withoutTitles(after)],
+        });
+      }
+    }
+
+    function giveKeys(places: readonly Placed[]) {
+      const rows = findRows(places.map(({ id }) => id));
+      for (const { id, position } of places) {
+        const row = rows.get(id);
+        if (!row) continue;
+        set(row.n, ["position"], [position]);
+        changed.add(row.n);
+      }
     }
 
     function findRows(ids: readonly string[]): Map<string, StoredRow> {
@@ -329,26 +413,3 @@ export function writeRecords(
     }
   });
 }
-
-/** What kind of change windows are told of. */
-function actionOf({
-  created,
-  updated,
-  moved,
-  removed,
-}: Record<"created" | "updated" | "moved" | "removed", number>): RecordsAction {
-  const kinds = [created, updated, moved, removed].filter((count) => count > 0).length;
-  if (kinds !== 1) return "records.changed";
-  if (created) return "records.created";
-  if (removed) return "records.deleted";
-  return moved ? "records.reordered" : "records.updated";
-}
-
-/** Links are kept by their ids: titles change. */
-function withoutTitles(value: CellValue | null): CellValue | null {
-  if (!Array.isArray(value)) return value;
-  return value.map((item) => (isLinked(item) ? { id: item.id } : item)) as CellValue;
-}
-
-const isLinked = (item: unknown): item is LinkedRecord =>
-  typeof item === "object" && item !== null && "title" in item;

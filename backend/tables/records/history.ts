@@ -1,0 +1,72 @@
+import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
+import type { Database } from "../../core/database.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
+
+/** Who asked for a change. */
+export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "schema";
+
+export type RecordAction = "create" | "update" | "delete";
+
+/**
+ * Before and after, by field id. A new record stores nothing: what it holds is there, or in what was changed later. A
+ * deleted one stores all that it held.
+ */
+export interface RecordHistory {
+  [fieldId: string]: readonly [unknown, unknown];
+}
+
+/** Stands beside the cells of a record that was moved, and of one that was deleted. */
+export const POSITION = "__position";
+export const RECORD = "__record";
+
+/** What a deleted record needs beside its cells to come back as it was. */
+export interface DeletedRecord {
+  position: string;
+  created_at: string;
+  created_by: string;
+  /** Who linked to it by fields that go one way: ids of records by field id. */
+  links: Record<string, string[]>;
+}
+
+export interface HistoryRow {
+  no: number;
+  version: number;
+  group_id: string;
+  /** Null for all that were made in this version, by an import. */
+  record_id: string | null;
+  action: RecordAction;
+  /** JSON of a `RecordHistory`. */
+  changes: string;
+}
+
+interface Moment {
+  tableId: string;
+  version: number;
+  groupId: string;
+  who: Actor;
+  via: WrittenVia;
+  time: string;
+}
+
+/** To be called within the transaction that changed the record. */
+export function noteChange(
+  db: Database,
+  { tableId, version, groupId, who, via, time }: Moment,
+  recordId: string | null,
+  action: RecordAction,
+  changes: RecordHistory = {},
+) {
+  db.run`INSERT INTO table_history (table_id, version, group_id, record_id, action, user_id, agent_run_id,
+      agent_session_id, via, changes, created_at)
+    VALUES (${tableId}, ${version}, ${groupId}, ${recordId}, ${action}, ${who.userId}, ${who.run?.id ?? null},
+      ${who.run?.session_id ?? null}, ${via}, ${JSON.stringify(changes)}, ${time})`;
+}
+
+/** Links are kept by their ids: titles change. */
+export function withoutTitles(value: CellValue | null): CellValue | null {
+  if (!Array.isArray(value)) return value;
+  return value.map((item) => (isLinked(item) ? { id: item.id } : item)) as CellValue;
+}
+
+const isLinked = (item: unknown): item is LinkedRecord =>
+  typeof item === "object" && item !== null && "title" in item;

@@ -1,0 +1,44 @@
+import type { Language } from "#protocol/language.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { changeSchema } from "../catalog/changeSchema.ts";
+import { freeName } from "../catalog/fieldRows.ts";
+import { addLinkField } from "../catalog/linkFields.ts";
+import { STARTING_TEXTS } from "../catalog/startingTexts.ts";
+import type { StoredField } from "../fields.ts";
+import { type Admitted, fieldsFor } from "../rights.ts";
+import { isParentField, parentFieldsOf } from "./parents.ts";
+
+/** Marks the field that the table got for it, until a view names it. */
+const OWN = "isForSubRecords";
+
+/** The field by which records hang below others: the given one, else the one in use; undefined when there is none. */
+export function findParentField(
+  backend: Backend,
+  admitted: Admitted,
+  fieldId: string | undefined,
+): StoredField | undefined {
+  const fields = fieldsFor(backend, admitted);
+  if (fieldId !== undefined) {
+    const field = fields.find(({ id }) => id === fieldId);
+    if (!field || !isParentField(field)) throw failure("VALIDATION_ERROR");
+    return field;
+  }
+  const [named] = parentFieldsOf(backend.db, admitted.table.id, fields);
+  return named ?? fields.find((field) => isParentField(field) && field.options[OWN] === true);
+}
+
+/** Within the caller's transaction. */
+export function addParentField(backend: Backend, admitted: Admitted, language: Language): StoredField {
+  const { who, table } = admitted;
+  let added: StoredField | undefined;
+  changeSchema(backend, who, table, "created", () => {
+    [added] = addLinkField(backend, admitted, {
+      name: freeName(fieldsFor(backend, { table, role: "manager" }), STARTING_TEXTS[language].parent),
+      field_type: "link",
+      options: { foreignTableId: table.id, relationship: "ManyOne", isOneWay: true, [OWN]: true },
+    });
+    return [added!.id];
+  });
+  return added!;
+}

@@ -1,0 +1,171 @@
+import { isSameCell } from "#protocol/tables/cells.ts";
+import type { Cells, LinkedRecord } from "#protocol/tables/model.ts";
+import { type PieceStep, planTakeBack } from "#protocol/takeBack.ts";
+import type { Database } from "../../core/database.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
+import { recordsTable } from "../physical.ts";
+import { readRecords } from "../recordRows.ts";
+import type { TableRow } from "../schema.ts";
+import { type DeletedRecord, type HistoryRow, POSITION, RECORD, type RecordHistory } from "./history.ts";
+import { takenLinks } from "./links.ts";
+import type { ChangedRecord, NewRecord, RecordChanges } from "./writeRecords.ts";
+
+export interface RecordsBack {
+  changes: RecordChanges;
+  /** Cells that stay, since somebody else has changed them meanwhile. */
+  skipped: { record_id: string; field_id: string }[];
+}
+
+/** What happened to one record, in its order. */
+type Steps = readonly { action: HistoryRow["action"]; changes: RecordHistory; no: number }[];
+
+/**
+ * How these changes are taken back, given in their order and at least one: what to write so that the records are as
+ * before. Whatever somebody else has changed since stays as it is. `fields` are those that the person may see; all
+ * without it.
+ */
+export function planRecordsBack(
+  db: Database,
+  table: TableRow,
+  rows: readonly HistoryRow[],
+  fields: readonly StoredField[] = fieldsOf(db, table.id),
+): RecordsBack {
+  const create: NewRecord[] = [];
+  const update: ChangedRecord[] = [];
+  const remove: string[] = [];
+  const skipped: RecordsBack["skipped"] = [];
+
+  const all = fieldsOf(db, table.id);
+  const byRecord = stepsOf(db, table, rows);
+  const present = presentRecords(db, table, all, [...byRecord.keys()]);
+  for (const [id, steps] of byRecord) {
+    const now = present.get(id);
+    const wasThere = steps[0]!.action !== "create";
+    const isThere = steps.at(-1)!.action !== "delete";
+    if (wasThere && isThere) changeBack(id, steps, now);
+    else if (wasThere && !now) create.push(returning(id, steps));
+    else if (!wasThere && isThere && now) {
+      const changed = changedSince(db, id, steps, all);
+      if (changed.length === 0) remove.push(id);
+      else skipped.push(...changed.map((field_id) => ({ record_id: id, field_id })));
+    }
+  }
+  return { changes: { create, update, remove }, skipped };
+
+  function changeBack(id: string, steps: Steps, now: Present | undefined) {
+    const cells: Record<string, unknown> = {};
+    let position: string | undefined;
+    for (const key of new Set(steps.flatMap(({ changes }) => Object.keys(changes)))) {
+      const own = steps.flatMap(({ changes }) => (changes[key] ? [stepOf(changes[key])] : []));
+      const field = fields.find((one) => one.id === key);
+      if (key === POSITION) {
+        const plan = planTakeBack(own, now?.position);
+        if ("to" in plan) position = plan.to as string;
+      } else if (!now || !field) skipped.push({ record_id: id, field_id: key });
+      else {
+        const isSame = (one: unknown, other: unknown) => isSameCell(field.field_type, one, other);
+        const plan = planTakeBack(own, now.cells[key] ?? null, isSame);
+        if ("to" in plan) cells[key] = field.link === null ? plan.to : free(field, id, plan.to);
+        else skipped.push({ record_id: id, field_id: key });
+      }
+    }
+    if (now && (position !== undefined || Object.keys(cells).length > 0))
+      update.push({ id, fields: cells, position });
+  }
+
+  /** Nobody loses a link that they have made since. */
+  function free(field: StoredField, recordId: string, value: unknown) {
+    const links = (value ?? []) as readonly LinkedRecord[];
+    const taken = takenLinks(db, field, recordId, links)
+      // those that give it up in the same step don't count
+      .filter(({ holder }) => !byRecord.get(holder)?.some(({ changes }) => field.id in changes))
+      .map(({ id }) => id);
+    if (taken.length > 0) skipped.push({ record_id: recordId, field_id: field.id });
+    return links.filter(({ id }) => !taken.includes(id));
+  }
+
+  /** As it was before the first of the steps. */
+  function returning(id: string, steps: Steps): NewRecord {
+    const cells: Record<string, unknown> = {};
+    for (const { changes } of steps.toReversed())
+      for (const [key, [before]] of Object.entries(changes)) cells[key] = before;
+    const { [RECORD]: record, [POSITION]: position, ...values } = cells;
+    const own = record as DeletedRecord;
+    const known = all.filter((field) => Object.hasOwn(values, field.id));
+    return {
+      id,
+      fields: Object.fromEntries(
+        known.map((field) => [
+          field.id,
+          field.link === null ? values[field.id] : free(field, id, values[field.id]),
+        ]),
+      ),
+      position: (position as string | undefined) ?? own.position,
+      returning: own,
+    };
+  }
+}
+
+interface Present {
+  position: string;
+  cells: Cells;
+}
+
+const stepOf = ([before, after]: readonly [unknown, unknown]): PieceStep<unknown> => ({ before, after });
+
+function stepsOf(db: Database, { no }: TableRow, rows: readonly HistoryRow[]): Map<string, Steps> {
+  const all = rows.flatMap(({ record_id, version, action, changes, no: at }) => {
+    const step = { action, changes: JSON.parse(changes) as RecordHistory, no: at };
+    if (record_id !== null) return [{ id: record_id, step }];
+    const born = db.query<{ id: string }>({
+      text: `SELECT id FROM ${recordsTable(no)} WHERE version >= ? AND born = ?`,
+      values: [version, version],
+    });
+    return born.map(({ id }) => ({ id, step }));
+  });
+  const byRecord = Map.groupBy(all, ({ id }) => id);
+  return new Map([...byRecord].map(([id, steps]) => [id, steps.map(({ step }) => step)]));
+}
+
+function presentRecords(
+  db: Database,
+  table: TableRow,
+  fields: readonly StoredField[],
+  ids: readonly string[],
+): Map<string, Present> {
+  const rows = db.query<{ n: number; id: string; position: string }>({
+    text: `SELECT n, id, position FROM ${recordsTable(table.no)} WHERE n IN (SELECT n FROM record_places
+      WHERE table_no = ? AND record_id IN (SELECT value FROM json_each(?)))`,
+    values: [table.no, JSON.stringify(ids)],
+  });
+  const positions = new Map(rows.map(({ id, position }) => [id, position]));
+  const records = readRecords(
+    db,
+    table,
+    fields,
+    rows.map(({ n }) => n),
+  );
+  return new Map(records.map(({ id, fields: cells }) => [id, { position: positions.get(id)!, cells }]));
+}
+
+/** Fields of a new record into which somebody else has written since, and in which these words still differ. */
+function changedSince(
+  db: Database,
+  recordId: string,
+  steps: Steps,
+  fields: readonly StoredField[],
+): string[] {
+  const own = new Set(steps.map(({ no }) => no));
+  const rows = db.all<Pick<HistoryRow, "no" | "changes">>`SELECT no, changes FROM table_history
+    WHERE record_id = ${recordId} AND no > ${steps[0]!.no} ORDER BY no`;
+  const others = rows
+    .filter(({ no }) => !own.has(no))
+    .map(({ changes }) => JSON.parse(changes) as RecordHistory);
+  return fields
+    .filter(({ id, field_type }) => {
+      const changes = others.flatMap((one) => (one[id] ? [one[id]] : []));
+      // what was taken back again changes nothing
+      return changes.length > 0 && !isSameCell(field_type, changes[0]![0], changes.at(-1)![1]);
+    })
+    .map(({ id }) => id);
+}

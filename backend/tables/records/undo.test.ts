@@ -1,0 +1,176 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { RECORD, UNDO_REDO } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+import { createTableClient, type TableClient } from "../testing.ts";
+
+let backend: TestBackend;
+let client: TableClient;
+let ann: TestPerson;
+let bob: TestPerson;
+let table: TableInfo;
+let title: TableField;
+let amount: TableField;
+
+beforeEach(async () => {
+  backend = await startTestBackend();
+  const team = await backend.createTeam();
+  ann = team.owner;
+  bob = await team.add("editor");
+  client = createTableClient(backend, team.id);
+  table = await client.createTable(ann);
+  await share(table);
+  amount = (await client.createField(ann, table, { name: "Amount", field_type: "number" })).data!;
+  title = (await client.fieldsOf(ann, table))[0]!;
+});
+afterEach(() => backend.close());
+
+const share = ({ id }: TableInfo) =>
+  client.send(ann, "POST", RESOURCE_SHARING.INVITE("kivdata", id), {
+    user_ids: [bob.id],
+    permission: "editor",
+  });
+const undo = async (who = ann, of = table) => (await client.send(who, "POST", UNDO_REDO.UNDO(of.id))).data!;
+const redo = async (who = ann, of = table) => (await client.send(who, "POST", UNDO_REDO.REDO(of.id))).data!;
+const remove = (...records: { id: string }[]) =>
+  client.send(ann, "POST", RECORD.BULK_DELETE, { record_ids: records.map(({ id }) => id) });
+const read = async (record: { id: string }) => (await client.send(ann, "GET", RECORD.DETAIL(record.id))).data;
+
+function update(record: { id: string }, fields: Record<string, unknown>, who = ann, group = newId()) {
+  const updates = [{ record_id: record.id, fields }];
+  return client.send(who, "POST", RECORD.BULK_UPDATE, { updates, operation_group_id: group });
+}
+
+it("takes back one change after another and does them again, until something else is changed", async () => {
+  const [record] = await client.fill(ann, table, { 名称: "Ann" });
+  await update(record!, { [title.id]: "Anna" });
+  await update(record!, { [amount.id]: 5 });
+  const cells = async () => (await read(record!))?.fields;
+
+  expect(await undo()).toMatchObject({ done: true, action: "update", skipped: [] });
+  expect(await cells()).toEqual({ [title.id]: "Anna" });
+  await undo();
+  expect(await cells()).toEqual({ [title.id]: "Ann" });
+  expect(await undo()).toMatchObject({ action: "create" });
+  expect(await cells()).toBeUndefined();
+  expect(await undo()).toMatchObject({ done: false });
+
+  for (const expected of [
+    { [title.id]: "Ann" },
+    { [title.id]: "Anna" },
+    { [title.id]: "Anna", [amount.id]: 5 },
+  ]) {
+    expect(await redo()).toMatchObject({ done: true });
+    expect(await cells()).toEqual(expected);
+  }
+  expect(await redo()).toMatchObject({ done: false });
+
+  await undo();
+  await undo();
+  await redo();
+  await update(record!, { [amount.id]: 7 });
+  expect(await redo()).toMatchObject({ done: false });
+  const stacks = await client.send(ann, "GET", UNDO_REDO.STACKS(table.id));
+  expect(stacks.data).toEqual({ can_undo: true, can_redo: false, next_undo: "update", next_redo: null });
+});
+
+it("leaves what somebody else has written since, and takes back nobody else's changes", async () => {
+  const [record] = await client.fill(ann, table, { 名称: "Ann", Amount: 1 });
+  await update(record!, { [title.id]: "Anna", [amount.id]: 2 });
+  await update(record!, { [title.id]: "Annie" }, bob);
+
+  expect((await undo()).skipped).toEqual([{ record_id: record!.id, field_id: title.id }]);
+  expect((await read(record!))!.fields).toEqual({ [title.id]: "Annie", [amount.id]: 1 });
+  // Bob's word also keeps the record that Ann made
+  expect((await undo()).skipped).toEqual([{ record_id: record!.id, field_id: title.id }]);
+  expect(await read(record!)).toBeDefined();
+
+  await undo(bob);
+  expect((await read(record!))!.fields[title.id]).toBe("Anna");
+});
+
+it("takes back a paste of many requests as one step", async () => {
+  const operation_group_id = newId();
+  for (const part of [0, 1]) {
+    const records = Array.from({ length: 300 }, (_, index) => ({ [amount.id]: part * 300 + index }));
+    await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records, operation_group_id });
+  }
+  // two keys pressed at once are two steps
+  const [first, second] = await Promise.all([undo(), undo()]);
+  expect([first.done, second.done]).toEqual([true, false]);
+  expect(await count()).toBe(0);
+  expect(first.latest_version).toBeGreaterThan(first.previous_version);
+  await redo();
+  expect(await count()).toBe(600);
+
+  async function count() {
+    const card = backend.resources.kindOf("kivdata")!.card!({ userId: ann.id }, table.id);
+    return card.preview_table!.total_rows;
+  }
+});
+
+it("brings deleted records back as they were: place, cells, maker and links from all sides", async () => {
+  const friends = { foreignTableId: table.id, relationship: "ManyMany" as const };
+  const boss = { foreignTableId: table.id, relationship: "ManyOne" as const, isOneWay: true };
+  await client.createField(ann, table, { name: "Friends", field_type: "link", options: friends });
+  await client.createField(ann, table, { name: "Boss", field_type: "link", options: boss });
+  const rules = { default_value: { mode: "literal" as const, value: "new" } };
+  await client.createField(ann, table, { name: "Note", ...rules });
+  const [one, two] = await client.fill(
+    ann,
+    table,
+    { 名称: "one", Note: null },
+    { 名称: "two" },
+    { 名称: "three" },
+  );
+  const byName = new Map((await client.fieldsOf(ann, table)).map(({ name, id }) => [name, id]));
+  await update(one!, { [byName.get("Friends")!]: [two!.id], [byName.get("Boss")!]: two!.id });
+  await update(two!, { [byName.get("Boss")!]: one!.id });
+  const before = await titlesAnd(one!, two!);
+
+  for (const records of [[one!, two!], [two!, one!], [two!]]) {
+    await remove(...records);
+    expect(await undo()).toMatchObject({ done: true, skipped: [] });
+    expect(await titlesAnd(one!, two!)).toEqual(before);
+  }
+
+  async function titlesAnd(...records: TableRecord[]) {
+    const card = backend.resources.kindOf("kivdata")!.card!({ userId: ann.id }, table.id);
+    const all = await Promise.all(records.map(read));
+    const own = all.map((record) => [record!.fields, record!.created_at, record!.created_by_id]);
+    return [card.preview_table!.rows.map((row) => row[title.id]), own];
+  }
+});
+
+describe("links that belong to one record", () => {
+  it("go back to whom they were taken from, but not away from who has got them since", async () => {
+    const orders = await client.createTable(ann, { name: "Orders" });
+    const options = { foreignTableId: orders.id, relationship: "OneMany" as const };
+    const link = (await client.createField(ann, table, { name: "Orders", field_type: "link", options }))
+      .data!;
+    const [order] = await client.fill(ann, orders, { 名称: "No. 1" });
+    const [first, second, third] = await client.fill(
+      ann,
+      table,
+      { 名称: "first", Orders: order!.id },
+      { 名称: "second" },
+      { 名称: "third" },
+    );
+    const holder = async () => {
+      const all = await Promise.all([first!, second!, third!].map(read));
+      return all.filter((record) => record!.fields[link.id]).map((record) => record!.fields[title.id]);
+    };
+
+    await update(second!, { [link.id]: order!.id });
+    expect(await holder()).toEqual(["second"]);
+    await undo();
+    expect(await holder()).toEqual(["first"]);
+
+    await update(second!, { [link.id]: order!.id });
+    await update(third!, { [link.id]: order!.id }, bob);
+    expect((await undo()).skipped).not.toEqual([]);
+    expect(await holder()).toEqual(["third"]);
+  });
+});
