@@ -11,7 +11,8 @@ import { PALETTE } from "../core/quietPage.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { viewsOf } from "./catalog/viewRows.ts";
 import { fieldsOf, hasHiddenFields, type StoredField } from "./fields.ts";
-import type { ViewQuestion } from "./query/viewRecords.ts";
+import type { ViewQuestion } from "./query/asked.ts";
+import { shownFields } from "./query/shownFields.ts";
 import { findTable } from "./schema.ts";
 
 /** Loads nothing: whoever reads it tells nobody. */
@@ -83,19 +84,6 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
       </body>
     </html>`;
   return new Response(String(text), { headers: HEADERS });
-}
-
-/** Those that the view shows, in its order. */
-function shownFields(fields: readonly StoredField[], view: TableView): StoredField[] {
-  const { visible_fields, field_order, column_meta } = view;
-  const placeOf = ({ id, sort_order }: StoredField) => {
-    const place = column_meta[id]?.order ?? field_order.indexOf(id);
-    return place >= 0 ? place : TABLE_LIMITS.fields + sort_order;
-  };
-  return fields
-    .filter(({ id }) => visible_fields.length === 0 || visible_fields.includes(id))
-    .filter(({ id }) => column_meta[id]?.hidden !== true && column_meta[id]?.visible !== false)
-    .sort((one, other) => placeOf(one) - placeOf(other));
 }
 
 /** Cells as text, with people by the names that they have in the organisation. */

@@ -1,5 +1,8 @@
 import type { CellValue } from "./model.ts";
 
+/** The column of a board for records without a value, in `group_offsets`. */
+export const UNGROUPED = "__ungrouped__";
+
 /**
  * The name of a group below its outer ones, by the values that these have in common. The order within a list doesn't
  * count: the same people in another order are the same group.

@@ -3,8 +3,11 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlit
 import type { ReaderJobs } from "../../core/reader.ts";
 import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
 import type { Source } from "../schema.ts";
+import { findCells, type SearchQuestion } from "./findCells.ts";
 import { createLists } from "./lists.ts";
-import { viewRecords, type ViewQuestion } from "./viewRecords.ts";
+import { type ListQuestion, recordList } from "./recordList.ts";
+import { type StatisticsQuestion, viewStatistics } from "./statistics.ts";
+import { type ViewRecordsQuestion, viewRecords } from "./viewRecords.ts";
 
 /** Answers are whole envelopes, which the routes pass on as they are. */
 const jobs: ReaderJobs = ({ database }) => {
@@ -29,7 +32,10 @@ const jobs: ReaderJobs = ({ database }) => {
 
   return {
     linkable: answering((question: LinkableQuestion) => findLinkable(source, question)),
-    viewRecords: answering((question: ViewQuestion) => viewRecords(source, lists, question)),
+    findCells: answering((question: SearchQuestion) => findCells(source, lists, question)),
+    recordList: answering((question: ListQuestion) => recordList(source, lists, question)),
+    viewRecords: answering((question: ViewRecordsQuestion) => viewRecords(source, lists, question)),
+    viewStatistics: answering((question: StatisticsQuestion) => viewStatistics(source, lists, question)),
   };
 };
 export default jobs;

@@ -91,6 +91,8 @@ export function createLists(source: Source) {
   }
 }
 
+export type Lists = ReturnType<typeof createLists>;
+
 function compareKeys(keys: Keys, one: number, other: number, sign: number): number {
   const [a, b] = [keys[one] ?? null, keys[other] ?? null];
   if (a === b) return 0;

@@ -1,13 +1,20 @@
+import type { Context } from "hono";
 import { z } from "zod";
-import { VIEW } from "#protocol/api/table.ts";
+import type { ApiEnvelope } from "#protocol/api/envelope.ts";
+import { RECORD, type SearchTotal, VIEW, type ViewRecordsQuery } from "#protocol/api/table.ts";
+import type { Language } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { STATISTIC_FUNCTIONS } from "#protocol/tables/statistics.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
-import { pathId, readBody, route } from "../../core/http.ts";
-import { findView } from "../catalog/viewRows.ts";
+import { answer, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
+import { findView, viewsOf } from "../catalog/viewRows.ts";
 import { admitReader } from "../rights.ts";
+import type { SearchQuestion } from "./findCells.ts";
 import { passOn } from "./passOn.ts";
-import type { ViewQuestion } from "./viewRecords.ts";
+import type { ListQuestion } from "./recordList.ts";
+import type { StatisticsQuestion } from "./statistics.ts";
+import type { ViewRecordsQuestion } from "./viewRecords.ts";
 
 const text = z.string().max(1000);
 const listOrText = z.union([text, z.array(text).max(TABLE_LIMITS.fields)]);
@@ -46,16 +53,102 @@ export const viewQuery = z.object({
   around: text.optional(),
 });
 
+const pageNumber = z.coerce.number().optional();
+const requests = {
+  list: z.object({
+    page: pageNumber,
+    page_size: pageNumber,
+    search: text.optional(),
+    sort_by: text.optional(),
+    sort_order: z.enum(["asc", "desc"]).optional().catch(undefined),
+    fields: z.string().optional(),
+    field_key_type: z.enum(["id", "name"]).optional(),
+    since_version: pageNumber,
+  }),
+  statistics: z.object({
+    query: viewQuery.default({}),
+    columns: z
+      .array(z.object({ field_id: text, func: z.enum(STATISTIC_FUNCTIONS) }))
+      .max(TABLE_LIMITS.fields),
+    by_group: z.boolean().optional(),
+  }),
+  search: z.object({
+    search: text,
+    field_id: text.nullish(),
+    hide_not_match_row: z.boolean().optional(),
+    view_id: text.nullish(),
+    query: viewQuery.default({}),
+    skip: z.number().int().min(0).default(0),
+    take: z.number().int().min(0).max(TABLE_LIMITS.page).default(100),
+  }),
+};
+
 export function queryRoutes(backend: Backend) {
   const { api, db, reader } = backend;
   reader("tables").serve(import.meta.resolve("./jobs.ts"));
 
   api.post(route(VIEW.RECORDS, "id"), async (c) => {
-    const view = findView(db, pathId(c, "id"));
-    if (!view) throw failure("NOT_FOUND");
-    const { table, role } = admitReader(backend, c, view.table_id);
-    const query = await readBody(c, viewQuery);
-    const question = { tableId: table.id, view, role, query } as ViewQuestion;
+    const question: ViewRecordsQuestion = {
+      ...askView(c, pathId(c, "id")),
+      query: (await readBody(c, viewQuery)) as ViewRecordsQuery,
+      ungrouped: localized(c, UNGROUPED_TEXT),
+    };
     return passOn(c, await reader("tables").ask("viewRecords", question));
   });
+
+  api.post(route(VIEW.STATISTICS, "id"), async (c) => {
+    const question = { ...askView(c, pathId(c, "id")), ...(await readBody(c, requests.statistics)) };
+    return passOn(c, await reader("tables").ask("viewStatistics", question as StatisticsQuestion));
+  });
+
+  api.get(route(RECORD.LIST, "id"), async (c) => {
+    const { table, role } = admitReader(backend, c, pathId(c, "id"));
+    const question = { tableId: table.id, role, query: readQuery(c, requests.list) } as ListQuestion;
+    return passOn(c, await reader("tables").ask("recordList", question));
+  });
+
+  api.post(route(RECORD.SEARCH, "id"), async (c) =>
+    passOn(c, await reader("tables").ask("findCells", await readSearch(c))),
+  );
+
+  api.post(route(RECORD.SEARCH_COUNT, "id"), async (c) => {
+    const found = await reader("tables").ask("findCells", { ...(await readSearch(c)), take: 0 });
+    const { data } = JSON.parse(new TextDecoder().decode(found)) as ApiEnvelope<[SearchTotal]>;
+    return answer<typeof RECORD.SEARCH_COUNT>(c, { count: data![0].total_count });
+  });
+
+  function askView(c: Context, viewId: string) {
+    const view = findView(db, viewId);
+    if (!view) throw failure("NOT_FOUND");
+    const { table, role } = admitReader(backend, c, view.table_id);
+    return { tableId: table.id, view, role };
+  }
+
+  /** Without a view, the first one says in which row something was found. */
+  async function readSearch(c: Context): Promise<SearchQuestion> {
+    const { table, role } = admitReader(backend, c, pathId(c, "id"));
+    const request = await readBody(c, requests.search);
+    const views = viewsOf(db, table.id);
+    const view = request.view_id ? views.find(({ id }) => id === request.view_id) : views[0];
+    if (!view) throw failure("NOT_FOUND");
+    const { search, skip, take, field_id, hide_not_match_row } = request;
+    const query = {
+      ...request.query,
+      search,
+      search_hide_not_match_rows: hide_not_match_row ?? request.query.search_hide_not_match_rows,
+      ...(field_id && { search_field_ids: [field_id] }),
+    } as ViewRecordsQuery;
+    return { tableId: table.id, role, view, query, search, skip, take };
+  }
 }
+
+const UNGROUPED_TEXT: Record<Language, string> = {
+  "zh-CN": "未分组",
+  "zh-TW": "未分組",
+  en: "Ungrouped",
+  ja: "グループなし",
+  ko: "그룹 없음",
+  de: "Ohne Gruppe",
+  fr: "Sans groupe",
+  es: "Sin grupo",
+};
