@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Browser, Page } from "@playwright/test";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import { type Query, withQuery } from "#protocol/api/path.ts";
 import {
@@ -10,13 +11,85 @@ import {
 } from "#protocol/api/resource.ts";
 import { createPages } from "../backend/resources/testing.ts";
 import { startTestBackend } from "../backend/testing.ts";
+import type { Measure } from "../scripts/bench.ts";
+import { startDemo } from "../tests/startDemo.ts";
+import { countFrames } from "./chat.ts";
 
 const RESOURCES = 50_000;
 const AT_ONCE = 500;
 const RUNS = 15;
 
+const measureLibrary: Measure = async ({ browser }) => ({
+  ...(await measureBackend()),
+  ...(await measureWindow(browser)),
+});
+export default measureLibrary;
+
+/** The window of somebody whose Drive has many documents at its top, and a folder with a hundred. */
+async function measureWindow(browser: Browser): Promise<Record<string, string>> {
+  const demo = await startDemo();
+  const context = await browser.newContext({ locale: "en-US", viewport: { width: 1440, height: 900 } });
+  try {
+    const { backend } = demo.norvane;
+    const place = { organization_id: demo.workspace.organization_id, owner_id: demo.person.id };
+    const pages = createPages(backend.resources, "kivdoc");
+    const folder = await backend.request<CollectionRecord>("POST", COLLECTION.CREATE, {
+      token: demo.person.token,
+      body: { organization_id: place.organization_id, name: "Offers" },
+    });
+    for (let number = 0; number < RESOURCES; number++) {
+      const inFolder = number < 100 && { collection_id: folder.data!.id };
+      pages.add({ ...place, title: `Report ${number}`, preview: "What was sold", ...inFolder });
+      if (number % 100 === 0) await nextTurn();
+    }
+    const page = await context.newPage();
+    await page.goto(demo.norvane.address());
+    await page.locator("[data-chat-input-textarea]").waitFor();
+    // what a window loads ahead comes behind its first drawing
+    await page.waitForTimeout(3_000);
+    const row = (name: string) => page.locator("[role=row]").filter({ hasText: name }).first();
+    const opened = await timeOf(async () => {
+      await page.getByRole("button", { name: "Drive" }).click();
+      await row("Report").waitFor();
+    });
+    const folderOpened = await timeOf(async () => {
+      // beside the name, where one press is enough
+      await row("Offers").click({ position: { x: 500, y: 18 } });
+      await row("Report 99").waitFor();
+    });
+    await page.keyboard.press("Backspace");
+    await row("Report 49").waitFor();
+    return {
+      "library: Drive opens": `${opened.toFixed(0)} ms`,
+      "library: a folder opens": `${folderOpened.toFixed(0)} ms`,
+      "library: frames while 50,000 rows scroll": await framesWhile(page, (step) => step * 100),
+      "library: frames while they fly by": await framesWhile(page, (step) => step * 900),
+      "library: frames while somebody jumps about": await framesWhile(page, (step) =>
+        step % 15 === 0 ? ((step * 7_919) % 17_000) * 100 : undefined,
+      ),
+    };
+  } finally {
+    await context.close();
+    await demo.close();
+  }
+}
+
+/** `topAt` says where the list stands in each frame, or with nothing that it stays. */
+async function framesWhile(page: Page, topAt: (step: number) => number | undefined): Promise<string> {
+  const tops = Array.from({ length: 180 }, (_, step) => topAt(step));
+  const frames = countFrames(page);
+  await page.evaluate(async (places) => {
+    const list = document.querySelector("[role=grid]")!.parentElement!;
+    for (const top of places) {
+      if (typeof top === "number") list.scrollTop = top;
+      await new Promise((drawn) => requestAnimationFrame(drawn));
+    }
+  }, tops);
+  return frames();
+}
+
 /** One person's Drive with many documents in one folder. */
-export default async function measureLibrary(): Promise<Record<string, string>> {
+async function measureBackend(): Promise<Record<string, string>> {
   const backend = await startTestBackend();
   try {
     const { id: userId, token } = await backend.signUp();

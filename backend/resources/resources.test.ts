@@ -143,6 +143,11 @@ describe("folders", () => {
     expect(await titlesIn(space.id)).toEqual(["Report"]);
     expect(await refusal(bob, "GET", WORKSPACE.CONTEXT_ITEMS(space.id))).toBe("NOT_FOUND");
 
+    const home = { parent_id: null, organization_id: organizationId };
+    await ask(ann, "PATCH", COLLECTION.UPDATE(drafts), home);
+    expect(pages.find(draft)).toMatchObject({ space_id: null, owner_id: ann.id });
+    await ask(ann, "PATCH", COLLECTION.UPDATE(drafts), { parent_id: space.id });
+
     await ask(ann, "DELETE", WORKSPACE.DELETE(space.id));
     expect([draft, report].map((id) => pages.find(id)!.space_id)).toEqual([null, null]);
     const [kept] = await foldersOf();

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { LibraryBar, Crumbs } from "./library/libraryBar.tsx";
 import { LibraryContents } from "./library/libraryContents.tsx";
@@ -16,7 +17,11 @@ export function Library({ place, name, isInSight }: LibraryProps) {
   const { t } = useTranslation("context");
   const key = libraryKey(place);
   const folderId = useOpenFolderStore(({ folderIds }) => folderIds[key] ?? null);
-  const openFolder = (id: string | null) => openLibraryFolder(key, id);
+  const [isWalking, setWalking] = useState(false);
+  const openFolder = (id: string | null) => {
+    setWalking(true);
+    openLibraryFolder(key, id);
+  };
   if (folderId === TRASH) {
     const trash = { id: TRASH, name: t("home.assetBrowser.trash", "回收站"), space_id: null };
     return (
@@ -40,6 +45,7 @@ export function Library({ place, name, isInSight }: LibraryProps) {
       name={name}
       folderId={folderId}
       onOpenFolder={openFolder}
+      takesFocus={isWalking}
       isInSight={isInSight}
     />
   );

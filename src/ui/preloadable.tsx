@@ -24,7 +24,7 @@ export function preloadable<Props extends object = object>(
 }
 
 /** When the page has nothing else to do. What fails to load then is loaded again once it is shown. */
-export function preloadLater(...components: Preloadable[]): void {
+export function preloadLater(...components: Pick<Preloadable, "preload">[]): void {
   requestIdleCallback(() => {
     for (const { preload } of components) preload().catch(() => undefined);
   });

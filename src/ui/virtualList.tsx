@@ -3,6 +3,7 @@ import {
   type ComponentProps,
   type ReactNode,
   type Ref,
+  useCallback,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -78,12 +79,18 @@ export function VirtualList<Item>({
   const list = useRef<HTMLDivElement>(null);
   const [above, setAbove] = useState(0);
   const isWhole = items.length <= wholeUpTo;
+  const latestKeyOf = useRef(keyOf);
+  useLayoutEffect(() => {
+    latestKeyOf.current = keyOf;
+  });
+  // another function would have every row measured anew, at each step of the scrolling
+  const getItemKey = useCallback((index: number) => latestKeyOf.current(items[index]!, index), [items]);
   // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
   const rows = useVirtualizer({
     count: isWhole ? 0 : items.length,
     getScrollElement: () => (inPage ? scrollerAround(box.current) : box.current),
     estimateSize: (index) => (typeof rowHeight === "number" ? rowHeight : rowHeight(items[index]!)),
-    getItemKey: (index) => keyOf(items[index]!, index),
+    getItemKey,
     overscan,
     enabled,
     scrollMargin: above,

@@ -2,6 +2,8 @@ import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
 import type { ContextItemRecord } from "#protocol/api/resource.ts";
+import { type PreviewKind, resolvePreviewKind } from "#src/files/previewKinds.ts";
+import { useAttachmentBuffer } from "#src/files/useAttachmentBuffer.ts";
 import { apiService } from "#src/services/api.ts";
 import { fieldNamesOf } from "./details.ts";
 import { EntryIcon } from "./entryParts.tsx";
@@ -9,8 +11,11 @@ import { itemEntry } from "./entries.ts";
 
 /** What a tile shows of the thing: the picture, the first words, the fields. Else its sign. */
 export function Cover({ item }: { item: ContextItemRecord }) {
-  const fileType = String(item.metadata["file_type"] ?? "");
-  if (item.item_type === "file" && PICTURES.test(fileType)) return <PictureCover item={item} />;
+  if (item.item_type === "file") {
+    if (PICTURES.test(String(item.metadata["file_type"]))) return <PictureCover item={item} />;
+    const kind = resolvePreviewKind({ filename: item.title })?.previewKind;
+    if (kind && TEXTS.includes(kind)) return <TextCover item={item} />;
+  }
   if (item.item_type === "kivdata" && fieldNamesOf(item).length > 0) return <TableCoverPreview item={item} />;
   if (item.item_type === "kivdoc" && item.preview.trim()) return <DocumentCoverPreview item={item} />;
   return <SignCover item={item} />;
@@ -46,6 +51,26 @@ function PictureCover({ item }: { item: ContextItemRecord }) {
       className="size-full object-cover"
     />
   ) : null;
+}
+
+/** What anybody would read from its first lines. */
+const TEXTS: readonly PreviewKind[] = ["txt", "md", "json", "csv"];
+/** More doesn't fit. */
+const SHOWN_BYTES = 800;
+
+function TextCover({ item }: { item: ContextItemRecord }) {
+  const { data, isError } = useAttachmentBuffer({
+    url: "",
+    fileId: item.resource_id,
+    maxBytes: SHOWN_BYTES,
+  });
+  const shown = data && new TextDecoder().decode(data);
+  if (isError || shown?.trim() === "") return <SignCover item={item} />;
+  return (
+    <pre className="size-full overflow-hidden p-3 font-mono text-xs leading-4 whitespace-pre-wrap text-muted">
+      {shown}
+    </pre>
+  );
 }
 
 function DocumentCoverPreview({ item: { title, preview } }: { item: ContextItemRecord }) {

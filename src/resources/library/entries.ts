@@ -7,7 +7,17 @@ export type Entry =
   | { kind: "item"; id: string; item: ContextItemRecord };
 
 export const folderEntry = (folder: CollectionRecord): Entry => ({ kind: "folder", id: folder.id, folder });
-export const itemEntry = (item: ContextItemRecord): Entry => ({ kind: "item", id: item.id, item });
+
+const entries = new WeakMap<ContextItemRecord, Entry>();
+
+/** The same for the same record, so that its row isn't drawn anew while the list scrolls. */
+export function itemEntry(item: ContextItemRecord): Entry {
+  const known = entries.get(item);
+  if (known) return known;
+  const entry: Entry = { kind: "item", id: item.id, item };
+  entries.set(item, entry);
+  return entry;
+}
 
 export const nameOf = (entry: Entry): string =>
   entry.kind === "folder" ? entry.folder.name : entry.item.title || entry.item.resource_id;

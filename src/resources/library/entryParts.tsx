@@ -1,15 +1,18 @@
 import { Ellipsis, Folder, FolderCode, Pin } from "lucide-react";
-import { type MouseEvent, type ReactNode, useEffect, useRef } from "react";
+import { type ComponentProps, type MouseEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { isWorkspaceFolder } from "../place.ts";
 import { canBeRenamed, type Entry, nameOf } from "./entries.ts";
 import { isPinned, renameEntry } from "./entryActions.ts";
 import { iconOfItem } from "./kinds.ts";
-import { isWorkspaceFolder } from "../place.ts";
 
-/** What rows and tiles have in common. */
+/**
+ * What rows and tiles have in common. Whoever scrolls fast has dozens of them drawn in each frame: what shows only under
+ * the pointer is drawn there alone.
+ */
 export interface EntryProps {
   /** By which the list names the one that has the keyboard. */
   elementId: string;
@@ -18,7 +21,8 @@ export interface EntryProps {
   isCurrent: boolean;
   isChosen: boolean;
   isChoosing: boolean;
-  edit: NameEdit;
+  /** Only of the entry whose name is being written. */
+  edit: NameEdit | undefined;
   handlers: EntryHandlers;
 }
 
@@ -53,33 +57,11 @@ export function EntryIcon({ entry }: { entry: Entry }) {
 const DOUBLE_PRESS_MS = 220;
 
 /** Pressed once it opens, pressed twice it can be written. */
-export function EntryName({
-  entry,
-  isChoosing,
-  edit,
-  handlers,
-  children,
-}: EntryProps & { children?: ReactNode }) {
-  const { t } = useTranslation("context");
+export function EntryName({ entry, isChoosing, edit, handlers }: EntryProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(opening.current), []);
   const name = nameOf(entry);
-  if (edit.state?.id === entry.id) {
-    const { ref, ...props } = edit.getInputProps((next) => renameEntry(entry, next));
-    return (
-      <input
-        {...props}
-        ref={ref}
-        aria-label={t("home.rename", "重命名")}
-        onKeyDown={(event) => {
-          event.stopPropagation();
-          props.onKeyDown(event);
-        }}
-        onDoubleClick={(event) => event.stopPropagation()}
-        className="h-6 min-w-0 flex-1 rounded-[4px] bg-control px-1 -ml-1 outline-2 -outline-offset-1 outline-ring"
-      />
-    );
-  }
+  if (edit) return <NameField {...edit.getInputProps((next) => renameEntry(entry, next))} />;
   const canRename = canBeRenamed(entry) && !isChoosing;
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the list has the keys: Enter and F2
@@ -97,26 +79,37 @@ export function EntryName({
       }}
       className={cx("truncate", entry.kind === "folder" && "font-semibold")}
     >
-      {children ?? name}
+      {name}
     </span>
   );
 }
 
-export function PinMark({ entry }: { entry: Entry }) {
+/** In the place of a name, with what `useInlineEdit` gives its field. */
+export function NameField(props: ComponentProps<"input">) {
   const { t } = useTranslation("context");
-  if (!isPinned(entry)) return null;
+  return (
+    <input
+      {...props}
+      aria-label={t("home.rename", "重命名")}
+      onKeyDown={(event) => {
+        // the list around it has keys of its own
+        event.stopPropagation();
+        props.onKeyDown?.(event);
+      }}
+      onDoubleClick={(event) => event.stopPropagation()}
+      className="-ml-1 h-6 min-w-0 flex-1 rounded-[4px] bg-control px-1 font-normal outline-2 -outline-offset-1 outline-ring"
+    />
+  );
+}
+
+export const PinMark = ({ entry }: { entry: Entry }) => (isPinned(entry) ? <Pinned /> : null);
+
+function Pinned() {
+  const { t } = useTranslation("context");
   return <Pin size={14} aria-label={t("library.pinned", "已置顶")} className="shrink-0 text-muted" />;
 }
 
-/** Shows under the pointer, and always while somebody chooses. */
-export function EntryBox({
-  entry,
-  at,
-  isChosen,
-  isChoosing,
-  handlers,
-  className,
-}: EntryProps & { className?: string }) {
+export function EntryBox({ entry, at, isChosen, handlers }: EntryProps) {
   const { t } = useTranslation("context");
   return (
     <Checkbox
@@ -126,7 +119,6 @@ export function EntryBox({
       aria-label={t("home.assetBrowser.selectResource", "选择 {{title}}", { title: nameOf(entry) })}
       onClick={(event) => event.stopPropagation()}
       onCheckedChange={() => handlers.toggle(entry, at)}
-      className={cx(!isChoosing && !isChosen && "opacity-0 group-hover/entry:opacity-100", className)}
     />
   );
 }
@@ -141,7 +133,7 @@ export function EntryMenuButton({ entry, at, handlers }: EntryProps) {
       aria-hidden
       title={t("sidebar.moreActions", "更多操作")}
       onClick={(event) => handlers.openMenu(event, entry, at)}
-      className="flex size-6 shrink-0 items-center justify-center rounded-control text-muted opacity-0 group-hover/entry:opacity-100 hover:bg-hover hover:text-foreground"
+      className="flex size-6 shrink-0 items-center justify-center rounded-control text-muted hover:bg-hover hover:text-foreground"
     >
       <Ellipsis size={16} aria-hidden />
     </button>

@@ -1,5 +1,14 @@
 import { Cloud, SearchX } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
 import type { ResourceType } from "#protocol/api/resource.ts";
 import { failureText } from "#src/services/failureText.ts";
@@ -8,6 +17,7 @@ import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
+import { isFocusLost } from "#src/ui/focus.ts";
 import { typedKey } from "#src/ui/ime.ts";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { matchesKeys } from "#src/ui/keys.tsx";
@@ -40,11 +50,14 @@ interface LibraryContentsProps {
   name: string;
   folderId: string | null;
   onOpenFolder: (folderId: string | null) => void;
+  /** The person has come from another folder, whose list had the keyboard. */
+  takesFocus: boolean;
   isInSight: boolean;
 }
 
 /** A folder of a library, and what people do there by mouse and by keyboard. */
-export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight }: LibraryContentsProps) {
+export function LibraryContents(props: LibraryContentsProps) {
+  const { place, name, folderId, onOpenFolder, takesFocus, isInSight } = props;
   const { t } = useTranslation("context");
   const { organizationId, spaceId, tabScopeKey } = place;
   const [type, setType] = useState<ResourceType | null>(null);
@@ -86,6 +99,11 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
 
   const focusList = () =>
     listBox.current?.querySelector<HTMLElement>("[role=grid]")?.focus({ preventScroll: true });
+  const hasRows = count > 0;
+  const goOn = useEffectEvent(() => takesFocus && isFocusLost() && focusList());
+  useEffect(() => {
+    if (hasRows) goOn();
+  }, [hasRows]);
   const moveTo = (next: number) => {
     setAt(next);
     list.current?.scrollTo(lineOf(lines, next));
@@ -199,11 +217,10 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
         isChosenAbove={isChosen(place - 1)}
         isChosenBelow={isChosen(place + 1)}
         isChoosing={isChoosing}
-        edit={edit}
+        edit={edit.state?.id === entry.id ? edit : undefined}
         handlers={handlers}
         top={top}
         placeLabel={entry.kind === "item" ? resolveResourceLocationLabel(entry.item, placesShown) : ""}
-        time={entry.kind === "item" ? entry.item.updated_at : null}
       />
     );
   };
@@ -223,7 +240,7 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
     );
   };
   const heightOf = ({ isFolders }: Line) =>
-    !isTiles ? ROW_HEIGHT : isFolders ? FOLDER_TILE_HEIGHT + 4 : TILE_HEIGHT;
+    !isTiles ? ROW_HEIGHT : isFolders ? FOLDER_TILE_HEIGHT : TILE_HEIGHT;
 
   const all = [...chosen.values()];
   // hits stand in the order in which they fit
@@ -232,7 +249,11 @@ export function LibraryContents({ place, name, folderId, onOpenFolder, isInSight
     <div
       ref={listBox}
       {...drop.dropProps}
-      onDragEndCapture={() => setDragging(false)}
+      onDragEndCapture={({ dataTransfer }) => {
+        setDragging(false);
+        // in their new folder they aren't chosen any more
+        if (dataTransfer.dropEffect === "move") choice.end();
+      }}
       className={cx(
         "@container/library flex min-h-0 flex-1 flex-col",
         drop.isOver &&

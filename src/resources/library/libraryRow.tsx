@@ -1,14 +1,16 @@
+import { memo, useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { CollectionRecord } from "#protocol/api/resource.ts";
 import { cx } from "#src/ui/className.ts";
+import { type FolderTarget, targetOf } from "../place.ts";
 import { describeResourcePreview } from "./details.ts";
 import { endEntryDrag, useFolderDrop } from "./dragEntries.ts";
 import { EntryBox, EntryIcon, EntryMenuButton, EntryName, type EntryProps, PinMark } from "./entryParts.tsx";
-import { type FolderTarget, targetOf } from "../place.ts";
 import { formatRelativeTime } from "./times.ts";
 
 /** Box, sign, name, place, time: the head has the same columns. */
 export const COLUMNS =
-  "grid grid-cols-[16px_16px_minmax(0,1fr)_96px] items-center gap-x-2 px-2 @2xl/library:grid-cols-[16px_16px_minmax(0,1fr)_144px_96px]";
+  "grid grid-cols-[16px_16px_minmax(0,1fr)_112px] items-center gap-x-2 px-2 @2xl/library:grid-cols-[16px_16px_minmax(0,1fr)_144px_112px]";
 
 export const ROW_HEIGHT = 36;
 
@@ -17,55 +19,83 @@ export interface LibraryRowProps extends EntryProps {
   top: FolderTarget;
   /** In which folder it lies, or who shared it. */
   placeLabel: string;
-  time: string | null;
   /** Chosen rows that touch look like one piece. */
   isChosenAbove: boolean;
   isChosenBelow: boolean;
 }
 
-export function LibraryRow(props: LibraryRowProps) {
+export const LibraryRow = memo(function LibraryRow(props: LibraryRowProps) {
+  const { entry, top } = props;
+  return entry.kind === "folder" ? (
+    <FolderRow {...props} target={targetOf(top, entry.folder)} folder={entry.folder} />
+  ) : (
+    <Row {...props} time={entry.item.updated_at} detail={describeResourcePreview(entry.item)} />
+  );
+});
+
+function FolderRow(props: LibraryRowProps & { target: FolderTarget; folder: CollectionRecord }) {
   const { t } = useTranslation("context");
-  const { entry, at, elementId, isCurrent, isChosen, handlers, top, placeLabel, time } = props;
-  const folder = entry.kind === "folder" ? entry.folder : undefined;
-  const drop = useFolderDrop(targetOf(top, folder));
+  const { target, folder } = props;
+  const { isOver, dropProps } = useFolderDrop(target);
+  const count = folder.item_count + folder.children.length;
+  return (
+    <Row
+      {...props}
+      dropProps={dropProps}
+      isDropTarget={isOver}
+      time={null}
+      detail={t("library.things", "{{count}} 项", { count })}
+    />
+  );
+}
+
+interface RowProps extends LibraryRowProps {
+  time: string | null;
+  detail: string;
+  dropProps?: ReturnType<typeof useFolderDrop>["dropProps"];
+  isDropTarget?: boolean;
+}
+
+function Row(props: RowProps) {
+  const { entry, at, elementId, isCurrent, isChosen, isChoosing, handlers, placeLabel, time, detail } = props;
+  const { dropProps, isDropTarget = false } = props;
+  const [isHovered, setHovered] = useState(false);
   return (
     // oxlint-disable-next-line jsx-a11y/click-events-have-key-events -- the list has the keys
     <div
+      {...dropProps}
+      data-drop-over={isDropTarget || undefined}
       id={elementId}
       role="row"
       aria-rowindex={at + 1}
       aria-selected={isChosen}
-      draggable
+      draggable={!props.edit}
       onDragStart={(event) => handlers.startDrag(event.dataTransfer, entry)}
       onDragEnd={endEntryDrag}
-      {...(folder && drop.dropProps)}
-      data-drop-over={(folder && drop.isOver) || undefined}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
       onClick={(event) => handlers.press(event, entry, at)}
       onContextMenu={(event) => handlers.openMenu(event, entry, at)}
       style={{ height: ROW_HEIGHT }}
       className={cx(
         COLUMNS,
-        "group/entry rounded-control select-none",
+        "rounded-control select-none",
         isChosen ? "bg-selected" : "hover:bg-hover",
         isChosen && props.isChosenAbove && "rounded-t-none",
         isChosen && props.isChosenBelow && "rounded-b-none",
         isCurrent &&
           "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 group-focus-visible/list:outline-ring",
-        folder && drop.isOver && "outline-2 -outline-offset-2 outline-line-strong",
+        isDropTarget && "outline-2 -outline-offset-2 outline-line-strong",
       )}
     >
       <span role="gridcell" className="flex">
-        <EntryBox {...props} />
+        {(isHovered || isChoosing) && <EntryBox {...props} />}
       </span>
       <EntryIcon entry={entry} />
       <span role="gridcell" className="flex min-w-0 items-center gap-2">
         <EntryName {...props} />
         <PinMark entry={entry} />
-        <span className="min-w-0 flex-1 truncate text-sm text-muted">
-          {folder
-            ? t("library.things", "{{count}} 项", { count: folder.item_count + folder.children.length })
-            : entry.kind === "item" && describeResourcePreview(entry.item)}
-        </span>
+        <span className="min-w-0 flex-1 truncate text-sm text-muted">{detail}</span>
       </span>
       <span
         role="gridcell"
@@ -75,10 +105,8 @@ export function LibraryRow(props: LibraryRowProps) {
         {placeLabel}
       </span>
       <span role="gridcell" className="flex items-center justify-between text-sm text-muted tabular-nums">
-        <span title={time ? new Date(time).toLocaleString() : undefined} className="truncate">
-          {formatRelativeTime(time)}
-        </span>
-        <EntryMenuButton {...props} />
+        <span className="truncate">{formatRelativeTime(time)}</span>
+        {isHovered && <EntryMenuButton {...props} />}
       </span>
     </div>
   );

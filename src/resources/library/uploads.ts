@@ -105,9 +105,16 @@ function fail(id: string, error: unknown): void {
 /** Also whole folders, which become folders there. */
 export async function uploadDropped(transfer: DataTransfer, target: FolderTarget): Promise<void> {
   // the browser forgets them as soon as the drop is over
-  const dropped = [...transfer.items].flatMap((item) => item.webkitGetAsEntry() ?? []);
+  const items = [...transfer.items].filter(({ kind }) => kind === "file");
+  const entries = items.map((item) => item.webkitGetAsEntry());
+  // what doesn't lie on a disk, such as a picture of a web page, has no entry
+  const files = items.flatMap((item, index) => (entries[index] ? [] : (item.getAsFile() ?? [])));
+  uploadFiles(files, target);
   try {
-    await uploadEntries(dropped, target);
+    await uploadEntries(
+      entries.filter((entry) => entry !== null),
+      target,
+    );
   } catch (error) {
     log.error("a dropped folder can't be read:", error);
     const whatFailed = i18n.t("context:home.assetBrowser.importFolderFailed", "文件夹上传失败");

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
 import type { Entry } from "../library/entries.ts";
-import { EntryIcon } from "../library/entryParts.tsx";
+import { EntryIcon, NameField } from "../library/entryParts.tsx";
 import type { DropZone, TreeRow } from "./knowledgeTree.ts";
 
 interface KnowledgeTreeRowProps extends Pick<
@@ -76,11 +76,7 @@ export function KnowledgeTreeRow(props: KnowledgeTreeRowProps) {
       </span>
       <EntryIcon entry={entry} />
       {nameField ? (
-        <input
-          {...nameField}
-          aria-label={t("home.rename", "重命名")}
-          className="-ml-1 h-6 min-w-0 flex-1 rounded-[4px] bg-control px-1 font-normal outline-2 -outline-offset-1 outline-ring"
-        />
+        <NameField {...nameField} />
       ) : (
         <span title={name} className="min-w-0 flex-1 truncate">
           {name}

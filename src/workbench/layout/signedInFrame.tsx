@@ -4,6 +4,7 @@ import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
+import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
 import { ProjectInvitationReminderHost } from "#src/spaces/projectInvitationReminders.tsx";
@@ -34,7 +35,7 @@ export default function SignedInFrame() {
   useConnectionRecovery();
   useSleepRecovery();
   usePresenceHeartbeat({ enabled: true });
-  useEffect(() => preloadLater(SettingsPage, Palette), []);
+  useEffect(() => preloadLater(SettingsPage, Palette, ...registeredDomains().map(({ Page }) => Page)), []);
   return (
     <div className="flex h-full flex-col">
       <TopBar />

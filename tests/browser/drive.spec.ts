@@ -1,0 +1,114 @@
+import type { Page } from "@playwright/test";
+import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import type { Demo } from "../startDemo.ts";
+import { composer, expect, open, test } from "./demo.ts";
+
+const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
+const list = (page: Page) => page.getByRole("grid", { name: "云文档" });
+const row = (page: Page, name: string) => page.getByRole("row").filter({ hasText: name });
+const node = (page: Page, name: string) => page.getByRole("treeitem").filter({ hasText: name });
+
+async function addDocument(
+  { norvane, person, workspace }: Demo,
+  title: string,
+  space_id: string | null = null,
+) {
+  const body = { organization_id: workspace.organization_id, title, space_id };
+  const answer = await norvane.backend.request<DocumentAnswer>("POST", String(DOCUMENT.CREATE), {
+    token: person.token,
+    body,
+  });
+  return answer.data!.document.id;
+}
+
+/** As another program lets files go over the page; a folder comes from the computer's own pages alone. */
+async function dropFiles(page: Page, names: readonly string[]): Promise<void> {
+  const transfer = await page.evaluateHandle((all) => {
+    const data = new DataTransfer();
+    for (const name of all) data.items.add(new File([`What ${name} says`], name, { type: "text/plain" }));
+    return data;
+  }, names);
+  const place = page.getByText("这里还没有内容");
+  await place.dispatchEvent("dragover", { dataTransfer: transfer });
+  await place.dispatchEvent("drop", { dataTransfer: transfer });
+}
+
+test("files come in by the hundred, go into folders, get other names, and come back from the trash", async ({
+  page,
+  demo,
+}) => {
+  await open(page, demo);
+  await openDrive(page);
+  const names = Array.from({ length: 120 }, (_, number) => `报告 ${number + 100}.txt`);
+  await dropFiles(page, names);
+  await expect(list(page)).toHaveAttribute("aria-rowcount", "120");
+
+  await page.getByRole("button", { name: "新建" }).last().click();
+  await page.getByRole("menuitem", { name: "新建文件夹" }).click();
+  await page.getByRole("textbox", { name: "重命名" }).fill("季度");
+  await page.keyboard.press("Enter");
+  await expect(row(page, "季度")).toContainText("0 项");
+
+  // by the keyboard: the three below the folder
+  await list(page).focus();
+  for (const key of ["Home", "ArrowDown", "Shift+ArrowDown", "Shift+ArrowDown"])
+    await page.keyboard.press(key);
+  await expect(page.getByText("已选 3 项")).toBeVisible();
+  const chosen = page.getByRole("row", { selected: true });
+  const [first] = await chosen.allInnerTexts();
+  await chosen.first().dragTo(row(page, "季度"));
+  await expect(row(page, "季度")).toContainText("3 项");
+
+  await list(page).focus();
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("grid", { name: "季度" })).toHaveAttribute("aria-rowcount", "3");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("F2");
+  await page.getByRole("textbox", { name: "重命名" }).fill("第一份.txt");
+  await page.keyboard.press("Enter");
+  await expect(row(page, "第一份.txt")).toBeVisible();
+  await expect(row(page, first!.split("\n")[0]!)).toHaveCount(0);
+
+  await page.keyboard.press("Delete");
+  await expect(row(page, "第一份.txt")).toHaveCount(0);
+  await page.getByRole("button", { name: "撤销" }).click();
+  await expect(row(page, "第一份.txt")).toBeVisible();
+
+  await demo.norvane.backend.search.settled();
+  await page.getByRole("searchbox", { name: "在这里查找" }).fill("报告 150");
+  await expect(page.getByRole("row")).toHaveCount(1);
+  await row(page, "报告 150.txt").click({ position: { x: 400, y: 18 } });
+  await expect(page.getByRole("tab", { name: "报告 150.txt" })).toHaveAttribute("aria-selected", "true");
+  await expect(page.getByRole("tabpanel")).toContainText("What 报告 150.txt says");
+});
+
+test("documents stand below each other, are found where agents left them, and come along to a conversation", async ({
+  page,
+  demo,
+}) => {
+  await addDocument(demo, "计划");
+  await addDocument(demo, "会议记录");
+  await open(page, demo);
+  await openDrive(page);
+  await node(page, "会议记录").dragTo(node(page, "计划"));
+  await expect(node(page, "会议记录")).toHaveAttribute("aria-level", "2");
+
+  // made elsewhere, it shows without anybody asking
+  await addDocument(demo, "Agent 的发现", demo.workspace.id);
+  await row(page, "Shop").click({ position: { x: 400, y: 18 } });
+  await expect(page.getByRole("grid", { name: "Shop" }).getByRole("row")).toContainText(["Agent 的发现"]);
+
+  await node(page, "会议记录").click();
+  await expect(page.getByRole("tab", { name: "会议记录" })).toHaveAttribute("aria-selected", "true");
+  await page.getByRole("radio", { name: "最近" }).click();
+  await expect(
+    page.getByRole("complementary").getByRole("button", { name: "会议记录", exact: true }),
+  ).toHaveCount(2);
+
+  await page.getByRole("tabpanel").getByRole("button", { name: "添加到对话" }).click();
+  await expect(composer(page)).toBeFocused();
+  await expect(page.getByRole("tab", { name: "会议记录" })).toBeVisible();
+  await page.getByRole("button", { name: "后退" }).click();
+  await expect(page.getByRole("tab", { name: "云文档" })).toBeVisible();
+});
