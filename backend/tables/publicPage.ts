@@ -104,8 +104,6 @@ function createTexts(
       const ids = (Array.isArray(value) ? value : [value]) as string[];
       return ids.map((id) => names.get(id) ?? "").join(", ");
     }
-    if (field.field_type === "percent" && typeof value === "number")
-      return `${Number((value * 100).toFixed(2))} %`;
     return cellText(field, value);
   };
 }

@@ -8,6 +8,8 @@ export function cellText(field: Field, value: CellValue | null | undefined): str
   if (value === null || value === undefined) return "";
   if (Array.isArray(value)) return value.map((item) => itemText(field, item)).join(", ");
   if (typeof value === "boolean") return value ? "✓" : "";
+  // 0.07 * 100 is 7.000000000000001
+  if (field.field_type === "percent") return `${Number((Number(value) * 100).toPrecision(12))}%`;
   const text = itemText(field, value as string | number);
   return field.field_type.endsWith("_time") || (field.field_type === "date" && !isDay(text))
     ? timeText(text, field.options.formatting?.timeZone)

@@ -397,4 +397,44 @@ describe("with records", () => {
     expect(page).toContain(ann.user.nickname);
     for (const hidden of ["Salary", "5000", "Bob"]) expect(page).not.toContain(hidden);
   });
+  it("a field gets another type: people see before what would be lost, and whoever edits meanwhile loses nothing", async () => {
+    const table = await createTable();
+    const { data: field } = await createField(table, { name: "Amount" });
+    const texts = ["¥1,200", "many", null, "5"];
+    const records = await client.fill(ann, table, ...texts.map((Amount) => ({ Amount })));
+    const read = async () =>
+      await Promise.all(
+        records.map(
+          async ({ id }) => (await send(ann, "GET", RECORD.DETAIL(id))).data!.fields[field!.id] ?? null,
+        ),
+      );
+
+    const target = { target_type: "number" };
+    expect((await send(ann, "POST", FIELD.PREVIEW_CONVERSION(field!.id), target)).data).toMatchObject({
+      can_convert: true,
+      success_rate: 67,
+      cleared_count: 1,
+      samples: [{ before: "many", after: null }, { after: 1200 }, { after: 5 }],
+    });
+    expect(await read()).toEqual(texts);
+
+    const [result] = await Promise.all([
+      send(ann, "PUT", FIELD.CONVERT(field!.id), target),
+      send(ann, "POST", RECORD.BULK_UPDATE, {
+        updates: [{ record_id: records[3]!.id, fields: { [field!.id]: "6" } }],
+      }),
+    ]);
+    expect(result.data).toMatchObject({
+      affected_records: 3,
+      cleared_count: 1,
+      field: { field_type: "number" },
+    });
+    expect(await read()).toEqual([1200, null, null, 6]);
+
+    const select = await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type: "select" });
+    expect(select.data!.field.options.choices!.map(({ value }) => value)).toEqual(["1200", "6"]);
+    expect((await send(ann, "PUT", FIELD.CONVERT(field!.id), { target_type: "link" })).code).toBe(
+      "FIELD_TYPE_UNSUPPORTED",
+    );
+  });
 });

@@ -6,7 +6,7 @@ import { tableFailure } from "../failures.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
-import { changeSchema } from "./changeSchema.ts";
+import { changeSchema, renewRecords } from "./changeSchema.ts";
 import { renameChoices } from "./choices.ts";
 import type { FieldSettingsInput } from "./fieldSettings.ts";
 import { addField, orderFields, removeFields, requireFreeName, setSettings } from "./fieldRows.ts";
@@ -71,6 +71,10 @@ export async function updateField(
     if (is_primary && !field.is_primary) {
       if (!isPrimaryFieldAllowedType(field.field_type)) throw tableFailure("FIELD_CANNOT_BE_PRIMARY");
       db.run`UPDATE table_fields SET is_primary = (id = ${field.id}) WHERE table_id = ${table.id}`;
+      // links show the records' titles
+      const linking = db.all<{ table_id: string }>`SELECT DISTINCT table_id FROM table_fields
+        WHERE type = 'link' AND deleted_at IS NULL AND settings ->> '$.options.foreignTableId' = ${table.id}`;
+      for (const { table_id } of linking) renewRecords(backend, who, table_id, []);
     }
     db.run`UPDATE table_fields SET name = ${name} WHERE id = ${field.id}`;
     setSettings(backend, field.id, {

@@ -1,9 +1,10 @@
 import { TABLE_EVENT, type TableFieldPayload } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { tellTable } from "../events.ts";
-import type { TableRow } from "../schema.ts";
+import { findTable, type TableRow } from "../schema.ts";
 
 /**
  * Changes fields of a table in one transaction, and tells the lists and all windows. `work` answers the ids of the
@@ -24,5 +25,30 @@ export function changeSchema(
       WHERE id = ${table.id}`;
     resources.changed("kivdata", table.id, { by: who.userId, change: "updated", run: who.run });
     tellTable(backend, table, TABLE_EVENT.FIELD, { table_id: table.id, action, field_ids });
+    if (action === "converted") renewRecords(backend, who, table.id, field_ids);
+  });
+}
+
+/**
+ * All records look different now, although nobody wrote into them. The table gets a next version without any record
+ * of its own, so that whoever asks what is new reads everything anew.
+ */
+export function renewRecords(backend: Backend, who: Actor, tableId: string, fieldIds: readonly string[]) {
+  const { db, now } = backend;
+  const table = findTable(db, tableId)!;
+  const [version, groupId] = [table.version + 1, newId(now())];
+  db.run`UPDATE tables SET version = ${version} WHERE id = ${tableId}`;
+  db.run`INSERT INTO table_history (table_id, version, group_id, action, user_id, agent_run_id, agent_session_id, via,
+      changes, created_at)
+    VALUES (${tableId}, ${version}, ${groupId}, 'schema', ${who.userId}, ${who.run?.id ?? null},
+      ${who.run?.session_id ?? null}, 'schema', ${JSON.stringify({ fields: fieldIds })}, ${isoTime(now())})`;
+  tellTable(backend, table, TABLE_EVENT.DELTA, {
+    table_id: tableId,
+    action: "records.changed",
+    record_ids: [],
+    latest_version: version,
+    previous_version: table.version,
+    operation_group_id: groupId,
+    metadata: { total: table.record_count },
   });
 }

@@ -2,6 +2,7 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { FIELD } from "#protocol/api/table.ts";
 import type { ResourceRole } from "#protocol/api/resource.ts";
+import { isConvertible } from "#protocol/tables/convertCell.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { Backend } from "../../core/backend.ts";
 import { answer, pathId, readBody, route } from "../../core/http.ts";
@@ -16,6 +17,7 @@ import {
   reorderFields,
   updateField,
 } from "./changeFields.ts";
+import { convertField, previewConversion } from "./convertField.ts";
 import { fieldName, fieldSettings } from "./fieldSettings.ts";
 
 const newField = fieldSettings.extend({
@@ -28,6 +30,11 @@ const newField = fieldSettings.extend({
 const requests = {
   create: newField.extend({ table_id: z.string() }),
   bulkCreate: z.object({ fields: z.array(newField).max(TABLE_LIMITS.fields) }),
+  target: z.object({
+    target_type: z.string(),
+    target_options: fieldSettings.shape.options,
+    sample_size: z.number().int().min(0).optional(),
+  }),
   reorder: z.object({ field_ids: z.array(z.string()).max(TABLE_LIMITS.fields) }),
   update: fieldSettings.extend({
     name: fieldName.optional(),
@@ -92,6 +99,28 @@ export function fieldRoutes(backend: Backend) {
       const { admitted, field } = admitToField(c);
       return answer<typeof FIELD.EXPLAIN>(c, referencesOf(backend, admitted, field));
     });
+
+  api.post(route(FIELD.CHECK_CONVERSION, "id"), async (c) => {
+    const { field } = admitToField(c, "editor");
+    const { target_type } = await readBody(c, requests.target);
+    return answer<typeof FIELD.CHECK_CONVERSION>(c, {
+      can_convert: isConvertible(field, target_type),
+      from_type: field.field_type,
+      to_type: target_type,
+    });
+  });
+
+  api.post(route(FIELD.PREVIEW_CONVERSION, "id"), async (c) => {
+    const { admitted, field } = admitToField(c, "editor");
+    const preview = await previewConversion(backend, admitted, field, await readBody(c, requests.target));
+    return answer<typeof FIELD.PREVIEW_CONVERSION>(c, preview);
+  });
+
+  api.put(route(FIELD.CONVERT, "id"), async (c) => {
+    const { admitted, field } = admitToField(c, "editor");
+    const result = await convertField(backend, admitted, field, await readBody(c, requests.target));
+    return answer<typeof FIELD.CONVERT>(c, result);
+  });
 
   /** The field of the path, and its table. */
   function admitToField(c: Context, atLeast: ResourceRole = "viewer") {

@@ -127,24 +127,33 @@ export function usageOf(view: TableView, fieldId: string): FieldUsage[] {
 
 /** The fields have gone: no view filters, sorts, groups or shows by them any more. */
 export function forgetFields(db: Database, tableId: string, ids: readonly string[]) {
+  const stays = ({ field_id }: { field_id: string }) => !ids.includes(field_id);
+  const without = <Value>(values: Record<string, Value>, isGone: (key: string, value: Value) => boolean) =>
+    Object.fromEntries(Object.entries(values).filter(([key, value]) => !isGone(key, value)));
+  changeAll(db, tableId, (before) => ({
+    ...before,
+    filters: before.filters.filter(stays),
+    sorts: before.sorts.filter(stays),
+    groups: before.groups.filter(stays),
+    visible_fields: before.visible_fields.filter((id) => !ids.includes(id)),
+    field_order: before.field_order.filter((id) => !ids.includes(id)),
+    column_meta: without(before.column_meta, (id) => ids.includes(id)),
+    config: without(before.config, (_, value) => ids.includes(value as string)),
+  }));
+}
+
+/** The field holds something else now, about which the old questions mean nothing. */
+export function forgetFilters(db: Database, tableId: string, fieldId: string) {
+  changeAll(db, tableId, (before) => ({
+    ...before,
+    filters: before.filters.filter(({ field_id }) => field_id !== fieldId),
+  }));
+}
+
+function changeAll(db: Database, tableId: string, change: (before: ViewSettings) => ViewSettings) {
   const rows = db.all<ViewRow>`SELECT id, settings FROM table_views WHERE table_id = ${tableId}`;
   for (const row of rows) {
-    const before = readSettings(row);
-    const stays = ({ field_id }: { field_id: string }) => !ids.includes(field_id);
-    const without = <Value>(values: Record<string, Value>, isGone: (key: string, value: Value) => boolean) =>
-      Object.fromEntries(Object.entries(values).filter(([key, value]) => !isGone(key, value)));
-    const shown = before.visible_fields.filter((id) => !ids.includes(id));
-    const after: ViewSettings = {
-      ...before,
-      filters: before.filters.filter(stays),
-      sorts: before.sorts.filter(stays),
-      groups: before.groups.filter(stays),
-      visible_fields: shown,
-      field_order: before.field_order.filter((id) => !ids.includes(id)),
-      column_meta: without(before.column_meta, (id) => ids.includes(id)),
-      config: without(before.config, (_, value) => ids.includes(value as string)),
-    };
-    const settings = JSON.stringify(after);
+    const settings = JSON.stringify(change(readSettings(row)));
     if (settings !== row.settings)
       db.run`UPDATE table_views SET settings = ${settings}, config_rev = config_rev + 1 WHERE id = ${row.id}`;
   }

@@ -1,0 +1,67 @@
+import { type CellField, normalizeCell } from "./cells.ts";
+import { cellText } from "./cellText.ts";
+import { classOfField, isPrimaryFieldAllowedType, isSystemField, normalizeFieldType } from "./fieldTypes.ts";
+import type { CellValue, TableField } from "./model.ts";
+
+type Field = Pick<TableField, "field_type" | "options">;
+
+/**
+ * Whether a field can get this type. Links are made anew, since they belong to two tables; what a record knows of
+ * itself nobody can write.
+ */
+export function isConvertible(
+  { field_type, is_primary }: Pick<TableField, "field_type" | "is_primary">,
+  target: string,
+): boolean {
+  const type = normalizeFieldType(target);
+  if (!type || type === "link" || type === "attachment" || isSystemField(type)) return false;
+  if (field_type === "link" || field_type === "attachment") return false;
+  return !is_primary || isPrimaryFieldAllowedType(type);
+}
+
+/** What a filled cell holds once its field has another type; null when nothing of it fits. `names` are people's, by id. */
+export function convertCell(
+  from: Field,
+  to: Field,
+  value: CellValue,
+  names: ReadonlyMap<string, string> = new Map(),
+): CellValue | null {
+  const target: CellField = { field_type: to.field_type, options: to.options };
+  const fit = (wanted: unknown): CellValue | null => {
+    const check = normalizeCell(target, wanted);
+    return check.valid ? check.value : null;
+  };
+  const [before, after] = [classOfField(from.field_type), classOfField(to.field_type)];
+  if (before === after && before !== "select") return fit(value);
+
+  const people =
+    before === "user" ? [value].flat().map((id) => names.get(id as string) ?? String(id)) : undefined;
+  const text = people?.join(", ") ?? cellText(from, value);
+  switch (after) {
+    case "number":
+      return typeof value === "boolean" ? Number(value) : before === "date" ? null : fit(readNumber(text));
+    case "checkbox":
+      return typeof value === "number" ? value !== 0 : fit(value);
+    case "select":
+      // two values can't become one
+      return Array.isArray(value) && value.length > 1 ? null : fit(text);
+    case "multi_select":
+      return fit(people ?? text);
+    case "user": {
+      const wanted = text.split(/[,，]/).map((name) => name.trim());
+      const ids = wanted.flatMap((name) => [...names].find(([, known]) => known === name)?.[0] ?? []);
+      return ids.length === wanted.length && (ids.length === 1 || to.options.multiple) ? fit(ids) : null;
+    }
+    default:
+      return fit(text);
+  }
+}
+
+/** "¥1,234.50" and "12 %", as people write numbers into texts. */
+function readNumber(text: string): unknown {
+  const [, sign = "", digits = "", percent] =
+    /^\s*([-+]?)\s*[^\d\s.,+-]{0,4}\s*(\d[\d,]*(?:\.\d+)?|\.\d+)\s*(%?)[^\d]{0,4}$/.exec(text) ?? [];
+  const number = Number(`${sign}${digits.replaceAll(",", "")}`);
+  if (!digits || !Number.isFinite(number)) return text;
+  return percent ? number / 100 : number;
+}
