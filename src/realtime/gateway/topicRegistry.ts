@@ -1,3 +1,4 @@
+import type { GatewayPayload } from "#protocol/gateway.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import type { WsGatewayClient } from "./client.ts";
 import { isWorthRetrying } from "./refusals.ts";
@@ -29,10 +30,11 @@ export function holdGatewayTopic(topic: string): void {
 export async function acquireGatewayTopic(
   client: Pick<WsGatewayClient, "subscribe">,
   topic: string,
+  context?: GatewayPayload,
 ): Promise<GatewayTopicResult> {
   const entry = entryOf(topic);
   while (entry.unsubscribePromise) await entry.unsubscribePromise;
-  entry.subscribePromise ??= subscribe(client, topic).finally(() => {
+  entry.subscribePromise ??= subscribe(client, topic, context).finally(() => {
     entry.subscribePromise = undefined;
     forgetIfUnused(topic, entry);
   });
@@ -58,9 +60,10 @@ export async function releaseGatewayTopic(
 async function subscribe(
   client: Pick<WsGatewayClient, "subscribe">,
   topic: string,
+  context: GatewayPayload | undefined,
 ): Promise<GatewayTopicResult> {
   try {
-    const result = await client.subscribe([topic], undefined, HOLDER);
+    const result = await client.subscribe([topic], context, HOLDER);
     if (result.ok) return { ok: true, retryable: false };
     const { code, message } = result.error;
     return { ok: false, code, message: message || "subscribe failed", retryable: isWorthRetrying(result) };

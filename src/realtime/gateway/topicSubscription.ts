@@ -1,4 +1,4 @@
-import { GATEWAY_MESSAGE, type GatewayMessage } from "#protocol/gateway.ts";
+import { GATEWAY_MESSAGE, type GatewayMessage, type GatewayPayload } from "#protocol/gateway.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { createLogger, type Logger } from "#src/services/log.ts";
 import { getGateway, onReplayGap } from "../gateway.ts";
@@ -22,6 +22,8 @@ export interface TopicSubscriptionOptions {
   onStatus?(status: TopicStatus, detail?: string): void;
   /** By default the topic. */
   logPrefix?: string;
+  /** What the server judges the right to the topic by, beside the person. */
+  context?: GatewayPayload | undefined;
 }
 
 /** Hears a topic, through lost connections and passing failures, until the returned function is called. */
@@ -91,7 +93,11 @@ class TopicSubscription {
   private async acquire(failure: string, detail: string): Promise<void> {
     if (!this.isHeld) holdGatewayTopic(this.topic);
     this.isHeld = true;
-    const { ok, code, message, retryable } = await acquireGatewayTopic(this.gateway, this.topic);
+    const { ok, code, message, retryable } = await acquireGatewayTopic(
+      this.gateway,
+      this.topic,
+      this.options.context,
+    );
     if (!this.isStarting()) return;
     if (ok) this.succeed();
     else this.fail(message ?? detail, code ? `${failure} (${code})` : failure, retryable);

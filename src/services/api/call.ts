@@ -26,6 +26,7 @@ export type CallRequest<Method, Input> = Named<Method, Input> &
     baseUrl?: string;
     /** How long the server may be silent, where that is longer than usual. */
     timeoutMs?: number;
+    headers?: Readonly<Record<string, string>>;
   };
 
 /** A request may be left out when it would say nothing. */
@@ -38,11 +39,12 @@ interface AnyRequest {
   body?: unknown;
   baseUrl?: string;
   timeoutMs?: number;
+  headers?: Readonly<Record<string, string>>;
 }
 
 export function configOf(
   endpoint: Endpoint<string, unknown, unknown>,
-  { method, query, body, baseUrl, timeoutMs }: AnyRequest = {},
+  { method, query, body, baseUrl, timeoutMs, headers }: AnyRequest = {},
 ): ApiRequestConfig {
   return {
     url: withQuery(endpoint, (query ?? {}) as Query),
@@ -50,6 +52,7 @@ export function configOf(
     data: body,
     baseUrl,
     timeoutMs,
+    ...(headers && { headers }),
   };
 }
 

@@ -70,17 +70,21 @@ export interface ServerListener {
   onStatus(isOnline: boolean): void;
 }
 
-export function createTableServer(tableId: string): TableServer {
+/** A table may be readable only through the document that shows it: then each request names that one. */
+export function createTableServer(tableId: string, parentDocumentId: string | null = null): TableServer {
+  const inDocument = parentDocumentId
+    ? { headers: { "X-Norvane-Parent-Document-Id": parentDocumentId } }
+    : undefined;
   return {
-    info: () => apiService.call(TABLE.DETAIL(tableId)),
-    fields: () => apiService.call(FIELD.LIST(tableId)),
+    info: () => apiService.call(TABLE.DETAIL(tableId), inDocument),
+    fields: () => apiService.call(FIELD.LIST(tableId), inDocument),
     createField: (field) => apiService.call(FIELD.CREATE, { body: { ...field, table_id: tableId } }),
     updateField: (id, body) => apiService.call(FIELD.UPDATE(id), { method: "PUT", body }),
     removeField: async (id) => void (await apiService.call(FIELD.DELETE(id), { method: "DELETE" })),
     reorderFields: async (ids) =>
       void (await apiService.call(FIELD.REORDER(tableId), { body: { field_ids: ids } })),
 
-    views: async () => (await apiService.call(VIEW.LIST(tableId))).views,
+    views: async () => (await apiService.call(VIEW.LIST(tableId), inDocument)).views,
     createView: (view) => apiService.call(VIEW.CREATE, { body: { ...view, table_id: tableId } }),
     updateView: (id, body) => apiService.call(VIEW.UPDATE(id), { method: "PATCH", body }),
     updateColumns: (id, columns) =>
@@ -91,9 +95,9 @@ export function createTableServer(tableId: string): TableServer {
       await apiService.call(VIEW.REORDER(tableId), { body: { view_orders: orders } });
     },
 
-    page: (viewId, query) => apiService.call(VIEW.RECORDS(viewId), { body: query }),
-    records: (query) => apiService.call(RECORD.LIST(tableId), { query }),
-    record: (id) => apiService.call(RECORD.DETAIL(id)),
+    page: (viewId, query) => apiService.call(VIEW.RECORDS(viewId), { body: query, ...inDocument }),
+    records: (query) => apiService.call(RECORD.LIST(tableId), { query, ...inDocument }),
+    record: (id) => apiService.call(RECORD.DETAIL(id), inDocument),
     create: (body) => apiService.call(RECORD.BULK_CREATE, { body: { ...body, table_id: tableId } }),
     update: (body) => apiService.call(RECORD.BULK_UPDATE, { body }),
     remove: (body) => apiService.call(RECORD.BULK_DELETE, { body }),
@@ -106,6 +110,7 @@ export function createTableServer(tableId: string): TableServer {
     follow: (listener) =>
       subscribeGatewayTopic(tableTopic(tableId), {
         logPrefix: "Table",
+        context: parentDocumentId ? { parent_document_id: parentDocumentId } : undefined,
         onEvent({ type, payload }) {
           if (type === TABLE_EVENT.DELTA) listener.onRecords(payload as unknown as TableDeltaPayload);
           else if (type === TABLE_EVENT.FIELD) listener.onFields();

@@ -26,7 +26,7 @@ export function openTable(
   const key = `${tableId} ${parentDocumentId ?? ""}`;
   let entry = entries.get(key);
   if (!entry) {
-    const session = openSession(tableId, createTableServer(tableId), parentDocumentId);
+    const session = openSession(tableId, createTableServer(tableId, parentDocumentId), parentDocumentId);
     entry = { session, users: 0, stopTelling: tellUnsaved(session) };
     entries.set(key, entry);
   }

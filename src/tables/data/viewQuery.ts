@@ -1,5 +1,9 @@
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
-import type { TableView, ViewRules } from "#protocol/tables/model.ts";
+import { isDateFilterValue, resolveDateFilterDays } from "#protocol/tables/dateFilter.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { FilterRule, TableField, TableView, ViewRules } from "#protocol/tables/model.ts";
+import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
+import { isEmptyValue } from "#protocol/tables/rules.ts";
 import type { SurfaceState, TableSurface } from "./types.ts";
 
 /** What a surface asks of its view: the saved rules, over these the person's own view, then what isn't saved. */
@@ -49,10 +53,11 @@ export function queryOf(
 ): ViewRecordsQuery {
   const state = surface.store.getState();
   const rules = rulesOf(viewOf(surface), state);
+  const filters = finishedRules(rules.filters, surface.session.store.getState().fields);
   const stored = rulesOf(saved, { personal: null, draft: null });
   const query: ViewRecordsQuery = {};
-  if (!isSame(rules.filters, stored.filters) || rules.filter_logic !== stored.filter_logic) {
-    query.filters = rules.filters;
+  if (!isSame(filters, stored.filters) || rules.filter_logic !== stored.filter_logic) {
+    query.filters = filters;
     query.filter_logic = rules.filter_logic;
   }
   if (!isSame(rules.sorts, stored.sorts)) query.sorts = rules.sorts;
@@ -65,6 +70,18 @@ export function queryOf(
   }
   return query;
 }
+
+/** Without conditions that somebody has only begun: comparing with nothing would hide every record. */
+export const finishedRules = (rules: readonly FilterRule[], fields: readonly TableField[]): FilterRule[] =>
+  rules.filter(({ field_id, operator, value }) => {
+    const field = fields.find(({ id }) => id === field_id);
+    if (!field || takesNoValue(operator)) return true;
+    const fieldClass = classOfField(field.field_type);
+    if (fieldClass === "date") return isDateFilterValue(value) && resolveDateFilterDays(value) !== null;
+    if (takesList(operator)) return Array.isArray(value) && value.length > 0;
+    // "no option" and "not checked" are answers
+    return fieldClass === "select" || fieldClass === "checkbox" || !isEmptyValue(value);
+  });
 
 /** Fields whose cells say where a record stands, or whether it shows; null: any may. */
 export function fieldsThatPlace(surface: TableSurface): ReadonlySet<string> | null {

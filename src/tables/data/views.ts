@@ -4,7 +4,7 @@ import type { ColumnMeta, TableView, ViewRules } from "#protocol/tables/model.ts
 import { keyedQueue } from "#src/services/flow.ts";
 import { insideOf, insideOfSurface } from "./session/inside.ts";
 import type { PersonalView, TableSearch, TableSession, TableSurface, ViewDraft } from "./types.ts";
-import { rulesOf, viewOf } from "./viewQuery.ts";
+import { finishedRules, rulesOf, viewOf } from "./viewQuery.ts";
 
 export { queryOf, rulesOf, shownView, viewOf } from "./viewQuery.ts";
 
@@ -161,8 +161,10 @@ export const discardDraft = (surface: TableSurface): void => insideOfSurface(sur
 /** Into the view, for everybody. */
 export async function saveDraft(surface: TableSurface): Promise<void> {
   const view = viewOf(surface);
-  const { draft } = surface.store.getState();
-  if (!view || !draft) return;
+  const begun = surface.store.getState().draft;
+  if (!view || !begun) return;
+  const draft = withoutBegun(surface, begun);
+  insideOfSurface(surface).change({ draft });
   await changeView(surface.session, view.id, (latest) => ({
     ...draft,
     ...(draft.filter_logic && { config: { ...latest.config, filter_logic: draft.filter_logic } }),
@@ -178,7 +180,8 @@ export async function saveAsView(surface: TableSurface, name: string): Promise<T
   const view = viewOf(surface);
   if (!view) return undefined;
   const state = surface.store.getState();
-  const rules = rulesOf(view, state);
+  const rules = { ...rulesOf(view, state) };
+  rules.filters = finishedRules(rules.filters, surface.session.store.getState().fields);
   const { view_type, description, visible_fields, field_order, column_meta, config } = {
     ...view,
     ...state.personal?.layout,
@@ -200,6 +203,11 @@ export async function saveAsView(surface: TableSurface, name: string): Promise<T
 /** Null switches it off; what the person had set there goes. */
 export const changePersonalView = (surface: TableSurface, personal: PersonalView | null): void =>
   insideOfSurface(surface).change({ personal, draft: null });
+
+const withoutBegun = (surface: TableSurface, draft: ViewDraft): ViewDraft =>
+  draft.filters
+    ? { ...draft, filters: finishedRules(draft.filters, surface.session.store.getState().fields) }
+    : draft;
 
 /** Null when nothing differs from the view. */
 function withoutSaved(view: TableView | undefined, draft: ViewDraft | null): ViewDraft | null {

@@ -1,0 +1,129 @@
+import { Window } from "happy-dom";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { RECORD } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import type { ApiProxyRequest } from "#protocol/host/http.ts";
+import { TEST_TIMEOUT_MS } from "../../tests/patience.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../testing.ts";
+import { createTableClient } from "./testing.ts";
+
+/** A window with a table that is changed from elsewhere, too. */
+
+let backend: TestBackend;
+let isCut = false;
+
+const pages = async () => ({
+  ...(await import("#src/tables/data/session.ts")),
+  ...(await import("#src/tables/data/changes.ts")),
+  ...(await import("#src/tables/data/views.ts")),
+  ...(await import("#src/services/resets.ts")),
+  ...(await import("#src/services/accountsPort.ts")),
+  ...(await import("#src/services/api.ts")),
+  ...(await import("#src/realtime/gateway.ts")),
+});
+let window: Awaited<ReturnType<typeof pages>>;
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const dom = new Window();
+  Object.assign(dom, {
+    __norvaneEnvironment: {
+      BUILD_API_BASE_URL: `${backend.url}/api`,
+      BUILD_WS_BASE_URL: backend.url.replace("http", "ws"),
+    },
+    Norvane: { apiRequest: carry },
+  });
+  for (const name of ["document", "localStorage", "matchMedia", "addEventListener"] as const)
+    vi.stubGlobal(name, dom[name]);
+  vi.stubGlobal("window", dom);
+  window = await pages();
+}, 4 * TEST_TIMEOUT_MS);
+beforeEach(() => {
+  for (const level of ["info", "debug", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(async () => {
+  isCut = false;
+  await window.runAllResetActions("logout");
+});
+afterAll(() => backend.close());
+
+async function carry({ method, headers, body, url }: ApiProxyRequest) {
+  if (isCut) throw new Error("fetch failed");
+  const path = url.slice(`${backend.url}/api`.length);
+  const { status, ...data } = await backend.request(method, path, {
+    headers,
+    body: body && JSON.parse(body),
+  });
+  return { status, headers: {}, data };
+}
+
+async function open() {
+  const { id: organizationId, owner: ann } = await backend.createTeam();
+  signIn(ann, organizationId);
+  const client = createTableClient(backend, organizationId);
+  const table = await client.createTable(ann, { use_default_fields: true });
+  const [title] = await client.fieldsOf(ann, table);
+  const rows = Array.from({ length: 250 }, (_, index) => ({ [title!.name]: `Row ${index}` }));
+  const made = await client.fill(ann, table, ...rows);
+
+  const { session } = window.openTable(table.id);
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+  return { session, surface, client, ann, title: title!, made };
+}
+
+function signIn({ id, token }: TestPerson, organizationId: string) {
+  window.apiService.setAuthToken(token);
+  window.fillAccountsPort({ userId: () => id, organizationId: () => organizationId });
+  window.reconnectGateway();
+}
+
+test("a window reads, writes and groups a table", async () => {
+  const { session, surface, title, made } = await open();
+  const { rows } = surface;
+  expect([rows.count, rows.idAt(1)]).toEqual([250, made[1]!.id]);
+  expect(session.store.getState()).toMatchObject({ status: "ready", rights: { records: true } });
+
+  const id = newId();
+  await window.createRecords(session, [{ id, fields: { [title.id]: "New" } }], { anchorId: made[0]!.id });
+  await window.editCells(session, [
+    { recordId: made[1]!.id, fieldId: title.id, value: "Edited", base: "Row 1" },
+  ]);
+  await vi.waitFor(() => expect([rows.count, rows.idAt(1)]).toEqual([251, id]));
+  expect(session.records.get(made[1]!.id)?.fields[title.id]).toBe("Edited");
+
+  await window.changeSorts(surface, [{ field_id: title.id, direction: "desc" }]);
+  await vi.waitFor(() => expect(rows.idAt(0)).toBe(made[249]!.id));
+  window.changeQuery(surface, { groups: [{ field_id: title.id, direction: "asc" }] });
+  await vi.waitFor(() => expect(rows.groups?.nodes).toHaveLength(251));
+  expect(await rows.find(made[200]!.id)).toBeGreaterThan(0);
+  expect(await rows.idsBetween(0, 250)).toHaveLength(251);
+});
+
+test("what is typed without a connection arrives once", async () => {
+  const { session, title, made } = await open();
+  isCut = true;
+  const edited = window.editCells(session, [{ recordId: made[0]!.id, fieldId: title.id, value: "Offline" }]);
+  const created = window.createRecords(session, [{ id: newId(), fields: { [title.id]: "Too" } }]);
+  await new Promise((done) => setTimeout(done, 50));
+  expect([session.pending.count, session.records.get(made[0]!.id)?.fields[title.id]]).toEqual([2, "Offline"]);
+  isCut = false;
+  await window.runResetActions("reconnected", "");
+  await Promise.all([edited, created]);
+  expect(session.pending.count).toBe(0);
+});
+
+test("what somebody else writes arrives, and whoever writes over it is told", async () => {
+  const { session, title, made, client, ann } = await open();
+  const [first, second] = made;
+  await vi.waitFor(() => expect(session.store.getState().isOnline).toBe(true));
+  const write = (record_id: string, value: string) =>
+    client.send(ann, "POST", RECORD.BULK_UPDATE, { updates: [{ record_id, fields: { [title.id]: value } }] });
+  await write(first!.id, "Elsewhere");
+  await vi.waitFor(() => expect(session.records.get(first!.id)?.fields[title.id]).toBe("Elsewhere"));
+
+  await write(second!.id, "Elsewhere");
+  const edit = { recordId: second!.id, fieldId: title.id, value: "Here", base: "Row 1" };
+  const { conflicts } = await window.editCells(session, [edit]);
+  expect(conflicts).toMatchObject([{ current: "Elsewhere", written: "Here" }]);
+});
