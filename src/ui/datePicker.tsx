@@ -57,7 +57,7 @@ export function DatePicker({
     onChange,
     onComplete: () => setIsOpen(false),
   });
-  const { draftDate, formatting, hasTimePicker } = core;
+  const { formatting } = core;
 
   const changeOpen = (open: boolean) => {
     // a draft that was left behind is not shown again
@@ -82,42 +82,63 @@ export function DatePicker({
         onOpenAutoFocus={(event) => event.preventDefault()}
         className="w-fit p-2"
       >
-        <CalendarMonth
-          month={core.displayMonth}
-          onMonthChange={core.setDisplayMonth}
-          selected={draftDate}
-          onSelect={core.handleDaySelect}
-          locale={core.locale}
-          today={getTodayInTimeZone(formatting.timeZone)}
-        />
-        <div className="mt-2 flex flex-col gap-2 border-t border-line pt-2">
-          {hasTimePicker && (
-            <TimeSelect
-              value={core.timeValue}
-              onChange={core.handleTimeChange}
-              showSeconds={hasSecondsInTimeFormat(formatting.time)}
-              hour12={formatting.time.endsWith("A")}
-              disabled={!draftDate}
-              className="justify-center"
-            />
-          )}
-          <div className="flex items-center gap-1">
-            <Button size="small" variant="ghost" disabled={!draftDate && !value} onClick={core.handleClear}>
-              {t("datePicker.clear")}
-            </Button>
-            <span className="flex-1" />
-            <Button size="small" variant={hasTimePicker ? "ghost" : "secondary"} onClick={core.handleToday}>
-              {t(hasTimePicker ? "datePicker.now" : "datePicker.today")}
-            </Button>
-            {hasTimePicker && (
-              <Button size="small" variant="primary" disabled={!draftDate} onClick={core.handleConfirm}>
-                {t("common.confirm")}
-              </Button>
-            )}
-          </div>
-        </div>
+        <DatePanel core={core} value={value} />
       </PopoverContent>
     </Popover>
+  );
+}
+
+export interface DatePanelProps {
+  core: ReturnType<typeof useDateEditorCore>;
+  /** The stored value. */
+  value?: string | null;
+  /** Where its own lists open. */
+  portalContainer?: HTMLElement | null;
+}
+
+/** Calendar, time and buttons, wherever a date is chosen. */
+export function DatePanel({ core, value, portalContainer }: DatePanelProps) {
+  const t = useKitTexts();
+  const { draftDate, formatting, hasTimePicker } = core;
+  return (
+    <>
+      <CalendarMonth
+        month={core.displayMonth}
+        onMonthChange={core.setDisplayMonth}
+        selected={draftDate}
+        onSelect={core.handleDaySelect}
+        locale={core.locale}
+        portalContainer={portalContainer}
+        today={getTodayInTimeZone(formatting.timeZone)}
+      />
+      <div className="mt-2 flex flex-col gap-2 border-t border-line pt-2">
+        {hasTimePicker && (
+          <TimeSelect
+            value={core.timeValue}
+            onChange={core.handleTimeChange}
+            showSeconds={hasSecondsInTimeFormat(formatting.time)}
+            hour12={formatting.time.endsWith("A")}
+            disabled={!draftDate}
+            portalContainer={portalContainer}
+            className="justify-center"
+          />
+        )}
+        <div className="flex items-center gap-1">
+          <Button size="small" variant="ghost" disabled={!draftDate && !value} onClick={core.handleClear}>
+            {t("datePicker.clear")}
+          </Button>
+          <span className="flex-1" />
+          <Button size="small" variant={hasTimePicker ? "ghost" : "secondary"} onClick={core.handleToday}>
+            {t(hasTimePicker ? "datePicker.now" : "datePicker.today")}
+          </Button>
+          {hasTimePicker && (
+            <Button size="small" variant="primary" disabled={!draftDate} onClick={core.handleConfirm}>
+              {t("common.confirm")}
+            </Button>
+          )}
+        </div>
+      </div>
+    </>
   );
 }
 

@@ -541,6 +541,8 @@ export interface GridEvents {
   onCellDataChange?(cell: CellAddress, value: unknown, base: unknown): void;
   onGroupToggle?(path: string): void;
   onReadonlyCellOpen?(cell: CellAddress): void;
+  /** A press on what the cell names: an address, or the id of a file, a record, a person. */
+  onCellPreview?(cell: CellAddress, id: string): void;
   onRegionHover?(region: HitRegion | null, cell: CellAddress): void;
   onColumnsDrop?(columns: readonly number[], dropIndex: number): void;
   onRowsDrop?(

@@ -1,0 +1,96 @@
+import { Check, Plus } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import { createLogger } from "#src/services/log.ts";
+import { Button } from "#src/ui/button.tsx";
+import { choiceChipColors } from "#src/ui/colors.ts";
+import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
+import { type ListOption, OptionList, toggled } from "./optionList.tsx";
+
+interface SelectEditorProps {
+  grid: GridOverlaySource;
+  session: EditSession;
+}
+
+const NEW_CHOICE = "\n";
+const log = createLogger("SelectEditor");
+
+/** The choices of a field, searched by what is typed, with a new one where the person may make it. */
+export function SelectEditor({ grid, session }: SelectEditorProps) {
+  const { t } = useTranslation("table");
+  const { editor } = session;
+  const [selected, setSelected] = useState<readonly string[]>(editor.kind === "select" ? editor.value : []);
+  const [isAdding, setIsAdding] = useState(false);
+  if (editor.kind !== "select") return null;
+  const { choices, isMultiple, addChoice } = editor;
+  const query = session.text.trim();
+  const found = choices.filter(({ label }) => label.toLowerCase().includes(query.toLowerCase()));
+  const isNew = addChoice && query !== "" && !choices.some(({ label }) => label === query);
+
+  const choose = (value: string) => {
+    const next = toggled(selected, value, isMultiple);
+    setSelected(next);
+    const stored = next.length > 0 ? next : null;
+    if (isMultiple) grid.editing.writeOn(stored);
+    else grid.editing.finish("save", { value: stored });
+  };
+  const add = async () => {
+    if (isAdding) return;
+    setIsAdding(true);
+    try {
+      choose(await addChoice!(query));
+    } catch (error) {
+      log.warn("the choice wasn't made:", error);
+    }
+    setIsAdding(false);
+  };
+
+  const options: ListOption[] = found.map((choice) => ({
+    id: choice.value,
+    content: <Chip {...choice} />,
+    isSelected: selected.includes(choice.value),
+  }));
+  if (isNew)
+    options.push({
+      id: NEW_CHOICE,
+      content: (
+        <>
+          <Plus size={14} aria-hidden className="text-muted" />
+          {t("select.newChoice", "新选项")}
+          <Chip value={query} label={query} />
+        </>
+      ),
+      isSelected: false,
+    });
+
+  return (
+    <OptionList
+      grid={grid}
+      options={options}
+      query={query}
+      label={t("select.search", "搜索选项")}
+      emptyText={t("select.empty", "没有匹配的选项")}
+      isMultiple={isMultiple}
+      onChoose={(id) => (id === NEW_CHOICE ? void add() : choose(id))}
+      footer={isMultiple && <Done grid={grid} />}
+    />
+  );
+}
+
+function Chip(choice: { value: string; label: string; color?: string }) {
+  return (
+    <span className="truncate rounded-control px-1.5 text-sm leading-5" style={choiceChipColors(choice)}>
+      {choice.label}
+    </span>
+  );
+}
+
+export function Done({ grid }: { grid: GridOverlaySource }) {
+  const { t } = useTranslation("table");
+  return (
+    <Button size="small" variant="ghost" tabIndex={-1} onClick={() => grid.editing.finish("save")}>
+      <Check size={14} aria-hidden />
+      {t("select.done", "完成")}
+    </Button>
+  );
+}

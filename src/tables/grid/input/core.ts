@@ -1,0 +1,330 @@
+import { createGeometry } from "../engine/geometry.ts";
+import { buildLinearRows, type LinearRows } from "../engine/linearRows.ts";
+import type {
+  ActiveCellBound,
+  CellAddress,
+  CellEditor,
+  CellPointerHandling,
+  GridCell,
+  GridGeometry,
+  GridInputState,
+  GridProps,
+  MouseState,
+  ScrollState,
+} from "../engine/types.ts";
+import { ColumnFreezeTracker, ColumnResizeTracker } from "./columnHandles.ts";
+import { DragTracker } from "./drag.ts";
+import { GridSelection, NOTHING_SELECTED, SelectionTracker } from "./selection.ts";
+import { scrollDeltaToReveal } from "./steps.ts";
+
+export const IDLE_MOUSE: MouseState = {
+  type: "Blank",
+  rowIndex: -Infinity,
+  columnIndex: -Infinity,
+  x: 0,
+  y: 0,
+  isOutOfBounds: true,
+};
+
+/** How cells measure themselves and answer presses. */
+export interface CellKinds {
+  pointerHandling(kind: GridCell["type"]): CellPointerHandling | undefined;
+  /** How far the active cell grows to show its content. */
+  measure(
+    cell: GridCell,
+    room: { width: number; height: number },
+  ): { width: number; height: number; totalHeight: number };
+}
+
+interface GridOutside {
+  kinds: CellKinds;
+  /** Asks for a frame. */
+  paint(): void;
+  /** Where the grid stands in the window. */
+  place(): { left: number; top: number };
+  scrollTo(place: { scrollLeft?: number; scrollTop?: number }): void;
+  /** The active cell is another one, or has moved. */
+  onActiveCellMoved(): void;
+}
+
+/** What the grid shows and what the person is doing with it: pointer, keys, editors and painting share it. */
+export class GridCore implements GridInputState {
+  props: GridProps;
+  width = 0;
+  /** With the summary below the rows. */
+  height = 0;
+  rows!: LinearRows;
+  coordInstance!: GridGeometry;
+
+  scrollState: ScrollState = { scrollLeft: 0, scrollTop: 0, isScrolling: false };
+  mouseState = IDLE_MOUSE;
+  hoverCellPosition: { x: number; y: number } | null = null;
+  activeCell: CellAddress | null = null;
+  activeCellBound: ActiveCellBound | null = null;
+  isEditing = false;
+  isFilling = false;
+
+  readonly selecting = new SelectionTracker(this);
+  readonly dragging = new DragTracker(this);
+  readonly resizing = new ColumnResizeTracker(this);
+  readonly freezing = new ColumnFreezeTracker(this);
+
+  private readonly outside: GridOutside;
+  /** Rows move while others work; what the person has chosen are records. */
+  private activeRecord: string | undefined;
+  private selectedRecords: readonly (string | undefined)[] | null = null;
+
+  constructor(props: GridProps, outside: GridOutside) {
+    this.props = props;
+    this.outside = outside;
+    this.layOut();
+  }
+
+  get selection(): GridSelection {
+    return this.selecting.selection;
+  }
+  get isSelecting() {
+    return this.selecting.isSelecting;
+  }
+  get dragState() {
+    return this.dragging.dragState;
+  }
+  get columnResizeState() {
+    return this.resizing.columnResizeState;
+  }
+  get hoveredColumnResizeIndex() {
+    return this.resizing.hoveredColumnResizeIndex;
+  }
+  get columnFreezeState() {
+    return this.freezing.columnFreezeState;
+  }
+  get isInteracting() {
+    return (
+      this.isFilling ||
+      this.dragState.isDragging ||
+      this.columnResizeState.columnIndex >= 0 ||
+      this.columnFreezeState.isFreezing
+    );
+  }
+  get isFillEnabled() {
+    return this.props.onFill !== undefined;
+  }
+  get selectable() {
+    return this.props.selectable;
+  }
+  get draggable() {
+    return this.props.draggable;
+  }
+  get isMultiSelectionEnable() {
+    return this.props.isMultiSelectionEnable;
+  }
+
+  getLinearRow = (index: number) => this.rows.getLinearRow(index);
+  real2RowIndex = (realIndex: number) => this.rows.real2RowIndex(realIndex);
+
+  set(props: Partial<GridProps>) {
+    this.props = { ...this.props, ...props };
+    this.layOut();
+    this.followRecords();
+    this.measureActiveCell();
+  }
+
+  resize(width: number, height: number) {
+    this.width = width;
+    this.height = height;
+    this.layOut();
+  }
+
+  private layOut() {
+    const { props, width, height } = this;
+    const points = props.groupPoints ?? [{ type: "Row" as const, count: props.rows.count }];
+    this.rows = buildLinearRows(points, props.isRowAppendEnable);
+    this.coordInstance = createGeometry({
+      rows: this.rows,
+      columns: props.columns,
+      rowHeight: props.rowHeight,
+      freezeColumnCount: props.freezeColumnCount,
+      width,
+      height,
+      hasSummary: props.columnStatistics !== null,
+    });
+  }
+
+  setActiveCell(cell: CellAddress | null) {
+    const isSame = cell?.[0] === this.activeCell?.[0] && cell?.[1] === this.activeCell?.[1];
+    if (isSame) return;
+    this.activeCell = cell;
+    this.activeRecord = cell ? this.props.rows.idAt(cell[1]) : undefined;
+    this.measureActiveCell();
+    this.props.onActiveCellChanged?.(cell);
+    this.outside.onActiveCellMoved();
+    this.outside.paint();
+  }
+
+  setSelection(selection: GridSelection) {
+    this.selecting.setSelection(selection);
+  }
+
+  /** The cell alone, as if it had been pressed. */
+  select(cell: CellAddress) {
+    this.setActiveCell(cell);
+    this.setSelection(new GridSelection("Cells", [cell, cell]));
+  }
+
+  clearSelection() {
+    this.setActiveCell(null);
+    this.setSelection(NOTHING_SELECTED);
+  }
+
+  onSelectionChanged(selection: GridSelection) {
+    this.rememberRecords();
+    this.props.onSelectionChanged?.(selection);
+    this.outside.paint();
+  }
+
+  /** What keys and menus act on: the selection, else the active cell. */
+  chosen(): GridSelection {
+    if (!this.selection.isNoneSelection || !this.activeCell) return this.selection;
+    return new GridSelection("Cells", [this.activeCell, this.activeCell]);
+  }
+
+  editorOf(cell: CellAddress): CellEditor | null {
+    const content = this.props.getCellContent(cell);
+    if (content.readonly || content.locked || this.props.columns[cell[0]]?.readonly) return null;
+    return this.props.getCellEditor ? this.props.getCellEditor(cell) : plainEditor(content);
+  }
+
+  pointerHandling(kind: GridCell["type"]) {
+    return this.outside.kinds.pointerHandling(kind);
+  }
+
+  place() {
+    return this.outside.place();
+  }
+
+  change(cell: CellAddress, value: unknown, base: unknown) {
+    this.props.onCellDataChange?.(cell, value, base);
+    this.measureActiveCell();
+    this.outside.paint();
+  }
+
+  measureActiveCell() {
+    const cell = this.activeCell;
+    const row = cell ? this.real2RowIndex(cell[1]) : undefined;
+    if (!cell || row === undefined || cell[0] >= this.props.columns.length) {
+      this.activeCellBound = null;
+      return;
+    }
+    const room = {
+      width: this.coordInstance.getColumnWidth(cell[0]),
+      height: this.coordInstance.getRowHeight(row),
+    };
+    const size = this.outside.kinds.measure(this.props.getCellContent(cell), room);
+    const isSameCell =
+      this.activeCellBound?.columnIndex === cell[0] && this.activeCellBound.rowIndex === cell[1];
+    const scrollTop = isSameCell ? this.activeCellBound!.scrollTop : 0;
+    this.activeCellBound = {
+      columnIndex: cell[0],
+      rowIndex: cell[1],
+      ...size,
+      scrollTop: Math.min(scrollTop, Math.max(0, size.totalHeight - size.height)),
+      scrollEnable: size.totalHeight > size.height,
+    };
+  }
+
+  /** Scrolls as little as it takes. */
+  revealCell([columnIndex, realRow]: CellAddress) {
+    const row = this.real2RowIndex(realRow);
+    if (row === undefined) return;
+    const { coordInstance, scrollState } = this;
+    const place = scrollDeltaToReveal({
+      ...coordInstance,
+      ...scrollState,
+      columnIndex,
+      columnOffset: coordInstance.getColumnOffset(columnIndex),
+      columnWidth: coordInstance.getColumnWidth(columnIndex),
+      rowOffset: coordInstance.getRowOffset(row),
+      rowHeight: coordInstance.getRowHeight(row),
+    });
+    if (Object.keys(place).length > 0) this.outside.scrollTo(place);
+  }
+
+  private followRecords() {
+    const { rows, columns } = this.props;
+    if (this.activeCell) {
+      const [column, row] = this.activeCell;
+      const now = this.activeRecord === undefined ? row : (rows.indexOf(this.activeRecord) ?? row);
+      this.activeRecord ??= rows.idAt(row);
+      if (now >= this.coordInstance.pureRowCount || column >= columns.length) this.clearSelection();
+      else if (now !== row) {
+        const { selection } = this;
+        const isAlone = selection.isCellSelection && selection.equals([this.activeCell, this.activeCell]);
+        this.activeCell = [column, now];
+        if (isAlone) this.setSelection(selection.setRanges([this.activeCell, this.activeCell]));
+        this.props.onActiveCellChanged?.(this.activeCell);
+        this.outside.onActiveCellMoved();
+      }
+    }
+    this.followSelectedRows();
+  }
+
+  private rememberRecords() {
+    const { selection } = this;
+    const [first, last] = [selection.ranges[0], selection.ranges.at(-1)];
+    const isFew = first && last && last[1] - first[0] < MOST_FOLLOWED_ROWS;
+    this.selectedRecords =
+      selection.isRowSelection && isFew ? selection.flatten().map((row) => this.props.rows.idAt(row)) : null;
+  }
+
+  private followSelectedRows() {
+    const records = this.selectedRecords;
+    if (!this.selection.isRowSelection || !records) return;
+    const { rows } = this.props;
+    const places = this.selection.flatten();
+    const hasMoved = records.some((id, index) => {
+      const now = rows.idAt(places[index]!);
+      return id !== undefined && now !== undefined && now !== id;
+    });
+    if (!hasMoved) return;
+    const found = records.flatMap((id) => (id === undefined ? [] : (rows.indexOf(id) ?? [])));
+    const next = found.reduce(
+      (selection, row) =>
+        selection.isNoneSelection ? new GridSelection("Rows", [[row, row]]) : selection.expand([row, row]),
+      NOTHING_SELECTED,
+    );
+    this.setSelection(next);
+  }
+}
+
+/** More are chosen by their places: "all", for example. */
+const MOST_FOLLOWED_ROWS = 2_000;
+
+/** For grids whose host says nothing of editors. */
+function plainEditor(cell: GridCell): CellEditor | null {
+  switch (cell.type) {
+    case "Text":
+      return { kind: "text", text: cell.data, base: cell.data, isMultiline: cell.isWrap === true };
+    case "Number":
+      return {
+        kind: "text",
+        text: cell.data === null ? "" : String(cell.data),
+        base: cell.data,
+        align: "right",
+      };
+    case "Boolean":
+      return typeof cell.data === "boolean" ? { kind: "boolean", value: cell.data, base: cell.data } : null;
+    case "Rating":
+      return { kind: "rating", value: cell.data, max: cell.max, base: cell.data };
+    case "Select": {
+      const value = cell.data.map((choice) => (typeof choice === "string" ? choice : choice.id));
+      const choices = Object.values(cell.choiceMap ?? {}).map(({ id, name, backgroundColor }) => ({
+        value: id,
+        label: name,
+        ...(backgroundColor && { color: backgroundColor }),
+      }));
+      return { kind: "select", value, choices, isMultiple: cell.isMultiple === true, base: cell.data };
+    }
+    default:
+      return null;
+  }
+}

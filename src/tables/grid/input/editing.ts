@@ -1,0 +1,186 @@
+import type { CellAddress, CellEditor } from "../engine/types.ts";
+import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
+import { parseDateInput } from "../editors/dateText.ts";
+import type { GridCore } from "./core.ts";
+
+/** What is being written, as the lists and panels beside the cell see it. */
+export interface EditSession {
+  readonly cell: CellAddress;
+  /** By which it is found again when rows and columns have moved. */
+  readonly recordId: string | undefined;
+  readonly columnId: string;
+  readonly editor: CellEditor;
+  /** In the text area: the cell's text, or what a list is searched for. */
+  readonly text: string;
+  /** The text as the editor opened. */
+  readonly initialText: string;
+}
+
+type KeyTaker = (event: KeyboardEvent) => boolean;
+
+interface EditingOutside {
+  textarea: HTMLTextAreaElement;
+  /** The editor opened, closed or has another text. */
+  onChanged(): void;
+}
+
+/**
+ * The text area has the focus before the first key: an input method begins in nothing else. While nothing is edited, it
+ * is empty and invisible; whatever arrives in it opens the editor, and is already there.
+ */
+export class CellEditing {
+  session: EditSession | null = null;
+  private listKeys: KeyTaker | null = null;
+  private readonly grid: GridCore;
+  private readonly outside: EditingOutside;
+
+  constructor(grid: GridCore, outside: EditingOutside) {
+    this.grid = grid;
+    this.outside = outside;
+  }
+
+  /** By Enter or a double click: with the cell's own text. */
+  open() {
+    const { activeCell } = this.grid;
+    if (!activeCell || this.session) return;
+    const editor = this.grid.editorOf(activeCell);
+    if (!editor) this.grid.props.onReadonlyCellOpen?.(activeCell);
+    else if (editor.kind === "open") editor.open();
+    else if (editor.kind === "boolean") this.grid.change(activeCell, !editor.value, editor.base);
+    else if (editor.kind !== "rating") {
+      const { textarea } = this.outside;
+      textarea.value = textOf(editor);
+      this.begin(activeCell, editor);
+      textarea.setSelectionRange(textarea.value.length, textarea.value.length);
+    }
+  }
+
+  /** Whether typing opens an editor here; links and files open something of their own. */
+  takesText(): boolean {
+    const { activeCell } = this.grid;
+    const editor = activeCell && !this.session ? this.grid.editorOf(activeCell) : null;
+    return editor !== null && TYPED_INTO.has(editor.kind);
+  }
+
+  /** Something has arrived in the text area, or an input method has begun there. */
+  onTyped(isComposing: boolean) {
+    const { textarea } = this.outside;
+    if (this.session) {
+      this.session = { ...this.session, text: textarea.value };
+      this.outside.onChanged();
+      return;
+    }
+    const { activeCell } = this.grid;
+    const isBlank = !isComposing && textarea.value.trim() === "";
+    const editor = activeCell && !isBlank && this.takesText() ? this.grid.editorOf(activeCell) : null;
+    if (activeCell && editor) this.begin(activeCell, editor);
+    else textarea.value = "";
+  }
+
+  /** The only end of each edit. `value`: what a list or panel has chosen in place of the text. */
+  finish(how: "save" | "cancel", value?: { value: unknown }) {
+    const { session, grid } = this;
+    if (!session) return;
+    const { textarea } = this.outside;
+    const typed = textarea.value;
+    this.session = null;
+    textarea.value = "";
+    grid.isEditing = false;
+    if (how === "save") {
+      const changed = value ?? typedValue(session, typed);
+      if (changed) this.write(session, changed.value);
+    }
+    grid.props.onEditingChanged?.(null);
+    this.outside.onChanged();
+  }
+
+  /** A list beside the cell takes the keys that move in it, until the returned function is called. */
+  takeKeys(taker: KeyTaker): () => void {
+    this.listKeys = taker;
+    return () => {
+      if (this.listKeys === taker) this.listKeys = null;
+    };
+  }
+
+  /** Whether the list has used the key. */
+  offerKey(event: KeyboardEvent): boolean {
+    return this.listKeys?.(event) === true;
+  }
+
+  /** Of several choices each is written at once, and the list stays open. */
+  writeOn(value: unknown) {
+    const { session } = this;
+    if (!session) return;
+    this.write(session, value);
+    // What the next choice replaces is this one.
+    const now = this.grid.editorOf(this.placeOf(session));
+    if (now) this.session = { ...session, editor: { ...session.editor, base: now.base } };
+  }
+
+  private write(session: EditSession, value: unknown) {
+    this.grid.change(this.placeOf(session), value, session.editor.base);
+  }
+
+  private begin(cell: CellAddress, editor: CellEditor) {
+    const { grid } = this;
+    const { value: text } = this.outside.textarea;
+    this.session = {
+      cell,
+      recordId: grid.props.rows.idAt(cell[1]),
+      columnId: grid.props.columns[cell[0]]!.id,
+      editor,
+      text,
+      initialText: textOf(editor),
+    };
+    grid.isEditing = true;
+    grid.revealCell(cell);
+    grid.props.onEditingChanged?.(cell);
+    this.outside.onChanged();
+  }
+
+  /** Rows and columns may have moved meanwhile. */
+  private placeOf({ cell, recordId, columnId }: EditSession): CellAddress {
+    const { rows, columns } = this.grid.props;
+    const column = columns.findIndex(({ id }) => id === columnId);
+    const row = recordId === undefined ? undefined : rows.indexOf(recordId);
+    return [column < 0 ? cell[0] : column, row ?? cell[1]];
+  }
+}
+
+const TYPED_INTO: ReadonlySet<CellEditor["kind"]> = new Set<CellEditor["kind"]>([
+  "text",
+  "date",
+  "select",
+  "user",
+]);
+
+function textOf(editor: CellEditor): string {
+  if (editor.kind === "text") return editor.text;
+  if (editor.kind === "date")
+    return formatDateStoredValue(editor.value, normalizeDateFieldFormatting(editor.formatting));
+  return "";
+}
+
+/** Nothing when the cell keeps what it has. */
+export function typedValue(
+  { editor, initialText }: Pick<EditSession, "editor" | "initialText">,
+  typed: string,
+): { value: unknown } | undefined {
+  if (editor.kind === "text") {
+    const text = (editor.isMultiline ? typed : typed.replace(/\s*\n\s*/g, " ")).trim();
+    return isSameText(text, initialText.trim(), editor.align === "right") ? undefined : { value: text };
+  }
+  if (editor.kind !== "date") return undefined;
+  const text = typed.trim();
+  if (text === "" || text === initialText) return undefined;
+  // What can't be read goes on as it was typed: only the host can keep it for the person.
+  return { value: parseDateInput(text, editor.formatting) ?? text };
+}
+
+/** "25" is what "25 %" says, too. */
+function isSameText(text: string, before: string, isNumber: boolean): boolean {
+  if (text === before) return true;
+  if (!isNumber) return false;
+  const [one, other] = [text, before].map((number) => number.replace(/%\s*$/, "").trim()) as [string, string];
+  return one === other || (one !== "" && other !== "" && Number(one) === Number(other));
+}

@@ -1,0 +1,65 @@
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import type { TFunction } from "i18next";
+import { useTranslation } from "react-i18next";
+import { cx } from "#src/ui/className.ts";
+import { GridOverlays } from "../editors/cellEditors.tsx";
+import type { GridHandle, GridProps } from "../engine/types.ts";
+import { createGrid, type GridWords, type OpenGrid } from "./createGrid.ts";
+
+interface GridComponentProps extends GridProps {
+  /** The engine: changed records go there, past React. */
+  gridRef?: Ref<GridHandle>;
+  className?: string;
+}
+
+/** The grid as a component: it only hands on what it is given. */
+export function Grid({ gridRef, className, ...props }: GridComponentProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const [grid, setGrid] = useState<OpenGrid | null>(null);
+  const words = useGridWords();
+  const first = useRef({ props, words });
+
+  useLayoutEffect(() => {
+    const opened = createGrid(element.current!, first.current.props, first.current.words);
+    setGrid(opened);
+    return () => {
+      opened.end();
+      setGrid(null);
+    };
+  }, []);
+  useLayoutEffect(() => grid?.set(props));
+  useEffect(() => grid?.setWords(words), [grid, words]);
+  useImperativeHandle(gridRef, () => grid as GridHandle, [grid]);
+
+  return (
+    <div className={cx("relative size-full overflow-clip bg-surface", className)}>
+      <div ref={element} className="absolute inset-0" />
+      {grid && <GridOverlays grid={grid.overlays} />}
+    </div>
+  );
+}
+
+function useGridWords(): GridWords {
+  const { t, i18n } = useTranslation("table");
+  const [words, setWords] = useState(() => ({ language: "", words: wordsBy(t) }));
+  if (words.language !== i18n.language) setWords({ language: i18n.language, words: wordsBy(t) });
+  return words.words;
+}
+
+function wordsBy(t: TFunction<"table">): GridWords {
+  return {
+    addRow: t("grid.addRow", "添加记录"),
+    summary: t("grid.summary", "统计"),
+    newLine: t("grid.editorShiftEnterHint", "Shift+Enter 换行"),
+    grid: t("grid.label", "表格"),
+    empty: t("grid.emptyCell", "空"),
+    checked: t("grid.checked", "已勾选"),
+    unchecked: t("grid.unchecked", "未勾选"),
+    cell: ({ column, value, row, isReadonly }) =>
+      isReadonly
+        ? t("grid.readonlyCell", "{{column}}：{{value}}，第 {{row}} 行，只读", { column, value, row })
+        : t("grid.cell", "{{column}}：{{value}}，第 {{row}} 行", { column, value, row }),
+    selected: (rows, columns) =>
+      t("grid.selectedCells", "已选 {{rows}} 行 {{columns}} 列", { rows, columns }),
+  };
+}

@@ -1,0 +1,265 @@
+import type { CellAddress } from "../engine/types.ts";
+import { isComposing } from "#src/ui/ime.ts";
+import type { GridCore } from "./core.ts";
+import type { CellEditing } from "./editing.ts";
+import { GridSelection } from "./selection.ts";
+import {
+  type ArrowDirection,
+  arrowDirectionOf,
+  pageRowDelta,
+  pageRowIndex,
+  stepCellPosition,
+} from "./steps.ts";
+
+/** The keys of the grid, all of which arrive in its text area. */
+export class GridKeyboard {
+  private readonly grid: GridCore;
+  private readonly editing: CellEditing;
+  /** Two digits soon after each other are one rating. */
+  private lastDigitAt = -Infinity;
+
+  constructor(grid: GridCore, editing: CellEditing) {
+    this.grid = grid;
+    this.editing = editing;
+  }
+
+  press(event: KeyboardEvent) {
+    // An input method takes Enter, Tab and Escape for itself.
+    if (isComposing(event)) return;
+    const isHandled = this.editing.session ? this.whileEditing(event) : this.inGrid(event);
+    if (!isHandled) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  private whileEditing(event: KeyboardEvent): boolean {
+    const { editing, grid } = this;
+    if (editing.offerKey(event)) return true;
+    const kind = editing.session?.editor;
+    switch (event.key) {
+      case "Escape":
+        editing.finish("cancel");
+        return true;
+      case "Enter":
+        if (event.shiftKey && kind?.kind === "text" && kind.isMultiline) return false;
+        editing.finish("save");
+        if (!event.shiftKey && !isMod(event)) this.step("down");
+        return true;
+      case "Tab":
+        editing.finish("save");
+        this.stepOverRows(event.shiftKey ? -1 : 1);
+        return true;
+      case "F2":
+        return true;
+      default:
+        // Undo and other keys of the page don't act on the table while a text is written.
+        if (grid.isEditing) event.stopPropagation();
+        return false;
+    }
+  }
+
+  private inGrid(event: KeyboardEvent): boolean {
+    const { grid, editing } = this;
+    const { coordInstance, activeCell, props } = grid;
+    const direction = arrowDirectionOf(event);
+    if (direction && !event.altKey) {
+      if (event.shiftKey) this.extend(direction, isMod(event));
+      else this.step(direction, isMod(event));
+      return true;
+    }
+    if (event.altKey) return false;
+    if (isMod(event)) return this.withCommand(event);
+
+    switch (event.key) {
+      case "Tab":
+        return activeCell !== null && this.stepOverRows(event.shiftKey ? -1 : 1);
+      case "Enter":
+      case "F2":
+        if (!activeCell) return false;
+        editing.open();
+        return true;
+      case "Escape":
+        if (!activeCell && grid.selection.isNoneSelection) return false;
+        grid.clearSelection();
+        return true;
+      case "Backspace":
+      case "Delete":
+        if (!grid.chosen().isNoneSelection) props.onClear?.(grid.chosen());
+        return true;
+      case "PageUp":
+      case "PageDown":
+        if (activeCell)
+          this.goTo([
+            activeCell[0],
+            pageRowIndex({
+              rowIndex: activeCell[1],
+              direction: event.key === "PageUp" ? "up" : "down",
+              pureRowCount: coordInstance.pureRowCount,
+              pageRowDelta: pageRowDelta(coordInstance),
+            }),
+          ]);
+        return true;
+      case "Home":
+        if (activeCell) this.goTo([0, activeCell[1]]);
+        return true;
+      case "End":
+        if (activeCell) this.goTo([coordInstance.columnCount - 1, activeCell[1]]);
+        return true;
+      case " ":
+        // A blank alone never begins an edit.
+        if (activeCell && !event.shiftKey && grid.editorOf(activeCell)?.kind === "boolean") editing.open();
+        return !event.shiftKey;
+      case "ContextMenu":
+        return this.openMenu();
+      case "F10":
+        return event.shiftKey && this.openMenu();
+      default:
+        return this.rate(event);
+    }
+  }
+
+  private withCommand(event: KeyboardEvent): boolean {
+    const { grid } = this;
+    const { pureRowCount, columnCount } = grid.coordInstance;
+    switch (event.key) {
+      case "Home":
+        this.goTo([0, 0]);
+        return true;
+      case "End":
+        this.goTo([columnCount - 1, pureRowCount - 1]);
+        return true;
+      case "a":
+      case "A":
+        if (event.shiftKey || (grid.selectable !== "All" && grid.selectable !== "Row")) return false;
+        if (pureRowCount > 0) {
+          grid.setActiveCell(null);
+          grid.setSelection(new GridSelection("Rows", [[0, pureRowCount - 1]]));
+        }
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  private step(direction: ArrowDirection, isMod = false) {
+    const { activeCell } = this.grid;
+    this.goTo(activeCell ? this.cellBeside(activeCell, direction, isMod) : this.firstCell());
+  }
+
+  private extend(direction: ArrowDirection, isMod: boolean) {
+    const { grid } = this;
+    const { selection, activeCell } = grid;
+    if (!activeCell || !grid.isMultiSelectionEnable) return this.step(direction, isMod);
+    const corner = selection.isCellSelection ? selection.ranges[1]! : activeCell;
+    const next = this.cellBeside(corner, direction, isMod);
+    const anchor = selection.isCellSelection ? selection.ranges[0]! : activeCell;
+    grid.setSelection(new GridSelection("Cells", [anchor, next]));
+    grid.revealCell(next);
+  }
+
+  /** Rows of folded groups are passed over. */
+  private cellBeside(from: CellAddress, direction: ArrowDirection, isMod: boolean): CellAddress {
+    const { grid } = this;
+    const { columnCount, pureRowCount } = grid.coordInstance;
+    let [column, row] = from;
+    do {
+      const next = stepCellPosition({
+        direction,
+        columnCount,
+        pureRowCount,
+        isMod,
+        columnIndex: column,
+        rowIndex: row,
+      });
+      if (next.columnIndex === column && next.rowIndex === row) break;
+      [column, row] = [next.columnIndex, next.rowIndex];
+      if (isMod) break;
+    } while (grid.real2RowIndex(row) === undefined);
+    return grid.real2RowIndex(row) === undefined ? from : [column, row];
+  }
+
+  /** False at the table's ends: there the focus goes on to the next control. */
+  private stepOverRows(step: 1 | -1): boolean {
+    const { grid } = this;
+    if (!grid.activeCell) return false;
+    const { columnCount } = grid.coordInstance;
+    const [column, row] = grid.activeCell;
+    const next = column + step;
+    if (next >= 0 && next < columnCount) {
+      this.goTo([next, row]);
+      return true;
+    }
+    const [, nextRow] = this.cellBeside(grid.activeCell, step > 0 ? "down" : "up", false);
+    if (nextRow === row) return false;
+    this.goTo([step > 0 ? 0 : columnCount - 1, nextRow]);
+    return true;
+  }
+
+  private goTo(cell: CellAddress) {
+    const { pureRowCount, columnCount } = this.grid.coordInstance;
+    if (pureRowCount === 0 || columnCount === 0) return;
+    this.grid.select(cell);
+    this.grid.revealCell(cell);
+  }
+
+  /** The first one in sight. */
+  private firstCell(): CellAddress {
+    const { coordInstance, scrollState, rows } = this.grid;
+    const { rowCount, rowInitSize } = coordInstance;
+    for (
+      let row = coordInstance.getRowStartIndex(scrollState.scrollTop + rowInitSize);
+      row < rowCount;
+      row++
+    ) {
+      const linear = rows.getLinearRow(row);
+      if (linear?.kind === "Row") return [0, linear.realIndex];
+    }
+    return [0, 0];
+  }
+
+  private openMenu(): boolean {
+    const { grid } = this;
+    const { activeCell, coordInstance, scrollState, props } = grid;
+    const chosen = grid.chosen();
+    if (chosen.isNoneSelection) return false;
+    const [column, realRow] = activeCell ?? (chosen.isRowSelection ? [0, chosen.ranges[0]![0]] : [0, 0]);
+    const row = grid.real2RowIndex(realRow) ?? 0;
+    const bottom = coordInstance.getRowOffset(row) + coordInstance.getRowHeight(row) - scrollState.scrollTop;
+    const { left, top } = grid.place();
+    props.onGridContextMenu?.(chosen, {
+      x: left + Math.max(0, coordInstance.getColumnRelativeOffset(column, scrollState.scrollLeft)),
+      y: top + Math.min(Math.max(bottom, coordInstance.rowInitSize), coordInstance.containerHeight),
+    });
+    return true;
+  }
+
+  private rate(event: KeyboardEvent): boolean {
+    const { grid } = this;
+    const { activeCell } = grid;
+    if (!activeCell || !/^\d$/.test(event.key)) return false;
+    const editor = grid.editorOf(activeCell);
+    if (editor?.kind !== "rating") return false;
+    const now = event.timeStamp;
+    const value = ratingAfterDigit(editor.value, Number(event.key), editor.max, now - this.lastDigitAt);
+    this.lastDigitAt = now;
+    grid.change(activeCell, value, editor.base);
+    return true;
+  }
+}
+
+const SAME_NUMBER_MS = 500;
+
+/** Null for none. The digit of the rating that is there takes it away. */
+export function ratingAfterDigit(
+  current: number,
+  digit: number,
+  max: number,
+  msSinceLast: number,
+): number | null {
+  const both = current * 10 + digit;
+  const candidate = current > 0 && msSinceLast <= SAME_NUMBER_MS && both <= max ? both : digit;
+  return candidate === current || candidate === 0 ? null : Math.min(candidate, max);
+}
+
+/** Elsewhere than on a Mac the control key. */
+export const isMod = ({ metaKey, ctrlKey }: Pick<KeyboardEvent, "metaKey" | "ctrlKey">) => metaKey || ctrlKey;

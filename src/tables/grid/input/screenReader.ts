@@ -1,0 +1,142 @@
+import { regionInSight } from "../engine/geometry.ts";
+import type { GridCell } from "../engine/types.ts";
+import type { GridCore } from "./core.ts";
+
+/** What somebody hears who doesn't see the canvas. */
+
+export interface ScreenReaderTexts {
+  /** The grid's name, and that of its text area. */
+  grid: string;
+  /** Of the active cell: column, value and row, and whether it can be changed. */
+  cell(cell: { column: string; value: string; row: number; isReadonly: boolean }): string;
+  selected(rows: number, columns: number): string;
+  empty: string;
+  checked: string;
+  unchecked: string;
+}
+
+/** After the last movement. */
+const QUIET_MS = 250;
+
+export function createScreenReaderGrid(
+  core: GridCore,
+  { canvas, textarea, live }: { canvas: HTMLElement; textarea: HTMLElement; live: HTMLElement },
+  texts: () => ScreenReaderTexts,
+) {
+  const table: HTMLElement = document.createElement("div");
+  table.setAttribute("role", "grid");
+  canvas.append(table);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let telling: ReturnType<typeof setTimeout> | undefined;
+
+  const element = (role: string, attributes: Record<string, string | number>, text = "") => {
+    const made = document.createElement("div");
+    made.setAttribute("role", role);
+    for (const [name, value] of Object.entries(attributes)) made.setAttribute(name, String(value));
+    made.textContent = text;
+    return made;
+  };
+
+  /** Only the cells in sight; a screen reader learns their places among all. */
+  function write() {
+    const { coordInstance: geometry, props, rows, scrollState, activeCell } = core;
+    const { columns } = props;
+    const words = texts();
+    const sight = regionInSight(geometry, scrollState);
+    const shown = columns.flatMap((column, index) =>
+      index < geometry.freezeColumnCount ||
+      (index >= sight.startColumnIndex && index <= sight.stopColumnIndex)
+        ? [{ column, index }]
+        : [],
+    );
+    table.setAttribute("aria-label", words.grid);
+    table.setAttribute("aria-rowcount", String(geometry.rowCount + 1));
+    table.setAttribute("aria-colcount", String(columns.length));
+    textarea.setAttribute("aria-label", words.grid);
+
+    const header = element("row", { "aria-rowindex": 1 });
+    header.append(
+      ...shown.map(({ column, index }) =>
+        element("columnheader", { "aria-colindex": index + 1 }, column.name),
+      ),
+    );
+    const lines = [header];
+    for (let at = sight.startRowIndex; at <= sight.stopRowIndex && at < geometry.rowCount; at++) {
+      const row = rows.getLinearRow(at);
+      if (!row || row.kind === "Append") continue;
+      const line = element("row", { "aria-rowindex": at + 2 });
+      if (row.kind === "Group") {
+        line.setAttribute("aria-expanded", String(!row.isCollapsed));
+        const cell = props.groupCollection?.getGroupCell(row.value, row.depth);
+        const name = cell ? cellText(cell, words) : String(row.value ?? "");
+        const count = row.countLabel ?? row.count ?? "";
+        line.append(element("gridcell", { "aria-colindex": 1 }, `${name || words.empty} ${count}`.trim()));
+      } else
+        line.append(
+          ...shown.map(({ column, index }) => {
+            const cell = props.getCellContent([index, row.realIndex]);
+            const made = element("gridcell", { "aria-colindex": index + 1 }, cellText(cell, words));
+            if (cell.readonly || column.readonly) made.setAttribute("aria-readonly", "true");
+            if (activeCell?.[0] === index && activeCell[1] === row.realIndex)
+              made.setAttribute("aria-selected", "true");
+            return made;
+          }),
+        );
+      lines.push(line);
+    }
+    table.replaceChildren(...lines);
+  }
+
+  function tell() {
+    const { activeCell, props, selection } = core;
+    const column = activeCell && props.columns[activeCell[0]];
+    if (!activeCell || !column) return;
+    const words = texts();
+    const cell = props.getCellContent(activeCell);
+    const said = words.cell({
+      column: column.name,
+      value: cellText(cell, words) || words.empty,
+      row: activeCell[1] + 1,
+      isReadonly: core.editorOf(activeCell) === null,
+    });
+    const [first, last] = selection.isCellSelection ? selection.serialize() : [];
+    const isMany = first && last && (first[0] !== last[0] || first[1] !== last[1]);
+    live.textContent = isMany
+      ? `${said} ${words.selected(last[1] - first[1] + 1, last[0] - first[0] + 1)}`
+      : said;
+  }
+
+  return {
+    writeSoon() {
+      clearTimeout(timer);
+      timer = setTimeout(write, QUIET_MS);
+    },
+    /** Not each cell on the way of a held arrow key. */
+    announce() {
+      clearTimeout(telling);
+      telling = setTimeout(tell, 60);
+    },
+    end() {
+      clearTimeout(timer);
+      clearTimeout(telling);
+    },
+  };
+}
+
+export function cellText(cell: GridCell, words: Pick<ScreenReaderTexts, "checked" | "unchecked">): string {
+  switch (cell.type) {
+    case "Boolean":
+      return [cell.data]
+        .flat()
+        .map((isOn) => (isOn ? words.checked : words.unchecked))
+        .join(", ");
+    case "Rating":
+      return cell.data > 0 ? `${cell.data} / ${cell.max}` : "";
+    case "Attachment":
+      return cell.data.map(({ name }) => name).join(", ");
+    case "Chart":
+      return cell.data.join(", ");
+    default:
+      return [cell.displayData].flat().join(", ");
+  }
+}
