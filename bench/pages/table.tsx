@@ -1,11 +1,16 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openTestTable } from "#src/tables/data/testing.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
+import { readCanvasTheme } from "#src/tables/grid/engine/theme.ts";
+import type { GridHandle } from "#src/tables/grid/engine/types.ts";
+import { Grid } from "#src/tables/grid/input/grid.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
+import { useIsDark } from "#src/ui/useIsDark.ts";
 import "#src/ui/styles.css";
+import { gridOf } from "./tableGrid.ts";
 
 /**
  * A table without host and backend, with others at work in it: `npx vite`, then
@@ -25,52 +30,22 @@ const surface = session.surface("pane");
 const othersAtWork = Number(query.get("others") ?? 0);
 if (othersAtWork > 0) server.letOthersWork(othersAtWork);
 
-const ROW = 32;
-
-/** Plain rows, to see what the session says of them. */
-function Rows() {
+function ShownGrid() {
   const { rows, session: table } = useTableSurface();
-  const fields = useTable((state) => state.fields).slice(0, 12);
-  const [{ first, last }, setSight] = useState({ first: 0, last: 40 });
+  const fields = useTable((state) => state.fields);
+  const isDark = useIsDark();
+  const grid = useRef<GridHandle>(null);
   const [, redraw] = useState(0);
 
   useEffect(() => {
-    const changed = () => redraw((count) => count + 1);
-    const endings = [rows.subscribe(changed), table.records.subscribe(changed)];
+    const endings = [
+      rows.subscribe(() => redraw((count) => count + 1)),
+      table.records.subscribe((ids) => grid.current?.changed(new Set(ids))),
+    ];
     return () => endings.forEach((end) => end());
   }, [rows, table]);
-  useEffect(() => rows.want(first, last), [rows, first, last]);
 
-  return (
-    <div
-      className="h-full overflow-auto"
-      onScroll={({ currentTarget: { scrollTop, clientHeight } }) => {
-        const top = Math.floor(scrollTop / ROW);
-        setSight({ first: top, last: top + Math.ceil(clientHeight / ROW) });
-      }}
-    >
-      <div className="relative" style={{ height: rows.count * ROW }}>
-        {Array.from({ length: Math.min(last + 1, rows.count) - first }, (_, index) => {
-          const row = first + index;
-          const record = table.records.get(rows.idAt(row) ?? "");
-          return (
-            <div
-              key={row}
-              className="absolute flex gap-2 border-b border-border text-sm"
-              style={{ top: row * ROW, height: ROW }}
-            >
-              <span className="w-16 shrink-0 text-muted-foreground">{row + 1}</span>
-              {fields.map(({ id }) => (
-                <span key={id} className="w-32 shrink-0 truncate">
-                  {String(record?.fields[id] ?? "")}
-                </span>
-              ))}
-            </div>
-          );
-        })}
-      </div>
-    </div>
-  );
+  return <Grid gridRef={grid} {...gridOf(table, rows, fields, readCanvasTheme(isDark ? "dark" : "light"))} />;
 }
 
 createRoot(document.getElementById("root")!).render(
@@ -81,7 +56,7 @@ createRoot(document.getElementById("root")!).render(
           <QueryBar />
         </div>
         <div className="min-h-0 flex-1">
-          <Rows />
+          <ShownGrid />
         </div>
       </div>
     </TableScope>

@@ -2,7 +2,6 @@ import { autoUpdate, flip, offset, shift, useFloating } from "@floating-ui/react
 import { type ReactNode, useEffect, useLayoutEffect, useSyncExternalStore } from "react";
 import { createPortal } from "react-dom";
 import { cx } from "#src/ui/className.ts";
-import { FLOATING_BOX } from "#src/ui/overlay/floatingBox.ts";
 import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
 import type { GridOverlaySource } from "../input/createGrid.ts";
 import { CellErrors } from "./errorIndicator.tsx";
@@ -53,7 +52,10 @@ function BesideCell({ grid, isWide, children }: BesideCellProps) {
       ref={refs.setFloating}
       data-grid-overlay={isWide ? "date-editor" : "list-editor"}
       style={{ ...floatingStyles, ...(isWide && { width: "min(340px, calc(100vw - 16px))" }) }}
-      className={cx(FLOATING_BOX, "max-w-[calc(100vw-16px)]", !isWide && "w-70")}
+      className={cx(
+        "z-(--layer-menu) max-w-[calc(100vw-16px)] rounded-card border border-line bg-raised text-base text-foreground shadow-floating",
+        !isWide && "w-70",
+      )}
       onPointerDown={(event) => event.stopPropagation()}
     >
       {children}

@@ -1,7 +1,5 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useId, useState } from "react";
-import { cx } from "#src/ui/className.ts";
-import { OPTION_ROW } from "#src/ui/overlay/floatingBox.ts";
 import type { GridOverlaySource } from "../input/createGrid.ts";
 
 export interface ListOption {
@@ -91,7 +89,7 @@ export function OptionList(props: OptionListProps) {
             tabIndex={-1}
             aria-selected={isSelected}
             data-highlighted={at === index ? "" : undefined}
-            className={cx(OPTION_ROW, "cursor-default")}
+            className="flex min-h-7 cursor-default items-center gap-2 rounded-control px-2 py-1 outline-none select-none data-highlighted:bg-hover"
             onPointerMove={() => at !== index && moveTo(at)}
             onClick={() => onChoose(id)}
           >

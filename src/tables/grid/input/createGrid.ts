@@ -346,6 +346,7 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
   });
 
   const focus = () => textarea.focus({ preventScroll: true });
+  size.start();
 
   return {
     set(next) {

@@ -72,12 +72,15 @@ export class ContainerSizeTracker {
   constructor(element: HTMLElement, onChange: () => void) {
     this.element = element;
     this.onChange = onChange;
+  }
+
+  start() {
     this.measure();
     if (typeof ResizeObserver === "undefined") return;
     this.observer = new ResizeObserver(([entry]) => {
       if (entry) this.store(entry.contentRect.width, entry.contentRect.height);
     });
-    this.observer.observe(element);
+    this.observer.observe(this.element);
     this.frame ||= requestAnimationFrame(this.again);
   }
 
