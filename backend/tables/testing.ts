@@ -1,5 +1,6 @@
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { Endpoint } from "#protocol/api/path.ts";
+import { type PresignAnswer, STORAGE, type StoredFileRecord } from "#protocol/api/storage.ts";
 import {
   type CreateFieldRequest,
   type CreateTableRequest,
@@ -37,6 +38,21 @@ export function createTableClient(backend: TestBackend, organization_id: string)
         ...request,
       });
       return data!;
+    },
+
+    /** A file of this person's that belongs to nothing yet; answers its id. */
+    async upload(person: TestPerson, content: string): Promise<string> {
+      const file = { file_name: "file.txt", file_size: content.length, content_type: "text/plain" };
+      const { token } = person;
+      const { data } = await backend.request<PresignAnswer>("POST", STORAGE.PRESIGN, {
+        token,
+        body: { ...file, organization_id },
+      });
+      const headers = { "Content-Type": file.content_type };
+      await fetch(data!.presigned_url, { method: "PUT", body: content, headers });
+      const body = { object_key: data!.object_key };
+      return (await backend.request<StoredFileRecord>("POST", STORAGE.CONFIRM, { token, body })).data!
+        .file_id;
     },
 
     createField: (person: TestPerson, { id: table_id }: TableInfo, field: Partial<CreateFieldRequest>) =>

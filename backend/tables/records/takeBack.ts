@@ -156,11 +156,17 @@ function changedSince(
   fields: readonly StoredField[],
 ): string[] {
   const own = new Set(steps.map(({ no }) => no));
-  const rows = db.all<Pick<HistoryRow, "no" | "changes">>`SELECT no, changes FROM table_history
+  const rows = db.all<
+    Pick<HistoryRow, "no" | "action" | "changes">
+  >`SELECT no, action, changes FROM table_history
     WHERE record_id = ${recordId} AND no > ${steps[0]!.no} ORDER BY no`;
-  const others = rows
-    .filter(({ no }) => !own.has(no))
-    .map(({ changes }) => JSON.parse(changes) as RecordHistory);
+  const others: RecordHistory[] = [];
+  for (const { no, action, changes } of rows) {
+    if (own.has(no)) continue;
+    // deleted and brought back, it holds what it held
+    if (action === "create") others.pop();
+    else others.push(JSON.parse(changes) as RecordHistory);
+  }
   return fields
     .filter(({ id, field_type }) => {
       const changes = others.flatMap((one) => (one[id] ? [one[id]] : []));

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
+import { STORAGE } from "#protocol/api/storage.ts";
 import { RECORD, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
@@ -135,6 +136,9 @@ it("brings deleted records back as they were: place, cells, maker and links from
     expect(await undo()).toMatchObject({ done: true, skipped: [] });
     expect(await titlesAnd(one!, two!)).toEqual(before);
   }
+  // the two changes, and then making the records: nobody else had a hand in it
+  for (let step = 0; step < 3; step++) expect(await undo()).toMatchObject({ done: true, skipped: [] });
+  expect(await read(one!)).toBeUndefined();
 
   async function titlesAnd(...records: TableRecord[]) {
     const card = backend.resources.kindOf("kivdata")!.card!({ userId: ann.id }, table.id);
@@ -142,6 +146,26 @@ it("brings deleted records back as they were: place, cells, maker and links from
     const own = all.map((record) => [record!.fields, record!.created_at, record!.created_by_id]);
     return [card.preview_table!.rows.map((row) => row[title.id]), own];
   }
+});
+
+it("makes files in cells the table's own, takes nobody else's, and brings them back with their cell", async () => {
+  const files = (await client.createField(ann, table, { name: "Files", field_type: "attachment" })).data!;
+  const [plan, secret] = [await client.upload(ann, "plan"), await client.upload(ann, "secret")];
+  const mayRead = async (file: string) =>
+    (await backend.request("GET", STORAGE.FILE(file), { token: bob.token })).status === 200;
+  const [record] = await client.fill(ann, table, {
+    名称: "Ann",
+    Files: [{ file_id: plan, name: "Plan.txt" }],
+  });
+  expect(await mayRead(plan)).toBe(true);
+
+  const { data } = await update(record!, { [files.id]: [{ file_id: secret, name: "x" }] }, bob);
+  expect(data!.errors).toMatchObject([{ record_id: record!.id, field_id: files.id, code: "FILE_GONE" }]);
+  expect(await mayRead(secret)).toBe(false);
+
+  await update(record!, { [files.id]: null }, bob);
+  await undo(bob);
+  expect((await read(record!))!.fields[files.id]).toMatchObject([{ file_id: plan, name: "Plan.txt" }]);
 });
 
 describe("links that belong to one record", () => {

@@ -10,7 +10,7 @@ import { planRecordsBack } from "./takeBack.ts";
 import { writeRecords } from "./writeRecords.ts";
 
 /** Few enough to hold nobody up. */
-const CHANGES_AT_ONCE = 200;
+const CHANGES_AT_ONCE = 100;
 
 type Direction = "undo" | "redo";
 
@@ -62,20 +62,26 @@ export function takeBackLast(
   });
 
   function* steps(groupId: string, answer: UndoAnswer) {
-    while (takeBackSome(groupId, answer)) yield;
+    for (let before = Number.MAX_SAFE_INTEGER; ;) {
+      const first = takeBackSome(groupId, before, answer);
+      if (first === undefined) return;
+      before = first;
+      yield;
+    }
   }
 
-  /** Answers whether there was any left. */
-  function takeBackSome(groupId: string, answer: UndoAnswer): boolean {
+  /** What stands last of those before this one. Answers the first of them, if there were any. */
+  function takeBackSome(groupId: string, before: number, answer: UndoAnswer): number | undefined {
     const { db } = backend;
     return db.transaction(() => {
       const found = db.all<HistoryRow>`SELECT no, version, group_id, record_id, action, changes FROM table_history
-        WHERE table_id = ${table.id} AND group_id = ${groupId} AND undone_by IS NULL
+        WHERE table_id = ${table.id} AND group_id = ${groupId} AND no < ${before} AND undone_by IS NULL
         ORDER BY no DESC LIMIT ${CHANGES_AT_ONCE}`;
       const rows = firstPiece(found);
       const now = findTable(db, table.id);
-      if (rows.length === 0 || !now) return false;
+      if (rows.length === 0 || !now) return undefined;
       const back = planRecordsBack(db, now, rows.toReversed(), fieldsFor(backend, admitted));
+      const first = rows.at(-1)!.no;
       const own = answer.operation_group_id!;
       const written = writeRecords(backend, now, back.changes, { who, groupId: own, via: direction });
       const refused = written.refused.flatMap(({ record_id, field_id }) =>
@@ -87,8 +93,8 @@ export function takeBackLast(
         answer.previous_version = written.previousVersion;
       answer.latest_version = written.version;
       db.run`UPDATE table_history SET undone_by = ${own} WHERE table_id = ${table.id} AND group_id = ${groupId}
-        AND no >= ${rows.at(-1)!.no} AND undone_by IS NULL`;
-      return true;
+        AND no >= ${first} AND no < ${before}`;
+      return first;
     });
   }
 }
