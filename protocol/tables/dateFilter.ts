@@ -1,6 +1,6 @@
 import { addDays, dayOf, isDay, startOfDay, zonedDateParts } from "./dates.ts";
 
-export const DATE_FILTER_MODES = [
+export const DATE_FILTER_PRESET_MODES = [
   "today",
   "yesterday",
   "tomorrow",
@@ -13,12 +13,15 @@ export const DATE_FILTER_MODES = [
   "thisYear",
   "lastYear",
   "nextYear",
-  "pastDays",
-  "nextDays",
-  "exactDate",
-  "dateRange",
 ] as const;
-export type DateFilterMode = (typeof DATE_FILTER_MODES)[number];
+/** With a count of days. */
+export const DATE_FILTER_INPUT_MODES = ["pastDays", "nextDays"] as const;
+
+export type DateFilterMode =
+  | (typeof DATE_FILTER_PRESET_MODES)[number]
+  | (typeof DATE_FILTER_INPUT_MODES)[number]
+  | "exactDate"
+  | "dateRange";
 
 /** What a rule compares the dates of a field with. */
 export interface DateFilterValue {

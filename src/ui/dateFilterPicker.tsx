@@ -1,4 +1,10 @@
 import { useState } from "react";
+import {
+  DATE_FILTER_INPUT_MODES,
+  DATE_FILTER_PRESET_MODES,
+  type DateFilterMode,
+  type DateFilterValue,
+} from "#protocol/tables/dateFilter.ts";
 import { cx } from "./className.ts";
 import { DayField } from "./date/dayField.tsx";
 import { systemTimeZone } from "./dateFormats.ts";
@@ -6,42 +12,11 @@ import { Input } from "./input.tsx";
 import { getSmartsheetUiLocale, useKitTexts } from "./kitTexts.ts";
 import { Select } from "./select.tsx";
 
-const PRESETS = [
-  "today",
-  "yesterday",
-  "tomorrow",
-  "thisWeek",
-  "lastWeek",
-  "nextWeek",
-  "thisMonth",
-  "lastMonth",
-  "nextMonth",
-  "thisYear",
-  "lastYear",
-  "nextYear",
-] as const;
-const DAY_COUNTS = ["pastDays", "nextDays"] as const;
-
-export type DateFilterMode =
-  | (typeof PRESETS)[number]
-  | (typeof DAY_COUNTS)[number]
-  | "exactDate"
-  | "dateRange";
-
-/** Which days a date must lie in, counted in the zone. */
-export interface DateFilterValue {
-  mode: DateFilterMode;
-  timeZone: string;
-  /** 1 to 365, for the modes that count days. */
-  numberOfDays?: number;
-  /** "YYYY-MM-DD": the day, or the first of the range. */
-  exactDate?: string;
-  exactDateEnd?: string;
-}
+export type { DateFilterValue };
 
 const SECTIONS: { zh: string; en: string; modes: readonly DateFilterMode[] }[] = [
-  { zh: "预设", en: "Presets", modes: PRESETS },
-  { zh: "天数", en: "Days", modes: DAY_COUNTS },
+  { zh: "预设", en: "Presets", modes: DATE_FILTER_PRESET_MODES },
+  { zh: "天数", en: "Days", modes: DATE_FILTER_INPUT_MODES },
   { zh: "日期", en: "Date", modes: ["exactDate"] },
   { zh: "范围", en: "Range", modes: ["dateRange"] },
 ];
@@ -70,7 +45,7 @@ export function DateFilterPicker({ value, onChange, disabled = false, className 
       onChange={(day) => change({ [name]: day })}
       earliest={earliest}
       range={mode === "dateRange" ? { from: current.exactDate, to: current.exactDateEnd } : undefined}
-      timeZone={current.timeZone}
+      timeZone={current.timeZone || systemTimeZone()}
       disabled={disabled}
     />
   );
@@ -157,6 +132,6 @@ function valueForMode(mode: DateFilterMode, current: DateFilterValue): DateFilte
   return { mode, timeZone };
 }
 
-function isDayCount(mode: DateFilterMode): mode is (typeof DAY_COUNTS)[number] {
-  return (DAY_COUNTS as readonly string[]).includes(mode);
+function isDayCount(mode: DateFilterMode): mode is (typeof DATE_FILTER_INPUT_MODES)[number] {
+  return (DATE_FILTER_INPUT_MODES as readonly string[]).includes(mode);
 }

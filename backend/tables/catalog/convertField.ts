@@ -16,6 +16,7 @@ import { cellOf } from "../query/where.ts";
 import type { Admitted } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
+import { setSettings } from "./fieldRows.ts";
 import { forgetFilters } from "./viewRows.ts";
 
 const ROWS_AT_ONCE = 500;
@@ -85,8 +86,8 @@ export async function convertField(
   const slot = db.transaction(() => {
     const free = takeSlot(db, table);
     db.run`INSERT INTO table_fields (id, table_id, name, type, slot, place, settings, deleted_at)
-      VALUES (${spareId}, ${table.id}, ${field.name}, ${field.field_type}, ${free}, ${field.sort_order},
-        ${JSON.stringify({ ...settingsOf(field), convertedInto: field.id })}, ${isoTime(now())})`;
+      SELECT ${spareId}, table_id, name, type, ${free}, place, json_set(settings, '$.convertedInto', id), ${isoTime(now())}
+      FROM table_fields WHERE id = ${field.id}`;
     return free;
   });
   const fill = ({ n, value }: Cell) => {
@@ -109,10 +110,9 @@ export async function convertField(
     for (const cell of readCells(backend, table, field, "version > ?", begun)) fill(cell);
 
     const options = { ...target.target_options, ...offered(type, target, choices) };
-    const settings = { ...settingsOf(current), options, default_value: null, validation_rules: null };
     db.run`UPDATE table_fields SET slot = ${field.slot} WHERE id = ${spareId}`;
-    db.run`UPDATE table_fields SET type = ${type}, slot = ${slot}, settings = ${JSON.stringify(settings)}
-      WHERE id = ${field.id}`;
+    db.run`UPDATE table_fields SET type = ${type}, slot = ${slot} WHERE id = ${field.id}`;
+    setSettings(backend, field.id, { options, default_value: null, validation_rules: null });
     // a date can't be asked whether it contains a word
     if (classOfField(type) !== classOfField(field.field_type)) forgetFilters(db, table.id, field.id);
     return [field.id];
@@ -157,22 +157,6 @@ function converter(
   const names = new Map(profilesIn(db, table.organization_id, ids).map(({ id, nickname }) => [id, nickname]));
   return (value: CellValue) => convertCell(field, to, value, names);
 }
-
-const settingsOf = ({
-  description,
-  default_value,
-  options,
-  width,
-  validation_rules,
-  visibility_roles,
-}: StoredField) => ({
-  description,
-  default_value,
-  options,
-  width,
-  validation_rules,
-  visibility_roles,
-});
 
 interface Cell {
   n: number;
