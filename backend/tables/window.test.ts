@@ -15,6 +15,7 @@ let isCut = false;
 const pages = async () => ({
   ...(await import("#src/tables/data/session.ts")),
   ...(await import("#src/tables/data/changes.ts")),
+  ...(await import("#src/tables/data/fields.ts")),
   ...(await import("#src/tables/data/views.ts")),
   ...(await import("#src/services/resets.ts")),
   ...(await import("#src/services/accountsPort.ts")),
@@ -39,7 +40,7 @@ beforeAll(async () => {
   window = await pages();
 }, 4 * TEST_TIMEOUT_MS);
 beforeEach(() => {
-  for (const level of ["info", "debug", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
+  for (const level of ["info", "debug", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
 });
 afterEach(async () => {
   isCut = false;
@@ -126,4 +127,37 @@ test("what somebody else writes arrives, and whoever writes over it is told", as
   const edit = { recordId: second!.id, fieldId: title.id, value: "Here", base: "Row 1" };
   const { conflicts } = await window.editCells(session, [edit]);
   expect(conflicts).toMatchObject([{ current: "Elsewhere", written: "Here" }]);
+});
+
+test("what hangs below a record shows when it opens, and by itself for a record that is looked for", async () => {
+  const { session, surface, title, made } = await open();
+  const { rows } = surface;
+  const options = { foreignTableId: session.tableId, relationship: "ManyOne" as const, isOneWay: true };
+  const parent = await window.createField(session, { name: "Parent", field_type: "link", options });
+  const viewId = surface.store.getState().viewId!;
+  await window.changeView(session, viewId, () => ({ config: { subRecordParentFieldId: parent.id } }));
+  const [top, child, grandchild] = [made[0]!.id, made[1]!.id, made[2]!.id];
+  await window.editCells(session, [
+    { recordId: child, fieldId: parent.id, value: [{ id: top }] },
+    { recordId: grandchild, fieldId: parent.id, value: [{ id: child }] },
+  ]);
+  await vi.waitFor(() =>
+    expect([rows.count, rows.tree?.rootCount, rows.idAt(1)]).toEqual([248, 248, made[3]!.id]),
+  );
+
+  window.toggleRow(surface, top);
+  expect([rows.count, rows.idAt(1), rows.idAt(2)]).toEqual([249, child, made[3]!.id]);
+  expect(rows.tree!.placeOf(child)).toMatchObject({
+    depth: 1,
+    hasChildren: true,
+    isOpen: false,
+    parentId: top,
+  });
+  window.toggleRow(surface, top);
+  expect([await rows.find(grandchild), rows.idAt(1), rows.idAt(2)]).toEqual([2, child, grandchild]);
+
+  await session.undo();
+  await vi.waitFor(() => expect(session.records.get(child)?.fields[parent.id]).toBeUndefined());
+  await vi.waitFor(() => expect(rows.count).toBe(250));
+  expect(session.records.get(made[0]!.id)?.fields[title.id]).toBe("Row 0");
 });

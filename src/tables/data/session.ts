@@ -47,10 +47,13 @@ export function openTable(
   };
 }
 
-/** Nothing for a table that isn't open. */
+/** Nothing for a table that isn't shown there. */
 export function peekSurface(tableId: string, id = "pane"): TableSurface | undefined {
-  const entry = [...entries.values()].find(({ session }) => session.tableId === tableId);
-  return entry?.session.surface(id);
+  for (const { session } of entries.values()) {
+    const surface = session.tableId === tableId && session.surfaces.get(id);
+    if (surface) return surface;
+  }
+  return undefined;
 }
 
 function endOldest(): void {

@@ -9,7 +9,7 @@ import { groupPath } from "#protocol/tables/groupPath.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
 import { createPages, type Pages } from "#src/services/pages.ts";
-import type { Placement } from "../session/outbox.ts";
+import { isSilence, type Placement } from "../session/outbox.ts";
 import type { RecordHold, Records } from "../session/recordCache.ts";
 import type { GroupNodes, SurfaceState, TreeData, TreeRow, ViewRows } from "../types.ts";
 import { foldedPlaces, type GroupPlace, groupRows, placeGroups } from "./groups.ts";
@@ -74,6 +74,8 @@ const PAGES_AT_ONCE = 3;
 /** Whoever drags the scroll bar passes by thousands of rows. */
 const REST_MS = 60;
 const READ_AGAIN_MS = 500;
+/** When a page found no answer. */
+const RETRY_MS = 5_000;
 
 export function createServerRows(options: ServerRowsOptions): ServerRows {
   const { records, placements, shown } = options;
@@ -177,6 +179,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       // its first page may not be the one in sight
       ask();
     }
+    if (isSilence(error)) readAgain(RETRY_MS);
     if (reading !== current) {
       if (error && reading === next) options.onStatus("failed");
       return;
@@ -287,10 +290,10 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     if (!current) next?.pages.see(wanted[0], wanted[1]);
   }
 
-  function readAgain(): void {
+  function readAgain(after = 0): void {
     isDue = true;
     if (holds > 0 || again !== undefined) return;
-    const wait = Math.max(0, lastRead + READ_AGAIN_MS - Date.now());
+    const wait = Math.max(after, lastRead + READ_AGAIN_MS - Date.now());
     again = setTimeout(() => {
       again = undefined;
       if (holds > 0) return;
@@ -391,7 +394,7 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
       next.pages.see(...wanted);
       changed();
     },
-    readAgain,
+    readAgain: () => readAgain(),
     placed: changed,
     end() {
       clearTimeout(rest);

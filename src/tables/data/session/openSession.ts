@@ -10,7 +10,7 @@ import { createLogger } from "#src/services/log.ts";
 import type { TableServer } from "../server.ts";
 import type { TableSession, TableState } from "../types.ts";
 import { fieldsThatPlace } from "../viewQuery.ts";
-import { createOutbox, type Outbox, type Write } from "./outbox.ts";
+import { createOutbox, isSilence, type Outbox, type Write } from "./outbox.ts";
 import { type Overlaid, overlaid } from "./overlaid.ts";
 import { createRecords, type RecordChanges, type Records } from "./recordCache.ts";
 import { rightsOf } from "./rights.ts";
@@ -23,6 +23,7 @@ export interface OpenSession extends TableSession {
   readonly pending: Outbox;
   readonly fields: Overlaid<readonly TableField[]>;
   readonly views: Overlaid<readonly TableView[]>;
+  readonly surfaces: ReadonlyMap<string, OpenSurface>;
   surface(id: string): OpenSurface;
   /** The connection is back. */
   resume(): void;
@@ -68,8 +69,10 @@ export function openSession(
     for (const surface of surfaces.values()) surface.viewsChanged();
   });
 
+  let hasEnded = false;
   let silences = 0;
   let retry: ReturnType<typeof setTimeout> | undefined;
+  let reload: ReturnType<typeof setTimeout> | undefined;
   const pending = createOutbox({
     tableId,
     userId: () => accounts().userId() ?? "",
@@ -79,7 +82,12 @@ export function openSession(
       records.touch(ids);
       for (const surface of surfaces.values()) surface.rows.placed();
     },
+    onRefusal(error) {
+      // the role may be another one by now, or the table archived
+      if (error instanceof ApiError && [403, 404, 409].includes(error.status)) void reloadTable();
+    },
     onSilence() {
+      if (hasEnded) return;
       clearTimeout(retry);
       retry = setTimeout(() => pending.flush(), Math.min(++silences * RETRY_STEP_MS, LONGEST_RETRY_MS));
     },
@@ -90,7 +98,11 @@ export function openSession(
   // heard before anything is read, so that nothing is missed in between
   const unfollow = server.follow({
     onRecords: (payload) => changes.take(payload),
-    onFields: () => void loads.runAnew("fields", loadFields).catch(warn),
+    onFields() {
+      void loads.runAnew("fields", loadFields).catch(warn);
+      // another type or another name of a choice changes cells without a word about their records
+      for (const { rows } of surfaces.values()) rows.readAgain();
+    },
     onViews: () => void loads.runAnew("views", loadViews).catch(warn),
     onMissed: () => catchUpAll(),
     onStatus(isOnline) {
@@ -110,6 +122,10 @@ export function openSession(
       void loadUndo().catch(warn);
     } catch (error) {
       change({ status: statusOf(error) });
+      if (isSilence(error) && !hasEnded) {
+        clearTimeout(reload);
+        reload = setTimeout(() => void load().catch(warn), RETRY_STEP_MS);
+      }
       throw error;
     }
   }
@@ -120,6 +136,15 @@ export function openSession(
     if (changes.version() === undefined) {
       changes.start(table.latest_version);
       change({ version: table.latest_version });
+    }
+  }
+
+  async function reloadTable(): Promise<void> {
+    try {
+      await loads.runAnew("table", loadTable);
+    } catch (error) {
+      const status = statusOf(error);
+      if (status !== "failed") change({ status });
     }
   }
 
@@ -266,6 +291,7 @@ export function openSession(
     pending,
     fields,
     views,
+    surfaces,
     surface(id) {
       let surface = surfaces.get(id);
       if (!surface) {
@@ -284,16 +310,20 @@ export function openSession(
     },
     resume() {
       pending.flush();
-      catchUpAll();
+      if (store.getState().status === "ready") catchUpAll();
+      else void load().catch(warn);
       for (const { rows } of surfaces.values()) rows.readAgain();
     },
     end() {
+      hasEnded = true;
       unfollow();
       changes.end();
       clearTimeout(retry);
+      clearTimeout(reload);
       document.removeEventListener("visibilitychange", onVisible);
       for (const { rows } of surfaces.values()) rows.end();
       surfaces.clear();
+      pending.discardAll();
       records.clear();
     },
   };

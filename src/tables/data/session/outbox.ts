@@ -85,6 +85,7 @@ interface OutboxOptions {
   onAnswer(answer: BulkAnswer, write: Write): void;
   /** These records look different now. */
   onTouch(ids: ReadonlySet<string>): void;
+  onRefusal(error: unknown): void;
   /** No answer: somebody should call `flush` later. */
   onSilence(): void;
 }
@@ -93,7 +94,15 @@ interface OutboxOptions {
 const CHUNK = 1_000;
 const AT_ONCE = 4;
 
-export function createOutbox({ tableId, userId, send, onAnswer, onTouch, onSilence }: OutboxOptions): Outbox {
+export function createOutbox({
+  tableId,
+  userId,
+  send,
+  onAnswer,
+  onTouch,
+  onRefusal,
+  onSilence,
+}: OutboxOptions): Outbox {
   let operations: Operation[] = [];
   let placements: Placement[] = [];
   const byRecord = new Map<string, Operation[]>();
@@ -294,6 +303,7 @@ export function createOutbox({ tableId, userId, send, onAnswer, onTouch, onSilen
         }
         return;
       }
+      onRefusal(error);
       refuse(operation, error);
     }
     flush();
