@@ -5,6 +5,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { SidebarRow } from "#src/ui/sidebarRow.tsx";
 import { VirtualList } from "#src/ui/virtualList.tsx";
+import { endEntryDrag, startEntryDrag } from "./library/dragEntries.ts";
 import { type Entry, itemEntry } from "./library/entries.ts";
 import { openItem, trashEntries } from "./library/entryActions.ts";
 import { useEntryMenu } from "./library/entryMenu.tsx";
@@ -79,6 +80,12 @@ export function ItemShortlist({ place, view, activeKey, isInSight }: ItemShortli
               trailing={view === "recent" ? formatRelativeTime(item.last_visited_at) : person}
               active={activeKey === `${tab.type}:${tab.id}`}
               onClick={() => openItem(item, tabScopeKey)}
+              // into a folder of the library beside it
+              draggable
+              onDragStart={({ dataTransfer }) =>
+                startEntryDrag(dataTransfer, { entries: [entry], from: null, label: "" })
+              }
+              onDragEnd={endEntryDrag}
               onContextMenu={(event) => {
                 event.preventDefault();
                 setMenu({ entry, x: event.clientX, y: event.clientY });

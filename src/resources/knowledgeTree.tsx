@@ -17,9 +17,9 @@ import { useCreateEntries } from "./library/newMenu.tsx";
 import type { LibraryPlace } from "./place.ts";
 import {
   canHaveChildren,
-  canNest,
+  canNestKnowledgeItem,
   type DropZone,
-  findNode,
+  findNodeByContextItemId,
   reorderSiblingIds,
   resolveDropZone,
   treeNodeToContextItem,
@@ -118,7 +118,9 @@ export function KnowledgeTree({ place, activeKey, isInSight }: KnowledgeTreeProp
     const siblings = row.parent?.children ?? roots ?? [];
     const isSibling =
       dragged.length === 1 && dragged[0] !== row.node.id && siblings.some((node) => node.id === dragged[0]);
-    const mayNest = dragged.every((one) => canNest({ id: one, node: findNode(roots ?? [], one) }, row));
+    const mayNest = dragged.every((one) =>
+      canNestKnowledgeItem({ id: one, node: findNodeByContextItemId(roots ?? [], one) }, row),
+    );
     return resolveDropZone((event.clientY - top) / height, isSibling, mayNest);
   };
   const drop = async (event: DragEvent, row: TreeRow) => {

@@ -151,7 +151,7 @@ export async function restoreEntries({ items, folders }: EntryIds): Promise<void
 }
 
 /** A shared thing that the person doesn't want to see: for its owner it stays. */
-export async function dismissShared(item: ContextItemRecord): Promise<void> {
+export async function dismissSharedResourcePlacement(item: ContextItemRecord): Promise<void> {
   const { item_type: resource_type, resource_id, organization_id } = item;
   await attempt(i18n.t("context:library.dismissFailed", "移除失败"), async () => {
     await apiService.call(SHARED_PLACEMENT.DISMISS(organization_id), {

@@ -13,7 +13,7 @@ import { useTranslation } from "react-i18next";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { addItemToChat } from "./addToChat.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
-import { dismissShared, isPinned, togglePin } from "./entryActions.ts";
+import { dismissSharedResourcePlacement, isPinned, togglePin } from "./entryActions.ts";
 
 export interface EntryMenuActions {
   tabScopeKey: string;
@@ -70,7 +70,7 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
       item?.shared_by && {
         label: t("library.dismiss", "从云盘移除"),
         icon: <X />,
-        onSelect: () => void dismissShared(item),
+        onSelect: () => void dismissSharedResourcePlacement(item),
       },
       entries.every(canBeTrashed) && {
         label: t("library.toTrash", "移到回收站"),

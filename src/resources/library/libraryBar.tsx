@@ -31,7 +31,7 @@ export function Crumbs({ top, rootLabel, path, onOpen }: CrumbsProps) {
   return (
     <nav
       aria-label={t("library.path", "文件夹路径")}
-      className="mr-2 flex min-w-0 shrink items-center gap-0.5 border-r border-line pr-2"
+      className="mr-2 flex min-w-24 shrink items-center gap-0.5 border-r border-line pr-2"
     >
       <Crumb target={top} name={rootLabel} onOpen={() => onOpen(null)} />
       {path.map((folder, index) => (
@@ -143,7 +143,7 @@ export function LibraryTools(props: LibraryToolsProps) {
         aria-label={t("library.search", "在这里查找")}
         onChange={({ currentTarget }) => onWordsChange(currentTarget.value)}
         onEscape={() => onWordsChange("")}
-        boxClassName="w-48! min-w-20 shrink"
+        boxClassName="w-48! min-w-20 shrink-100"
       />
       <IconButton
         label={t("home.assetBrowser.batchAction", "批量操作")}

@@ -295,7 +295,7 @@ export function LibraryContents(props: LibraryContentsProps) {
       {total === undefined ? (
         <div className="flex flex-1">
           {error ? (
-            <LoadError error={error} onRetry={listing.pages.readAgain} />
+            <ResourceListLoadError error={error} onRetry={listing.pages.readAgain} />
           ) : (
             <Spinner size={20} late className="m-auto text-muted" />
           )}
@@ -393,7 +393,7 @@ function usePaused(typed: string): string {
   return typed && paused;
 }
 
-function LoadError({ error, onRetry }: { error: unknown; onRetry: () => void }) {
+function ResourceListLoadError({ error, onRetry }: { error: unknown; onRetry: () => void }) {
   const { t } = useTranslation("context");
   return (
     <EmptyState

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import type { KnowledgeTreeNode } from "#protocol/api/resource.ts";
-import { canNest, findNode, reorderSiblingIds, resolveDropZone, visibleRows } from "./knowledgeTree.ts";
+import {
+  canNestKnowledgeItem,
+  findNodeByContextItemId,
+  reorderSiblingIds,
+  resolveDropZone,
+  visibleRows,
+} from "./knowledgeTree.ts";
 
 const node = (id: string, ...children: KnowledgeTreeNode[]) =>
   ({ id, node_type: "kivdoc", children, child_count: children.length }) as unknown as KnowledgeTreeNode;
@@ -18,7 +24,7 @@ test.each([
   ["elsewhere", "c", true],
 ])("%s below %s: %s", (id, target, isAllowed) => {
   const row = rows.find((one) => one.node.id === target)!;
-  expect(canNest({ id, node: findNode(tree, id) }, row)).toBe(isAllowed);
+  expect(canNestKnowledgeItem({ id, node: findNodeByContextItemId(tree, id) }, row)).toBe(isAllowed);
 });
 
 test.each([

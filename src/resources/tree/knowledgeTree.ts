@@ -32,16 +32,19 @@ const heightOf = ({ children = [] }: KnowledgeTreeNode): number => 1 + Math.max(
 const holds = ({ id, children = [] }: KnowledgeTreeNode, wanted: string): boolean =>
   id === wanted || children.some((child) => holds(child, wanted));
 
-export function findNode(nodes: readonly KnowledgeTreeNode[], id: string): KnowledgeTreeNode | undefined {
+export function findNodeByContextItemId(
+  nodes: readonly KnowledgeTreeNode[],
+  id: string,
+): KnowledgeTreeNode | undefined {
   for (const node of nodes) {
-    const found = node.id === id ? node : findNode(node.children ?? [], id);
+    const found = node.id === id ? node : findNodeByContextItemId(node.children ?? [], id);
     if (found) return found;
   }
   return undefined;
 }
 
 /** Whether the thing with this id may go below the target. One from elsewhere the server judges. */
-export function canNest(
+export function canNestKnowledgeItem(
   dragged: { id: string; node: KnowledgeTreeNode | undefined },
   { node: target, depth }: TreeRow,
 ): boolean {

@@ -10,7 +10,7 @@ import { CanvasSheet } from "../canvas/canvasSheet.tsx";
 import { useTabKeys } from "../canvas/useTabKeys.ts";
 import { Stage } from "../layout/stage.tsx";
 import { SHEET } from "../tasks/sheets.tsx";
-import { DriveSidebar } from "./driveSidebar.tsx";
+import { CloudDocsSidebar } from "./cloudDocsSidebar.tsx";
 import { driveScopeKey } from "./driveScope.ts";
 
 /** Everything that the person, and agents for them, have made in this organisation. */
@@ -33,7 +33,7 @@ function Drive({ organizationId, isInSight }: { organizationId: string; isInSigh
   return (
     <>
       <Activity mode={isInSight ? "visible" : "hidden"}>
-        <DriveSidebar place={place} isInSight={isInSight} />
+        <CloudDocsSidebar place={place} isInSight={isInSight} />
       </Activity>
       <Stage isInSight={isInSight}>
         <section className={cx(SHEET, "flex-1")}>

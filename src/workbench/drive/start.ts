@@ -5,12 +5,12 @@ import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
 import { registerDomain } from "#src/shell/domains.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
-import { driveScopeKey, isDriveScopeKey } from "./driveScope.ts";
+import { DRIVE, driveScopeKey, isDriveScopeKey } from "./driveScope.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
   registerDomain({
-    id: "cloud-docs",
+    id: DRIVE,
     order: 30,
     icon: Cloud,
     label: "sidebar:rail.domains.cloud-docs",

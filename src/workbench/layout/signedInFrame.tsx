@@ -39,7 +39,8 @@ export default function SignedInFrame() {
   return (
     <div className="flex h-full flex-col">
       <TopBar />
-      <div className="relative flex min-h-0 flex-1">
+      {/* what lives on out of sight is as wide as it was last */}
+      <div className="relative flex min-h-0 flex-1 overflow-clip">
         <ActivityRail />
         <ErrorBoundary variant="region">
           <Suspense>

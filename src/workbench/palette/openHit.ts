@@ -14,6 +14,7 @@ import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { SearchHighlight } from "#protocol/api/search.ts";
 import { termsOf } from "#protocol/search/terms.ts";
+import { shownDriveKey } from "../drive/driveScope.ts";
 import type { OpenedHit } from "./searchMemory.ts";
 
 export type HitToOpen = OpenedHit & { snippet?: string; highlight?: SearchHighlight };
@@ -68,12 +69,13 @@ async function openResource(hit: HitToOpen, query: string): Promise<void> {
     toast.error(i18n.t("globalSearch:navigate.resourceTypeUnsupported", "暂不支持打开该类型资源"));
     return;
   }
+  const driveKey = shownDriveKey();
   // what lies in nobody's workspace opens beside what the person is at
-  const spaceId = space_id ?? resolveActiveSpaceTarget().spaceId;
-  if (!spaceId || !showSpace(spaceId)) return tellNoSpace();
+  const spaceId = driveKey ? null : (space_id ?? resolveActiveSpaceTarget().spaceId);
+  if (!driveKey && (!spaceId || !showSpace(spaceId))) return tellNoSpace();
   if (type === "kivdoc") prepareDocumentHitReveal(hit, id, query);
-  const link = serializeSelfFormat({ type, id, meta: { title } });
-  const { outcome, ...rest } = await resourceRouter.open(spaceId, parseResourcePointer(link));
+  const pointer = parseResourcePointer(serializeSelfFormat({ type, id, meta: { title } }));
+  const { outcome, ...rest } = await resourceRouter.open(spaceId, pointer, { tabScopeKey: driveKey });
   if (outcome === "error") toast.error((rest as { errorMessage: string }).errorMessage);
 }
 

@@ -9,14 +9,14 @@ import { useTabScope } from "#src/shell/useSpaceContextTabsStore.ts";
 import { SegmentedControl } from "#src/ui/segmented.tsx";
 import { SidebarHeading } from "#src/ui/sidebarRow.tsx";
 import { SidebarColumn } from "../layout/sidebarColumn.tsx";
-import { OpenTabsDock } from "./openTabsDock.tsx";
+import { CloudDocsOpenTabsDock } from "./cloudDocsOpenTabsDock.tsx";
 
 const VIEWS = ["all", "recent", "shared"] as const;
 type View = (typeof VIEWS)[number];
 const VIEW = "drive-view";
 
 /** The person's documents as a tree, or what was open lately, or what others share; below it what is open now. */
-export function DriveSidebar({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
+export function CloudDocsSidebar({ place, isInSight }: { place: LibraryPlace; isInSight: boolean }) {
   const { t } = useTranslation(["sidebar", "context"]);
   const { activeKey } = useTabScope(place.tabScopeKey);
   const [view, setView] = useState<View>(() => VIEWS.find((one) => one === readFromWindow(VIEW)) ?? "all");
@@ -60,7 +60,7 @@ export function DriveSidebar({ place, isInSight }: { place: LibraryPlace; isInSi
           </div>
         )}
       </div>
-      <OpenTabsDock tabScopeKey={place.tabScopeKey} />
+      <CloudDocsOpenTabsDock tabScopeKey={place.tabScopeKey} />
     </SidebarColumn>
   );
 }

@@ -12,7 +12,7 @@ import { currentItem, iconOf, labelOf } from "../canvas/tabLook.tsx";
 const COLLAPSED = "drive-open-tabs-collapsed";
 
 /** What is open in Drive, where there is something besides the library. */
-export function OpenTabsDock({ tabScopeKey }: { tabScopeKey: string }) {
+export function CloudDocsOpenTabsDock({ tabScopeKey }: { tabScopeKey: string }) {
   const { t } = useTranslation("sidebar");
   const { order, items, activeKey } = useTabScope(tabScopeKey);
   const [isOpen, setOpen] = useState(() => readFromWindow(COLLAPSED) !== true);
