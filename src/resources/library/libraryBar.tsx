@@ -31,7 +31,7 @@ export function Crumbs({ top, rootLabel, path, onOpen }: CrumbsProps) {
   return (
     <nav
       aria-label={t("library.path", "文件夹路径")}
-      className="mr-2 flex min-w-24 shrink items-center gap-0.5 border-r border-line pr-2"
+      className="mr-2 flex min-w-24 shrink items-center gap-0.5 border-r border-line pr-2 last:border-0"
     >
       <Crumb target={top} name={rootLabel} onOpen={() => onOpen(null)} />
       {path.map((folder, index) => (
