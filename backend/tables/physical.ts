@@ -82,6 +82,18 @@ export function* dropRecordsTable(db: Database, no: number) {
   db.query({ text: `DROP TABLE ${name}` });
 }
 
+/** For `inSlices`: links of fields that went with their organisation. */
+export function* dropLostLinks(db: Database) {
+  const lost = db.all<{ link: number }>`SELECT DISTINCT link FROM record_links
+    WHERE link NOT IN (SELECT no FROM table_fields)`;
+  for (const { link } of lost)
+    while (
+      db.run`DELETE FROM record_links WHERE link = ${link}
+        AND source IN (SELECT source FROM record_links WHERE link = ${link} LIMIT 500)` > 0
+    )
+      yield;
+}
+
 /** Numbers of tables whose records are still there although they themselves are gone, as after their organisation's end. */
 export function orphanedRecordsTables(db: Database): number[] {
   const rows = db.all<{ name: string }>`SELECT name FROM sqlite_schema

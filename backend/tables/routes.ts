@@ -10,7 +10,7 @@ import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
-import { dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
+import { dropLostLinks, dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
 /** Smart tables: their fields, views and records, who may do what with them, and what windows hear of it. */
@@ -37,6 +37,8 @@ export const tables: BackendPart = (backend) => {
   queryRoutes(backend);
 
   // what was deleted, or only half done, when the backend ended
-  for (const no of orphanedRecordsTables(db)) void inSlices(dropRecordsTable(db, no)).catch(console.error);
+  const orphans = orphanedRecordsTables(db);
+  for (const no of orphans) void inSlices(dropRecordsTable(db, no)).catch(console.error);
+  if (orphans.length > 0) void inSlices(dropLostLinks(db)).catch(console.error);
   void renameLeftChoices(backend).catch(console.error);
 };

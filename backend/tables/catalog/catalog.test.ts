@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { withQuery } from "#protocol/api/path.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
+import { FTS } from "#protocol/api/search.ts";
 import { RESOURCE_SHARING, RESOURCE_TRASH, type SharedRole } from "#protocol/api/resource.ts";
 import {
   type CreateFieldRequest,
@@ -69,6 +70,11 @@ describe("tables", () => {
     await createField(table, { name: "Amount", field_type: "number" });
     const { data: page } = await send(ann, "GET", ORGANIZATION.CONTEXT_ITEMS(organization_id));
     expect(page!.items).toMatchObject([{ item_type: "kivdata", title: "客户", preview: "名称|Amount" }]);
+
+    await backend.search.settled();
+    const query = { q: "amount", organization_id, types: "resource" };
+    const { data: found } = await send(ann, "GET", withQuery(FTS.SEARCH, query));
+    expect(found!.results).toMatchObject([{ resource_id: table.id, title: "客户" }]);
 
     expect((await send(bob, "GET", TABLE.DETAIL(table.id))).code).toBe("ACCESS_DENIED");
     await share(table, "viewer");
