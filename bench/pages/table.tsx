@@ -10,7 +10,7 @@ import { Grid } from "#src/tables/grid/input/grid.tsx";
 import { TooltipProvider } from "#src/ui/tooltip.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import "#src/ui/styles.css";
-import { gridOf } from "./tableGrid.ts";
+import { gridEvents, gridOf } from "./tableGrid.ts";
 
 /**
  * A table without host and backend, with others at work in it: `npx vite`, then
@@ -66,7 +66,7 @@ createRoot(document.getElementById("root")!).render(
 declare global {
   interface Window {
     /** For scripts that measure it. */
-    openedTable: { session: typeof session; server: typeof server };
+    openedTable: { session: typeof session; server: typeof server; gridEvents: typeof gridEvents };
   }
 }
-window.openedTable = { session, server };
+window.openedTable = { session, server, gridEvents };

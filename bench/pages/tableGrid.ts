@@ -64,9 +64,36 @@ export function gridOf(
         },
       ]);
     },
-    onFill() {},
+    ...told,
   };
 }
+
+/** What else the grid has said, for tests and for whoever looks into the console. */
+export const gridEvents: [name: string, ...told: unknown[]][] = [];
+const EVENTS = [
+  "onRowAppend",
+  "onColumnAppend",
+  "onRowExpand",
+  "onHeaderCellClick",
+  "onHeaderMenuClick",
+  "onColumnStatisticClick",
+  "onReadonlyCellOpen",
+  "onCellPreview",
+  "onColumnsDrop",
+  "onRowsDrop",
+  "onColumnWidthChange",
+  "onFreezeCountChange",
+  "onSelectionChanged",
+  "onGridContextMenu",
+  "onFill",
+  "onCopy",
+  "onCut",
+  "onPaste",
+  "onClear",
+] as const satisfies readonly (keyof GridProps)[];
+const told: Partial<GridProps> = Object.fromEntries(
+  EVENTS.map((name) => [name, (...what: unknown[]) => void gridEvents.push([name, ...what])]),
+);
 
 function cellOf(field: TableField, value: unknown, recordId?: string): GridCell {
   const id = `${recordId}-${field.id}`;

@@ -445,6 +445,8 @@ export interface GridProps extends GridEvents {
 
   /** How a cell is edited; null for what can't be. Without it, as its kind of cell says. */
   getCellEditor?: ((cell: CellAddress) => CellEditor | null) | undefined;
+  /** Where a grid begins that was left before. */
+  initialScroll?: { scrollLeft: number; scrollTop: number };
   /** The draft row, which the person can leave or take back. */
   prefilling?: PrefillingRow | null;
 }
@@ -552,6 +554,7 @@ export interface GridEvents {
   /** While the edge is held, and once more when it is let go. */
   onColumnWidthChange?(column: number, width: number, isDone: boolean): void;
   onFreezeCountChange?(count: number): void;
+  onScrolled?(place: { scrollLeft: number; scrollTop: number }): void;
   onSelectionChanged?(selection: SelectionValue): void;
   onActiveCellChanged?(cell: CellAddress | null): void;
   onEditingChanged?(cell: CellAddress | null): void;

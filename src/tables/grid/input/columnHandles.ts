@@ -42,12 +42,11 @@ export class ColumnResizeTracker {
   }
 
   onColumnResizeChange(mouse: MouseState, resize: (width: number, column: number) => void) {
-    const { columnIndex, x } = this.columnResizeState;
+    const { columnIndex, x, width: current } = this.columnResizeState;
     if (columnIndex < 0) {
       this.hoveredColumnResizeIndex = mouse.type === "ColumnResizeHandler" ? this.columnAt(mouse) : -1;
       return;
     }
-    const current = this.grid.coordInstance.getColumnWidth(columnIndex);
     const wished = Math.round(current + mouse.x - x);
     const width = Math.max(NARROWEST_COLUMN, wished);
     // At its narrowest the column waits until the pointer is back at its edge.

@@ -45,6 +45,7 @@ interface GridOutside {
   scrollTo(place: { scrollLeft?: number; scrollTop?: number }): void;
   /** The active cell is another one, or has moved. */
   onActiveCellMoved(): void;
+  onSelected(): void;
 }
 
 /** What the grid shows and what the person is doing with it: pointer, keys, editors and painting share it. */
@@ -179,6 +180,7 @@ export class GridCore implements GridInputState {
   onSelectionChanged(selection: GridSelection) {
     this.rememberRecords();
     this.props.onSelectionChanged?.(selection);
+    this.outside.onSelected();
     this.outside.paint();
   }
 

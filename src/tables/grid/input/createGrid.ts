@@ -7,7 +7,7 @@ import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
 import { ADD_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
-import type { GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
+import type { CellAddress, GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
 import { createLogger } from "#src/services/log.ts";
 import { isWithinBox } from "./boxes.ts";
 import { GridCore } from "./core.ts";
@@ -15,6 +15,7 @@ import { CellEditing, type EditSession } from "./editing.ts";
 import { GridKeyboard, isMod } from "./keyboard.ts";
 import { GridPointer, type GridPress } from "./pointer.ts";
 import { createScreenReaderGrid, type ScreenReaderTexts } from "./screenReader.ts";
+import type { GridSelection } from "./selection.ts";
 import { isInsideGridOverlay } from "./steps.ts";
 import { placeTextarea } from "./textareaPlace.ts";
 import { ContainerSizeTracker } from "./viewport.ts";
@@ -40,7 +41,17 @@ export interface GridOverlayState {
   real2RowIndex(realIndex: number): number | undefined;
 }
 
+/** Where the person was, for a grid that is built anew when its pane shows again. */
+export interface GridMemory {
+  scrollLeft: number;
+  scrollTop: number;
+  activeCell: CellAddress | null;
+  selection: GridSelection;
+}
+
 export interface OpenGrid extends GridHandle {
+  /** Also after its end. */
+  remember(): GridMemory;
   /** In another language. */
   setWords(words: GridWords): void;
   readonly overlays: GridOverlaySource;
@@ -56,7 +67,12 @@ const log = createLogger("Grid");
 const SCROLL_END_MS = 120;
 
 /** The grid in this element: canvas below, native scrolling above it, and a text area that has the focus. */
-export function createGrid(element: HTMLElement, props: GridProps, words: GridWords): OpenGrid {
+export function createGrid(
+  element: HTMLElement,
+  props: GridProps,
+  words: GridWords,
+  memory?: GridMemory,
+): OpenGrid {
   const dom = buildDom(element);
   const { canvas, scroller, spacer, textarea } = dom;
   const images = new CellImageCache(() => paintSoon());
@@ -87,6 +103,7 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
       reader.announce();
       tellOverlays();
     },
+    onSelected: () => reader.announce(),
   });
   const editing: CellEditing = new CellEditing(core, {
     textarea,
@@ -116,7 +133,7 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
 
   /** Nothing marked, nothing painted. */
   function paintSoon() {
-    frame ||= requestAnimationFrame(paint);
+    if (!endings.signal.aborted) frame ||= requestAnimationFrame(paint);
   }
 
   function paint() {
@@ -210,6 +227,7 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
     const { scrollLeft } = scroller;
     if (scrollTop === core.scrollState.scrollTop && scrollLeft === core.scrollState.scrollLeft) return;
     core.scrollState = { scrollLeft, scrollTop, isScrolling: true };
+    core.props.onScrolled?.({ scrollLeft, scrollTop });
     clearTimeout(scrollEnd);
     scrollEnd = setTimeout(() => {
       core.scrollState = { ...core.scrollState, isScrolling: false };
@@ -346,6 +364,13 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
   });
 
   const focus = () => textarea.focus({ preventScroll: true });
+  if (!memory && props.initialScroll) core.scrollState = { ...props.initialScroll, isScrolling: false };
+  if (memory) {
+    const { scrollLeft, scrollTop, activeCell, selection } = memory;
+    core.scrollState = { scrollLeft, scrollTop, isScrolling: false };
+    core.setActiveCell(activeCell);
+    core.setSelection(selection);
+  }
   size.start();
 
   return {
@@ -358,6 +383,10 @@ export function createGrid(element: HTMLElement, props: GridProps, words: GridWo
       }
       paintSoon();
       tellOverlays();
+    },
+    remember() {
+      const { scrollState, activeCell, selection } = core;
+      return { ...scrollState, activeCell, selection };
     },
     setWords(next) {
       texts = next;
@@ -441,6 +470,7 @@ function buildDom(element: HTMLElement): GridDom {
   const clip = make("div", "position:absolute;overflow:clip;pointer-events:none");
   const textarea = make("textarea", "position:absolute;resize:none;margin:0", clip);
   textarea.rows = 1;
+  textarea.dir = "auto";
   textarea.spellcheck = false;
   textarea.autocomplete = "off";
   const hint = make("div", "position:absolute;white-space:nowrap", clip);

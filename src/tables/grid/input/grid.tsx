@@ -4,7 +4,13 @@ import { useTranslation } from "react-i18next";
 import { cx } from "#src/ui/className.ts";
 import { GridOverlays } from "../editors/cellEditors.tsx";
 import type { GridHandle, GridProps } from "../engine/types.ts";
-import { createGrid, type GridWords, type OpenGrid } from "./createGrid.ts";
+import {
+  createGrid,
+  type GridMemory,
+  type GridOverlaySource,
+  type GridWords,
+  type OpenGrid,
+} from "./createGrid.ts";
 
 interface GridComponentProps extends GridProps {
   /** The engine: changed records go there, past React. */
@@ -15,26 +21,36 @@ interface GridComponentProps extends GridProps {
 /** The grid as a component: it only hands on what it is given. */
 export function Grid({ gridRef, className, ...props }: GridComponentProps) {
   const element = useRef<HTMLDivElement>(null);
-  const [grid, setGrid] = useState<OpenGrid | null>(null);
+  const opened = useRef<OpenGrid>(null);
+  const memory = useRef<GridMemory>(undefined);
+  const [overlays, setOverlays] = useState<GridOverlaySource | null>(null);
   const words = useGridWords();
-  const first = useRef({ props, words });
-
+  const newest = useRef({ props, words });
   useLayoutEffect(() => {
-    const opened = createGrid(element.current!, first.current.props, first.current.words);
-    setGrid(opened);
+    newest.current = { props, words };
+    opened.current?.set(props);
+  });
+
+  // A pane that hides ends its effects, and so the grid.
+  useLayoutEffect(() => {
+    const { props: first, words: firstWords } = newest.current;
+    const grid = createGrid(element.current!, first, firstWords, memory.current);
+    opened.current = grid;
+    setOverlays(grid.overlays);
     return () => {
-      opened.end();
-      setGrid(null);
+      grid.end();
+      memory.current = grid.remember();
+      opened.current = null;
+      setOverlays(null);
     };
   }, []);
-  useLayoutEffect(() => grid?.set(props));
-  useEffect(() => grid?.setWords(words), [grid, words]);
-  useImperativeHandle(gridRef, () => grid as GridHandle, [grid]);
+  useImperativeHandle(gridRef, () => opened.current!, []);
+  useEffect(() => opened.current?.setWords(words), [words]);
 
   return (
     <div className={cx("relative size-full overflow-clip bg-surface", className)}>
       <div ref={element} className="absolute inset-0" />
-      {grid && <GridOverlays grid={grid.overlays} />}
+      {overlays && <GridOverlays grid={overlays} />}
     </div>
   );
 }

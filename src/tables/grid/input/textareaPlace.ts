@@ -54,7 +54,7 @@ export function placeTextarea(
     border: `${FRAME}px solid ${session ? theme.cellLineColorActived : "transparent"}`,
     outline: "none",
     borderRadius: "2px",
-    boxShadow: session ? "var(--shadow-raised, 0 4px 16px rgb(0 0 0 / 0.16))" : "none",
+    boxShadow: session ? "var(--shadow-floating)" : "none",
     background: session ? theme.cellBg : "transparent",
     color: theme.cellTextColor,
     caretColor: session ? theme.cellTextColor : "transparent",

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import type { CellEditor } from "../engine/types.ts";
+import { parseDateInput } from "../editors/dateText.ts";
+import { typedValue } from "./editing.ts";
+import { ratingAfterDigit } from "./keyboard.ts";
+import { pageRowDelta, pageRowIndex, scrollDeltaToReveal, stepCellPosition } from "./steps.ts";
+
+test("steps, edges and pages stay within the table", () => {
+  const from = { columnCount: 4, pureRowCount: 9, columnIndex: 2, rowIndex: 8 };
+  expect(stepCellPosition({ ...from, direction: "down" }).rowIndex).toBe(8);
+  expect(stepCellPosition({ ...from, direction: "left", isMod: true }).columnIndex).toBe(0);
+  expect(stepCellPosition({ ...from, direction: "up", pureRowCount: 0 }).rowIndex).toBe(8);
+  expect(pageRowDelta({ containerHeight: 300, rowInitSize: 40, rowHeight: 32 })).toBe(7);
+  expect(pageRowDelta({ containerHeight: 50, rowInitSize: 40, rowHeight: 32 })).toBe(1);
+  expect(pageRowIndex({ rowIndex: 3, direction: "up", pureRowCount: 9, pageRowDelta: 7 })).toBe(0);
+});
+
+test("a cell is shown with as little scrolling as it takes", () => {
+  const place = {
+    scrollLeft: 200,
+    scrollTop: 100,
+    containerWidth: 600,
+    containerHeight: 400,
+    freezeRegionWidth: 214,
+    freezeColumnCount: 1,
+    rowInitSize: 36,
+    columnIndex: 3,
+    columnWidth: 150,
+    rowHeight: 32,
+    cellScrollBuffer: 10,
+  };
+  expect(scrollDeltaToReveal({ ...place, columnOffset: 450, rowOffset: 200 })).toEqual({});
+  expect(scrollDeltaToReveal({ ...place, columnOffset: 394, rowOffset: 480 })).toEqual({
+    scrollLeft: 170,
+    scrollTop: 112,
+  });
+  expect(scrollDeltaToReveal({ ...place, columnOffset: 700, rowOffset: 200 })).toEqual({ scrollLeft: 260 });
+  expect(scrollDeltaToReveal({ ...place, columnIndex: 0, columnOffset: 64, rowOffset: 200 })).toEqual({});
+});
+
+test.each([
+  [3, 4, 5, 9_999, 4],
+  [4, 4, 5, 9_999, null],
+  [1, 0, 10, 400, 10],
+  [1, 0, 10, 600, null],
+  [2, 9, 5, 9_999, 5],
+])("a rating of %i and the digit %i, of %i, after %i ms", (current, digit, max, ms, rating) => {
+  expect(ratingAfterDigit(current, digit, max, ms)).toBe(rating);
+});
+
+const SHANGHAI = { date: "YYYY-MM-DD", time: "HH:mm", timeZone: "Asia/Shanghai" };
+
+test.each([
+  ["2024/03/05", { date: "YYYY/MM/DD" }, "2024-03-05"],
+  ["2024/3/5", { date: "YYYY/MM/DD" }, "2024-03-05"],
+  ["5/3/2024", { date: "D/M/YYYY" }, "2024-03-05"],
+  ["2024-03-05 08:30", SHANGHAI, "2024-03-05T00:30:00.000Z"],
+  ["2024-03-05", SHANGHAI, "2024-03-04T16:00:00.000Z"],
+  ["3/5/2024 12:05 am", { date: "M/D/YYYY", time: "hh:mm A", timeZone: "UTC" }, "2024-03-05T00:05:00.000Z"],
+  ["2024/02/30", { date: "YYYY/MM/DD" }, undefined],
+  ["2024-03-05 25:00", SHANGHAI, undefined],
+  ["tomorrow", SHANGHAI, undefined],
+])("the date %s", (typed, formatting, stored) => {
+  expect(parseDateInput(typed, formatting)).toBe(stored);
+});
+
+test("an edit that changes nothing writes nothing; a date that can't be read isn't lost", () => {
+  const text = (initialText: string, more: Partial<CellEditor> = {}) => ({
+    initialText,
+    editor: { kind: "text", text: initialText, base: initialText, ...more } as CellEditor,
+  });
+  expect(typedValue(text("a"), " a ")).toBeUndefined();
+  expect(typedValue(text("a"), "")).toEqual({ value: "" });
+  expect(typedValue(text("a"), "b\nc")).toEqual({ value: "b c" });
+  expect(typedValue(text("a", { isMultiline: true }), "b\nc")).toEqual({ value: "b\nc" });
+  expect(typedValue(text("25%", { align: "right" }), "25.0")).toBeUndefined();
+  expect(typedValue(text("25%", { align: "right" }), "abc")).toEqual({ value: "abc" });
+  const date = {
+    initialText: "2024/03/05",
+    editor: { kind: "date", value: "2024-03-05", base: null } as const,
+  };
+  expect(typedValue(date, "")).toBeUndefined();
+  expect(typedValue(date, "next week")).toEqual({ value: "next week" });
+});
