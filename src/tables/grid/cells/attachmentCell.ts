@@ -1,6 +1,6 @@
 import { CELL_PADDING, CHIP_GAP, TEXT_TOP } from "../engine/sizes.ts";
 import type { AttachmentCell, Box, CellAttachment } from "../engine/types.ts";
-import { BLANK, type CellPlace, type CellRenderer, pressing } from "./renderer.ts";
+import { BLANK, type CellPlace, type CellRenderer, fontsOf, pressing } from "./renderer.ts";
 import { clipTo, paintBox, paintPicture, paintProgressBar } from "./shapes.ts";
 import { paintClippedText } from "./text.ts";
 
@@ -29,6 +29,7 @@ export const attachmentRenderer: CellRenderer<AttachmentCell> = {
     const end = tiles.at(-1);
     if (hidden > 0 && end) {
       paintClippedText(ctx, {
+        font: fontsOf(theme).cell,
         text: `+${hidden}`,
         x: x + end.x + end.width + CHIP_GAP,
         y: y + (height - 20) / 2,
@@ -136,9 +137,8 @@ function paintFileCard(
   const { bg, fg } = fileBadgeColours(extension);
   const top = y + (height - side) / 2;
   paintBox(ctx, { x: x + 6, y: top, width: side, height: side }, { fill: bg, radius: 6 });
-  const { font } = ctx;
-  ctx.font = `600 ${theme.fontSizeXXS}px ${theme.fontFamily}`;
   paintClippedText(ctx, {
+    font: fontsOf(theme).face,
     text: extension.slice(0, 4),
     x: x + 8,
     y: top,
@@ -147,8 +147,8 @@ function paintFileCard(
     textAlign: "center",
     fill: fg,
   });
-  ctx.font = `${theme.fontWeight} ${theme.fontSizeXS}px ${theme.fontFamily}`;
   paintClippedText(ctx, {
+    font: fontsOf(theme).chip,
     text: name,
     x: x + side + 12,
     y: top,
@@ -156,7 +156,6 @@ function paintFileCard(
     lineHeight: side,
     fill: theme.cellTextColor,
   });
-  ctx.font = font;
 }
 
 const extensionOf = (name: string) => /\.([^./\\]+)$/.exec(name ?? "")?.[1]?.toUpperCase() ?? "";

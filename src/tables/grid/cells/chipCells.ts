@@ -1,54 +1,45 @@
 import { CHIP_HEIGHT } from "../engine/sizes.ts";
 import type { CellAction, CellPointer, GridCell, LinkCell, SelectCell, UserCell } from "../engine/types.ts";
 import { colorFromSeed, initialsOf, resolvePublicAvatarUrl } from "#src/ui/avatar.tsx";
-import { type Chip, chipAt, chipFont, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
-import { BLANK, cellFont, type CellRenderer, type CellRoom, pressing, type TextContext } from "./renderer.ts";
+import { type Chip, chipAt, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
+import { BLANK, type CellPlace, type CellRenderer, type CellRoom, fontsOf, pressing } from "./renderer.ts";
 import { paintAvatar, paintBox } from "./shapes.ts";
-import { createCanvasFontContext, paintClippedText } from "./text.ts";
+import { paintClippedText } from "./text.ts";
 
 type ChipCell = SelectCell | UserCell | LinkCell;
 
-interface Room {
-  width: number;
-  height: number;
+interface ChipRoom extends CellRoom {
   isActive: boolean;
 }
+type Layout<Cell> = (cell: Cell, room: ChipRoom) => Chip[];
 
 // ---- Choices
 
-const CHOICE = { padding: 7, lead: 0 };
+const CHOICE = { padding: 7, lead: 0, least: 44 };
 
-const choiceChips = (ctx: TextContext, cell: SelectCell, room: Room) =>
-  layoutChips(ctx, cell.displayData, CHOICE, { ...room, canRemove: canRemove(cell, room) });
+const choiceChips: Layout<SelectCell> = (cell, room) =>
+  layoutChips(fontsOf(room.theme).chip, cell.displayData, CHOICE, room, canRemove(cell, room));
 
 export const selectRenderer: CellRenderer<SelectCell> = {
   type: "Select",
   needsHoverPositionWhenActive: true,
-  measure(cell, room) {
-    room.ctx.font = chipFont(room.theme);
-    return sizeOfChips(choiceChips(room.ctx, cell, { ...room, isActive: true }), room);
-  },
-  contentWidth: (cell, room) =>
-    endOf(room, chipFont, () => choiceChips(room.ctx, cell, { ...room, isActive: false })),
+  ...sizesBy(choiceChips),
   draw(cell, place) {
-    const { ctx, x, y, theme, spriteManager } = place;
-    if (cell.displayData.length === 0) return;
-    const { font } = ctx;
-    ctx.font = chipFont(theme);
-    for (const [index, chip] of choiceChips(ctx, cell, place).entries()) {
+    const { ctx, x, y, theme } = place;
+    for (const [index, chip] of choiceChips(cell, place).entries()) {
       const name = cell.displayData[index]!;
       const choice = cell.choiceMap && Object.hasOwn(cell.choiceMap, name) ? cell.choiceMap[name] : undefined;
-      const color = choice?.color ?? theme.cellOptionTextColor;
       paintBox(
         ctx,
         { x: x + chip.x, y: y + chip.y, width: chip.width, height: CHIP_HEIGHT },
         { fill: choice?.backgroundColor ?? theme.cellOptionBg, radius: 4 },
       );
-      paintLabel(ctx, name, chip, place, color);
-      if (chip.removeX !== null)
-        spriteManager.drawSprite(ctx, removeSign({ ...chip, removeX: x + chip.removeX }, y, color));
+      paintLabel(place, chip, {
+        text: name,
+        fill: choice?.color ?? theme.cellOptionTextColor,
+        font: fontsOf(theme).chip,
+      });
     }
-    ctx.font = font;
   },
   checkRegion: choiceAt,
   onClick(cell, pointer, act) {
@@ -61,156 +52,145 @@ export const selectRenderer: CellRenderer<SelectCell> = {
 
 function choiceAt(cell: SelectCell, pointer: CellPointer): CellAction {
   if (cell.readonly) return BLANK;
-  return partAt(cell, pointer, choiceChips, chipFont(pointer.theme), (item) =>
-    typeof item === "string" ? item : item.id,
-  );
+  return partAt(cell, pointer, choiceChips, (item) => (typeof item === "string" ? item : item.id));
 }
 
 // ---- People
 
-const PERSON = { padding: 0, lead: CHIP_HEIGHT + 6 };
+/** A face alone still tells who it is. */
+const PERSON = { padding: 0, lead: CHIP_HEIGHT + 6, least: CHIP_HEIGHT };
 
-const peopleChips = (ctx: TextContext, cell: UserCell, room: Room) =>
-  layoutChips(
-    ctx,
-    cell.data.map(({ name }) => name),
-    PERSON,
-    { ...room, canRemove: canRemove(cell, room) },
-  );
+const peopleChips: Layout<UserCell> = (cell, room) => {
+  const names = cell.data.map(({ name }) => name);
+  return layoutChips(fontsOf(room.theme).cell, names, PERSON, room, canRemove(cell, room));
+};
 
 export const userRenderer: CellRenderer<UserCell> = {
   type: "User",
   needsHoverPositionWhenActive: true,
-  measure(cell, room) {
-    room.ctx.font = cellFont(room.theme);
-    return sizeOfChips(peopleChips(room.ctx, cell, { ...room, isActive: true }), room);
-  },
-  contentWidth: (cell, room) =>
-    endOf(room, cellFont, () => peopleChips(room.ctx, cell, { ...room, isActive: false })),
+  ...sizesBy(peopleChips),
   draw(cell, place) {
-    const { ctx, x, y, theme, spriteManager, imageManager } = place;
-    for (const [index, chip] of peopleChips(ctx, cell, place).entries()) {
-      const { id, name, avatarUrl } = cell.data[index]!;
-      const url = resolvePublicAvatarUrl(avatarUrl);
+    const { ctx, x, y, theme, imageManager } = place;
+    const { cell: font, face } = fontsOf(theme);
+    for (const [index, chip] of peopleChips(cell, place).entries()) {
+      const person = cell.data[index]!;
+      const { url, ...look } = faceOf(person);
       paintAvatar(
         ctx,
         { x: x + chip.x, y: y + chip.y, size: CHIP_HEIGHT },
         {
+          ...look,
           picture: url ? imageManager.loadOrGetImage(url) : undefined,
-          fill: colorFromSeed(id || name),
-          // two would not fit
-          letter: Array.from(initialsOf(name))[0] ?? "",
           textColor: theme.avatarTextColor,
-          font: `600 10px ${theme.fontFamily}`,
+          font: face,
         },
       );
-      paintLabel(ctx, name, chip, place, theme.cellTextColor);
-      if (chip.removeX !== null)
-        spriteManager.drawSprite(
-          ctx,
-          removeSign({ ...chip, removeX: x + chip.removeX }, y, theme.iconFgCommon),
-        );
+      paintLabel(place, chip, { text: person.name, fill: theme.cellTextColor, font });
     }
   },
   ...pressing((cell, pointer) => {
-    const action = cell.readonly
-      ? BLANK
-      : partAt(cell, pointer, peopleChips, cellFont(pointer.theme), ({ id }) => id);
+    const action = cell.readonly ? BLANK : partAt(cell, pointer, peopleChips, ({ id }) => id);
     return action.type === "Update" ? action : BLANK;
   }),
 };
 
+type Person = UserCell["data"][number];
+interface Face {
+  url: string | undefined;
+  letter: string;
+  fill: string;
+}
+const faces = new WeakMap<Person, Face>();
+
+function faceOf(person: Person): Face {
+  let face = faces.get(person);
+  if (!face) {
+    const { id, name, avatarUrl } = person;
+    face = {
+      url: resolvePublicAvatarUrl(avatarUrl),
+      // two would not fit
+      letter: Array.from(initialsOf(name))[0] ?? "",
+      fill: colorFromSeed(id || name),
+    };
+    faces.set(person, face);
+  }
+  return face;
+}
+
 // ---- Linked records
 
-const RECORD = { padding: 6, lead: 0 };
+const RECORD = { padding: 6, lead: 0, least: 44 };
 
-export const layoutLinkChips = (ctx: TextContext, cell: LinkCell, room: Room) =>
-  layoutChips(
-    ctx,
-    cell.data.map(({ id, title }) => title || id),
-    RECORD,
-    // links are set in a list of records
-    { ...room, canRemove: false },
-  );
+export const layoutLinkChips: Layout<LinkCell> = (cell, room) => {
+  const titles = cell.data.map(({ id, title }) => title || id);
+  // links are set in a list of records
+  return layoutChips(fontsOf(room.theme).chip, titles, RECORD, room, false);
+};
 
 export const linkRenderer: CellRenderer<LinkCell> = {
   type: "Link",
   needsHoverWhenActive: true,
   needsHoverPositionWhenActive: true,
-  measure(cell, room) {
-    room.ctx.font = chipFont(room.theme);
-    return sizeOfChips(layoutLinkChips(room.ctx, cell, { ...room, isActive: true }), room);
-  },
-  contentWidth: (cell, room) =>
-    endOf(room, chipFont, () => layoutLinkChips(room.ctx, cell, { ...room, isActive: false })),
+  ...sizesBy(layoutLinkChips),
   draw(cell, place) {
     const { ctx, x, y, theme } = place;
-    if (cell.data.length === 0) return;
-    const { font } = ctx;
-    ctx.font = chipFont(theme);
-    for (const [index, chip] of layoutLinkChips(ctx, cell, place).entries()) {
+    for (const [index, chip] of layoutLinkChips(cell, place).entries()) {
       const { id, title } = cell.data[index]!;
       paintBox(
         ctx,
         { x: x + chip.x, y: y + chip.y, width: chip.width, height: CHIP_HEIGHT },
         { stroke: theme.scrollBarBg, radius: 4 },
       );
-      paintLabel(ctx, title || id, chip, place, theme.cellTextColor);
+      paintLabel(place, chip, { text: title || id, fill: theme.cellTextColor, font: fontsOf(theme).chip });
     }
-    ctx.font = font;
   },
-  ...pressing((cell, pointer) =>
-    partAt(cell, pointer, layoutLinkChips, chipFont(pointer.theme), ({ id }) => id),
-  ),
+  ...pressing((cell, pointer) => partAt(cell, pointer, layoutLinkChips, ({ id }) => id)),
 };
 
 // ---- What they share
 
-function endOf(
-  { ctx, theme }: CellRoom,
-  font: (theme: CellRoom["theme"]) => string,
-  layout: () => Chip[],
-): number {
-  const before = ctx.font;
-  ctx.font = font(theme);
-  const last = layout().at(-1);
-  ctx.font = before;
-  return last ? last.x + last.width : 0;
+const canRemove = (cell: GridCell, { isActive }: ChipRoom) => isActive && !cell.readonly;
+
+function sizesBy<Cell extends ChipCell>(
+  layout: Layout<Cell>,
+): Required<Pick<CellRenderer<Cell>, "measure" | "contentWidth">> {
+  return {
+    measure: (cell, room) => sizeOfChips(layout(cell, { ...room, isActive: true }), room),
+    contentWidth(cell, room) {
+      const last = layout(cell, { ...room, isActive: false }).at(-1);
+      return last ? last.x + last.width : 0;
+    },
+  };
 }
 
-const canRemove = (cell: GridCell, { isActive }: Room) => isActive && !cell.readonly;
-
+/** The words, and the sign that takes the chip away. */
 function paintLabel(
-  ctx: CanvasRenderingContext2D,
-  text: string,
-  { y, labelX, labelWidth }: Chip,
-  cell: { x: number; y: number },
-  fill: string,
+  { ctx, x, y, spriteManager }: CellPlace,
+  chip: Chip,
+  look: { text: string; fill: string; font: string },
 ): void {
-  paintClippedText(ctx, {
-    text,
-    x: cell.x + labelX,
-    y: cell.y + y,
-    maxWidth: labelWidth,
-    lineHeight: CHIP_HEIGHT,
-    fill,
-  });
+  if (chip.labelWidth > 0) {
+    paintClippedText(ctx, {
+      ...look,
+      x: x + chip.labelX,
+      y: y + chip.y,
+      maxWidth: chip.labelWidth,
+      lineHeight: CHIP_HEIGHT,
+    });
+  }
+  const sign = removeSign(chip);
+  if (sign) spriteManager.drawSprite(ctx, { ...sign, x: x + sign.x, y: y + sign.y, color: look.fill });
 }
 
 /** Of the active cell: a press on a chip shows what it names, one on its sign takes it away. */
 function partAt<Cell extends ChipCell>(
   cell: Cell,
-  { isActive, activeCellBound, hoverCellPosition: at, width, height }: CellPointer,
-  layout: (ctx: TextContext, cell: Cell, room: Room) => Chip[],
-  font: string,
+  { isActive, activeCellBound, hoverCellPosition: at, ...room }: CellPointer,
+  layout: Layout<Cell>,
   idOf: (item: Cell["data"][number]) => string,
 ): CellAction {
-  const ctx = isActive && activeCellBound ? createCanvasFontContext(font) : null;
-  if (!ctx || !activeCellBound) return BLANK;
-  const part = chipAt(layout(ctx, cell, { width, height, isActive }), {
-    x: at.x,
-    y: at.y + activeCellBound.scrollTop,
-  });
+  if (!isActive || !activeCellBound) return BLANK;
+  const part = chipAt(layout(cell, { ...room, isActive }), { x: at.x, y: at.y + activeCellBound.scrollTop });
   if (!part) return BLANK;
   if (!part.isRemoving) return { type: "Preview", data: idOf(cell.data[part.index]!) };
   const rest = cell.data.filter((_, index) => index !== part.index);

@@ -1,6 +1,5 @@
 import { CELL_PADDING, CHIP_GAP, CHIP_HEIGHT, GROWN_LINES, TEXT_TOP } from "../engine/sizes.ts";
-import type { CanvasTheme } from "../engine/types.ts";
-import type { CellRoom, CellSize, TextContext } from "./renderer.ts";
+import type { CellRoom, CellSize } from "./renderer.ts";
 import { clipText } from "./text.ts";
 
 /** Choices, people and linked records stand in cells as chips, one behind the other, in as many lines as there are. */
@@ -20,8 +19,10 @@ export interface Chip {
 interface ChipStyle {
   /** On both sides of the words. */
   padding: number;
-  /** For a face or a sign before them. */
+  /** For a face before them. */
   lead: number;
+  /** Less of a chip tells nothing. */
+  least: number;
 }
 
 interface ChipRoom {
@@ -29,20 +30,19 @@ interface ChipRoom {
   height: number;
   /** An active cell shows all chips, in as many lines as they take. */
   isActive: boolean;
-  canRemove: boolean;
 }
 
 const REMOVE_SIZE = 12;
+/** Of a name that is cut: some letters and the dots. */
+const LEAST_LABEL = 24;
 const STEP = CHIP_HEIGHT + CHIP_GAP;
-/** Less of a chip tells nothing. */
-const LEAST_WIDTH = 24;
 
-/** Measured with the context's font. */
 export function layoutChips(
-  ctx: TextContext,
+  font: string,
   labels: readonly string[],
-  { padding, lead }: ChipStyle,
-  { width, height, isActive, canRemove }: ChipRoom,
+  { padding, lead, least }: ChipStyle,
+  { width, height, isActive }: ChipRoom,
+  canRemove: boolean,
 ): Chip[] {
   const room = width - 2 * CELL_PADDING;
   const removeRoom = canRemove ? REMOVE_SIZE + CHIP_GAP : 0;
@@ -53,21 +53,22 @@ export function layoutChips(
   const chips: Chip[] = [];
   let [left, line] = [0, 0];
   for (const label of labels) {
-    const wanted = (clipText(ctx, label, Math.max(0, room - around)).lines[0]?.width ?? 0) + around;
+    const wanted = (clipText(font, label, Math.max(0, room - around)).lines[0]?.width ?? 0) + around;
     if (left > 0 && left + wanted > room && line < maxLines - 1) {
       left = 0;
       line++;
     }
     // the last one that shows is as wide as there is room
     const chipWidth = Math.min(wanted, room - left);
-    if (chipWidth < Math.min(wanted, LEAST_WIDTH)) break;
+    if (chipWidth < Math.min(wanted, least)) break;
     const x = CELL_PADDING + left;
+    const labelWidth = chipWidth - around;
     chips.push({
       x,
       y: TEXT_TOP + line * STEP,
       width: chipWidth,
       labelX: x + padding + lead,
-      labelWidth: Math.max(0, chipWidth - around),
+      labelWidth: chipWidth < wanted && labelWidth < LEAST_LABEL ? 0 : labelWidth,
       removeX: canRemove ? x + chipWidth - padding - REMOVE_SIZE : null,
     });
     left += chipWidth + CHIP_GAP;
@@ -90,13 +91,7 @@ export function chipAt(chips: readonly Chip[], { x, y }: { x: number; y: number 
   return index < 0 ? null : { index, isRemoving: removeX != null && x >= removeX - CHIP_GAP };
 }
 
-export const removeSign = (chip: Chip, y: number, color: string) => ({
-  sprite: "Close",
-  x: chip.removeX!,
-  y: y + chip.y + (CHIP_HEIGHT - REMOVE_SIZE) / 2,
-  size: REMOVE_SIZE,
-  color,
-});
-
-export const chipFont = ({ fontWeight, fontSizeXS, fontFamily }: CanvasTheme) =>
-  `${fontWeight} ${fontSizeXS}px ${fontFamily}`;
+export const removeSign = ({ removeX, y }: Chip) =>
+  removeX === null
+    ? null
+    : { sprite: "Close", x: removeX, y: y + (CHIP_HEIGHT - REMOVE_SIZE) / 2, size: REMOVE_SIZE };

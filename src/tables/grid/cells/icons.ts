@@ -1,5 +1,3 @@
-import type { TextContext } from "./renderer.ts";
-
 /**
  * The signs of the grid as small pictures: each is drawn once for its size and colours, and copied from then on.
  * A field's sign has the name of its type.
@@ -7,6 +5,8 @@ import type { TextContext } from "./renderer.ts";
 export class IconSpriteCache {
   private readonly sprites = new Map<string, OffscreenCanvas | null>();
 
+  /** Of the screen; whoever paints a frame says it. */
+  pixelRatio = 1;
   private readonly icons: Readonly<Record<string, string>>;
 
   constructor(icons = GRID_ICONS) {
@@ -18,7 +18,7 @@ export class IconSpriteCache {
     ctx: CanvasRenderingContext2D,
     { sprite, x, y, size, color, fill, alpha = 1 }: SpriteOptions,
   ): void {
-    const ratio = ctx.getTransform().a;
+    const ratio = this.pixelRatio;
     const side = Math.max(1, Math.round(size * ratio));
     const key = `${sprite}_${side}_${color}_${fill ?? ""}`;
     let picture = this.sprites.get(key);
@@ -61,7 +61,12 @@ export interface SpriteOptions {
   alpha?: number;
 }
 
-function strokeIcon(ctx: TextContext, path: string, color: string, fill?: string): void {
+function strokeIcon(
+  ctx: OffscreenCanvasRenderingContext2D,
+  path: string,
+  color: string,
+  fill?: string,
+): void {
   const shape = new Path2D(path);
   if (fill) {
     ctx.fillStyle = fill;

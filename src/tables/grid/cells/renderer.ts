@@ -13,13 +13,10 @@ export interface CellRenderer<Cell extends GridCell = GridCell> extends CellPoin
 }
 
 export interface CellRoom {
-  ctx: TextContext;
   theme: CanvasTheme;
   width: number;
   height: number;
 }
-
-export type TextContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 
 export interface CellSize {
   width: number;
@@ -58,5 +55,30 @@ export function pressing<Cell extends GridCell>(
   };
 }
 
-export const cellFont = ({ fontWeight, fontSizeSM, fontFamily }: CanvasTheme) =>
-  `${fontWeight} ${fontSizeSM}px ${fontFamily}`;
+export interface GridFonts {
+  cell: string;
+  /** Of chips, and of what stands below the rows. */
+  chip: string;
+  /** Numbers of rows and of comments. */
+  small: string;
+  header: string;
+  /** People: the letter on their colour, their name at a cell. */
+  face: string;
+}
+
+export function fontsOf(theme: CanvasTheme): GridFonts {
+  let fonts = known.get(theme);
+  if (!fonts) {
+    const { fontFamily: family, fontWeight: weight, headerFontWeight, fontSizeXS: size, fontSizeSM } = theme;
+    fonts = {
+      cell: `${weight} ${fontSizeSM}px ${family}`,
+      chip: `${weight} ${size}px ${family}`,
+      small: `${weight} ${size - 1}px ${family}`,
+      header: `${headerFontWeight} ${size}px ${family}`,
+      face: `600 10px ${family}`,
+    };
+    known.set(theme, fonts);
+  }
+  return fonts;
+}
+const known = new WeakMap<CanvasTheme, GridFonts>();

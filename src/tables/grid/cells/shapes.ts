@@ -1,4 +1,5 @@
 import type { Box } from "../engine/types.ts";
+import { paintClippedText } from "./text.ts";
 
 /** What painters draw besides texts and icons. Lines are sharp at every density of the screen. */
 
@@ -123,18 +124,16 @@ export function paintAvatar(
   ctx.arc(x + radius, y + radius, radius, 0, Math.PI * 2);
   ctx.fillStyle = look.fill;
   ctx.fill();
-  const { font } = ctx;
-  ctx.font = look.font;
-  ctx.fillStyle = look.textColor;
-  ctx.textAlign = "center";
-  ctx.textBaseline = "alphabetic";
-  const { actualBoundingBoxAscent, actualBoundingBoxDescent } = ctx.measureText(look.letter);
-  ctx.fillText(
-    look.letter,
-    x + radius,
-    y + radius + (actualBoundingBoxAscent - actualBoundingBoxDescent) / 2,
-  );
-  ctx.font = font;
+  paintClippedText(ctx, {
+    font: look.font,
+    text: look.letter,
+    x,
+    y,
+    maxWidth: size,
+    lineHeight: size,
+    textAlign: "center",
+    fill: look.textColor,
+  });
 }
 
 /** Fills the box; what doesn't fit is left out on both sides. */
@@ -254,11 +253,9 @@ function paintChartLabel(
   { values, displayValues, font, axisColor }: Chart,
   at: number,
 ) {
-  const before = ctx.font;
   ctx.font = font;
   ctx.fillStyle = axisColor;
   ctx.textAlign = "left";
   ctx.textBaseline = "top";
   ctx.fillText(displayValues[at] ?? String(values[at]), x, y);
-  ctx.font = before;
 }

@@ -1,9 +1,9 @@
 import { LINE_HEIGHT } from "../engine/sizes.ts";
-import type { TextContext } from "./renderer.ts";
+import type { CanvasTheme } from "../engine/types.ts";
 
 /**
  * Texts on the canvas. They stand in lines as a page would place them, so that an editor that opens over a cell doesn't
- * move its words. The font is the context's; what was once measured is kept by font.
+ * move its words. What was once measured is kept by font.
  */
 
 export interface TextLayout {
@@ -18,6 +18,8 @@ export interface TextLine {
 }
 
 interface TextOptions {
+  /** As in a style sheet. */
+  font: string;
   text: string;
   /** The left edge of its room, and the upper edge of its first line. */
   x: number;
@@ -30,46 +32,43 @@ interface TextOptions {
   isUnderline?: boolean;
 }
 
-/** Lines break at any character; the last one that is allowed ends in "..." when more would follow. */
+/** The last line that is allowed ends in "..." when more would follow. */
 export function paintWrappedText(
   ctx: CanvasRenderingContext2D,
-  { maxLines = Infinity, ...options }: TextOptions & { maxLines?: number },
+  options: TextOptions & { maxLines?: number },
 ): void {
-  paintLayout(ctx, wrapText(ctx, options.text, options.maxWidth, maxLines), options);
+  paintLayout(
+    ctx,
+    wrapText(options.font, options.text, options.maxWidth, options.maxLines ?? Infinity),
+    options,
+  );
 }
 
 /** One line, also of a text that has several. */
 export function paintClippedText(ctx: CanvasRenderingContext2D, options: TextOptions): void {
-  paintLayout(ctx, clipText(ctx, options.text, options.maxWidth), options);
+  paintLayout(ctx, clipText(options.font, options.text, options.maxWidth), options);
 }
 
 function paintLayout(
   ctx: CanvasRenderingContext2D,
   { lines, isRightToLeft }: TextLayout,
-  {
-    x,
-    y,
-    maxWidth,
-    fill,
-    lineHeight = LINE_HEIGHT,
-    textAlign = "left",
-    isUnderline = false,
-  }: Omit<TextOptions, "text">,
+  { font, x, y, maxWidth, fill, lineHeight = LINE_HEIGHT, textAlign = "left", isUnderline }: TextOptions,
 ): void {
   if (lines.length === 0) return;
   const align = textAlign === "left" && isRightToLeft ? "right" : textAlign;
   const anchor = align === "left" ? x : align === "right" ? x + maxWidth : x + maxWidth / 2;
-  const baseline = y + baselineWithin(ctx, lineHeight);
+  const baseline = y + baselineWithin(measuresOf(font), lineHeight);
+  ctx.font = font;
   ctx.fillStyle = fill;
   ctx.textAlign = align;
   ctx.textBaseline = "alphabetic";
   if (isRightToLeft) ctx.direction = "rtl";
-  for (const [at, { text, width }] of lines.entries()) {
+  for (let at = 0; at < lines.length; at++) {
+    const { text, width } = lines[at]!;
     ctx.fillText(text, anchor, baseline + at * lineHeight);
-    if (isUnderline) {
-      const left = align === "left" ? anchor : align === "right" ? anchor - width : anchor - width / 2;
-      ctx.fillRect(left, Math.round(baseline + at * lineHeight) + 2, width, 1);
-    }
+    if (!isUnderline) continue;
+    const left = align === "left" ? anchor : align === "right" ? anchor - width : anchor - width / 2;
+    ctx.fillRect(left, Math.round(baseline + at * lineHeight) + 2, width, 1);
   }
   if (isRightToLeft) ctx.direction = "ltr";
 }
@@ -80,8 +79,9 @@ function paintLayout(
 export const WRAP_SCAN_CHAR_CAP = 2000;
 const ELLIPSIS = "...";
 
-export function wrapText(ctx: TextContext, text: string, maxWidth: number, maxLines: number): TextLayout {
-  return kept(`${ctx.font}|${maxWidth}|${maxLines}`, text, () => {
+export function wrapText(font: string, text: string, maxWidth: number, maxLines: number): TextLayout {
+  const measures = measuresOf(font);
+  return kept(measures, maxWidth * 1000 + Math.min(maxLines, 999), text, () => {
     const script = scriptOf(text);
     const scanned = text.length > WRAP_SCAN_CHAR_CAP ? text.slice(0, WRAP_SCAN_CHAR_CAP) : text;
     const pieces = piecesOf(scanned, script);
@@ -91,21 +91,24 @@ export function wrapText(ctx: TextContext, text: string, maxWidth: number, maxLi
       const isLast = lines.length >= maxLines - 1;
       if (piece === "\n") {
         if (isLast && at < pieces.length - 1) {
-          lines.push(shortened(ctx, line, maxWidth, script));
+          lines.push(shortened(measures, line, maxWidth, script));
           return { lines, isRightToLeft: script.isRightToLeft };
         }
         lines.push({ text: line.pieces.join(""), width: line.width });
         line = emptyLine();
         continue;
       }
-      const width = widthWith(ctx, line, piece, script);
+      const width = widthWith(measures, line, piece, script);
       if (width > maxWidth && line.pieces.length > 0) {
         if (isLast) {
-          lines.push(shortened(ctx, line, maxWidth, script));
+          lines.push(shortened(measures, line, maxWidth, script));
           return { lines, isRightToLeft: script.isRightToLeft };
         }
-        lines.push({ text: line.pieces.join(""), width: line.width });
-        line = { pieces: [piece], width: widthWith(ctx, emptyLine(), piece, script) };
+        const end = breakBefore(line.pieces, piece);
+        lines.push(lineOf(measures, line.pieces.slice(0, end), script));
+        // a blank at the end of a line needs no room
+        const rest = piece === " " && end === line.pieces.length ? [] : [...line.pieces.slice(end), piece];
+        line = { pieces: rest, width: lineOf(measures, rest, script).width };
       } else {
         line.pieces.push(piece);
         line.width = width;
@@ -114,21 +117,24 @@ export function wrapText(ctx: TextContext, text: string, maxWidth: number, maxLi
     if (line.pieces.length > 0 && lines.length < maxLines) {
       const isCut = scanned.length < text.length;
       lines.push(
-        isCut ? shortened(ctx, line, maxWidth, script) : { text: line.pieces.join(""), width: line.width },
+        isCut
+          ? shortened(measures, line, maxWidth, script)
+          : { text: line.pieces.join(""), width: line.width },
       );
     }
     return { lines, isRightToLeft: script.isRightToLeft };
   });
 }
 
-export function clipText(ctx: TextContext, text: string, maxWidth: number): TextLayout {
-  return kept(`${ctx.font}|${maxWidth}`, text, () => {
+export function clipText(font: string, text: string, maxWidth: number): TextLayout {
+  const measures = measuresOf(font);
+  return kept(measures, maxWidth * 1000, text, () => {
     const oneLine = text.slice(0, WRAP_SCAN_CHAR_CAP).replace(/\s+/g, " ");
     const script = scriptOf(oneLine);
     const line = emptyLine();
     let isCut = text.length > WRAP_SCAN_CHAR_CAP;
     for (const piece of piecesOf(oneLine, script)) {
-      const width = widthWith(ctx, line, piece, script);
+      const width = widthWith(measures, line, piece, script);
       if (width > maxWidth) {
         isCut = true;
         break;
@@ -137,7 +143,7 @@ export function clipText(ctx: TextContext, text: string, maxWidth: number): Text
       line.width = width;
     }
     const shown = isCut
-      ? shortened(ctx, line, maxWidth, script)
+      ? shortened(measures, line, maxWidth, script)
       : { text: line.pieces.join(""), width: line.width };
     return { lines: shown.text ? [shown] : [], isRightToLeft: script.isRightToLeft };
   });
@@ -149,21 +155,48 @@ interface Line {
 }
 const emptyLine = (): Line => ({ pieces: [], width: 0 });
 
+function lineOf(measures: FontMeasures, pieces: readonly string[], script: Script): TextLine {
+  const text = pieces.join("");
+  if (script.isJoined) return { text, width: measuredWidth(measures, text) };
+  return { text, width: pieces.reduce((width, piece) => width + widthOf(measures, piece), 0) };
+}
+
+/**
+ * How many of a full line's characters stay in it: as in the editor that opens over the cell, words go to the next line
+ * whole, unless they are longer than a line.
+ */
+function breakBefore(pieces: readonly string[], next: string): number {
+  for (let at = pieces.length; at > 0; at--) {
+    const [before, after] = [pieces[at - 1]!, pieces[at] ?? next];
+    if ((at === pieces.length && next === " ") || /[\s-]/.test(before)) return at;
+    const isBetweenSigns = SIGN.test(before) || SIGN.test(after);
+    if (isBetweenSigns && !NOT_FIRST.test(after) && !NOT_LAST.test(before)) return at;
+  }
+  return pieces.length;
+}
+
+/** Chinese, Japanese and Korean lines break between any two of them. */
+const SIGN = /[\u3000-\u9fff\uac00-\ud7a3\uff00-\uffef]/;
+const NOT_FIRST = /[、。〉》」』】〕・ー,.:;!?)…%\])},.:;!?]/;
+const NOT_LAST = /[〈《「『【〔(([{]/;
+
 /** The line with "..." behind it, and as many characters fewer as that takes. */
-function shortened(ctx: TextContext, line: Line, maxWidth: number, script: Script): TextLine {
-  const dots = widthOf(ctx, ELLIPSIS);
+function shortened(measures: FontMeasures, line: Line, maxWidth: number, script: Script): TextLine {
+  const dots = widthOf(measures, ELLIPSIS);
   const pieces = [...line.pieces];
   let { width } = line;
   while (pieces.length > 0 && width + dots > maxWidth) {
     const piece = pieces.pop()!;
-    width = script.isJoined ? widthOf(ctx, pieces.join("")) : width - widthOf(ctx, piece);
+    width = script.isJoined ? measuredWidth(measures, pieces.join("")) : width - widthOf(measures, piece);
   }
   return { text: pieces.join("") + ELLIPSIS, width: Math.min(width + dots, maxWidth) };
 }
 
 /** Letters that take another form beside others can't be measured alone. */
-const widthWith = (ctx: TextContext, line: Line, piece: string, script: Script) =>
-  script.isJoined ? ctx.measureText(line.pieces.join("") + piece).width : line.width + widthOf(ctx, piece);
+const widthWith = (measures: FontMeasures, line: Line, piece: string, script: Script) =>
+  script.isJoined
+    ? measuredWidth(measures, line.pieces.join("") + piece)
+    : line.width + widthOf(measures, piece);
 
 interface Script {
   /** One code unit is one character. */
@@ -202,71 +235,93 @@ let segmenter: Intl.Segmenter | undefined;
 
 // ---- What was measured
 
-const widths = new Map<string, Map<string, number>>();
-const baselines = new Map<string, { ascent: number; descent: number }>();
-/** Two ages: when the younger one is full it becomes the older, and what nobody asked for again is gone. */
-let layouts = new Map<string, Map<string, TextLayout>>();
-let olderLayouts = layouts;
-let layoutCount = 0;
+interface FontMeasures {
+  font: string;
+  widths: Map<string, number>;
+  ascent: number;
+  descent: number;
+  /** By the room that they have, then by text. */
+  layouts: Map<number, Map<string, TextLayout>>;
+  /** Two ages: when the younger one is full it becomes the older, and what nobody asked for again is gone. */
+  olderLayouts: Map<number, Map<string, TextLayout>>;
+  layoutCount: number;
+}
+
+const fonts = new Map<string, FontMeasures>();
 /** Several screens full. */
 const MAX_LAYOUTS = 8000;
 
-function kept(style: string, text: string, lay: () => TextLayout): TextLayout {
-  let ofStyle = layouts.get(style);
-  const known = ofStyle?.get(text);
+function measuresOf(font: string): FontMeasures {
+  let measures = fonts.get(font);
+  if (!measures) {
+    const metrics = createCanvasFontContext(font)?.measureText("x");
+    measures = {
+      font,
+      widths: new Map(),
+      ascent: Math.round(metrics?.fontBoundingBoxAscent ?? 0),
+      descent: Math.round(metrics?.fontBoundingBoxDescent ?? 0),
+      layouts: new Map(),
+      olderLayouts: new Map(),
+      layoutCount: 0,
+    };
+    fonts.set(font, measures);
+  }
+  return measures;
+}
+
+function kept(measures: FontMeasures, room: number, text: string, lay: () => TextLayout): TextLayout {
+  const known = measures.layouts.get(room)?.get(text);
   if (known) return known;
-  const layout = olderLayouts.get(style)?.get(text) ?? lay();
-  if (layoutCount >= MAX_LAYOUTS) {
-    olderLayouts = layouts;
-    layouts = new Map();
-    layoutCount = 0;
-    ofStyle = undefined;
+  const layout = measures.olderLayouts.get(room)?.get(text) ?? lay();
+  if (measures.layoutCount >= MAX_LAYOUTS) {
+    measures.olderLayouts = measures.layouts;
+    measures.layouts = new Map();
+    measures.layoutCount = 0;
   }
-  if (!ofStyle) {
-    ofStyle = new Map();
-    layouts.set(style, ofStyle);
+  let ofRoom = measures.layouts.get(room);
+  if (!ofRoom) {
+    ofRoom = new Map();
+    measures.layouts.set(room, ofRoom);
   }
-  ofStyle.set(text, layout);
-  layoutCount++;
+  ofRoom.set(text, layout);
+  measures.layoutCount++;
   return layout;
 }
 
-function widthOf(ctx: TextContext, piece: string): number {
-  let ofFont = widths.get(ctx.font);
-  if (!ofFont) {
-    ofFont = new Map();
-    widths.set(ctx.font, ofFont);
-  }
-  let width = ofFont.get(piece);
+function widthOf(measures: FontMeasures, piece: string): number {
+  let width = measures.widths.get(piece);
   if (width === undefined) {
-    width = ctx.measureText(piece).width;
-    ofFont.set(piece, width);
+    width = measuredWidth(measures, piece);
+    measures.widths.set(piece, width);
   }
   return width;
 }
 
+const measuredWidth = ({ font }: FontMeasures, text: string): number =>
+  createCanvasFontContext(font)?.measureText(text).width ?? 0;
+
 /** From the upper edge of a line to where its letters stand, as a page has it. */
-function baselineWithin(ctx: TextContext, lineHeight: number): number {
-  let font = baselines.get(ctx.font);
-  if (!font) {
-    const { fontBoundingBoxAscent, fontBoundingBoxDescent } = ctx.measureText("x");
-    font = { ascent: Math.round(fontBoundingBoxAscent), descent: Math.round(fontBoundingBoxDescent) };
-    baselines.set(ctx.font, font);
-  }
-  return Math.floor((lineHeight - font.ascent - font.descent) / 2) + font.ascent;
-}
+const baselineWithin = ({ ascent, descent }: FontMeasures, lineHeight: number): number =>
+  Math.floor((lineHeight - ascent - descent) / 2) + ascent;
 
 /** When a font has arrived, all widths are others. */
-export function forgetTextWidths(): void {
-  widths.clear();
-  baselines.clear();
-  layouts = new Map();
-  olderLayouts = layouts;
-  layoutCount = 0;
+export const forgetTextWidths = (): void => fonts.clear();
+
+/** Before the first frame, so that no text moves when its font arrives. */
+export async function loadCanvasFonts({
+  fontFamily,
+  fontWeight,
+  headerFontWeight,
+}: CanvasTheme): Promise<void> {
+  const weights = new Set([fontWeight, headerFontWeight]);
+  // without the font there are others
+  await Promise.allSettled(
+    Array.from(weights, (weight) => document.fonts?.load(`${weight} 13px ${fontFamily}`)),
+  );
 }
 
 /** To measure texts outside of painting. Nothing where there is no canvas. */
-export function createCanvasFontContext(font: string): TextContext | null {
+export function createCanvasFontContext(font: string): CanvasRenderingContext2D | null {
   measuring ??= document.createElement("canvas").getContext("2d");
   if (measuring) measuring.font = font;
   return measuring;

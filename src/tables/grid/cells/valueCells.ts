@@ -2,7 +2,7 @@ import { CELL_PADDING, GROWN_LINES, LINE_HEIGHT, TEXT_TOP } from "../engine/size
 import type { BooleanCell, ChartCell, NumberCell, RatingCell, TextCell } from "../engine/types.ts";
 import {
   BLANK,
-  cellFont,
+  fontsOf,
   type CellPlace,
   type CellRenderer,
   type CellRoom,
@@ -10,7 +10,7 @@ import {
   pressing,
 } from "./renderer.ts";
 import { paintBarSparkline, paintCheckbox, paintProgressBar, paintRing, paintSparkline } from "./shapes.ts";
-import { clipText, createCanvasFontContext, paintClippedText, paintWrappedText, wrapText } from "./text.ts";
+import { clipText, paintClippedText, paintWrappedText, wrapText } from "./text.ts";
 
 /** Cells that show one value. */
 
@@ -29,21 +29,22 @@ export const textRenderer: CellRenderer<TextCell> = {
   needsHoverWhenActive: true,
   needsHoverPositionWhenActive: true,
   measure(cell, room) {
-    room.ctx.font = cellFont(room.theme);
     const { lines } = wrapText(
-      room.ctx,
+      fontsOf(room.theme).cell,
       clampCellText(cell.displayData),
       room.width - 2 * CELL_PADDING,
       Infinity,
     );
     return sizeOfLines(lines.length, room);
   },
-  contentWidth: (cell, { ctx, width }) =>
-    CELL_PADDING + (clipText(ctx, clampCellText(cell.displayData), width).lines[0]?.width ?? 0),
+  contentWidth: (cell, { theme, width }) =>
+    CELL_PADDING +
+    (clipText(fontsOf(theme).cell, clampCellText(cell.displayData), width).lines[0]?.width ?? 0),
   draw(cell, { ctx, x, y, width, height, theme, isActive }) {
     const text = clampCellText(cell.displayData);
     if (!text) return;
     paintWrappedText(ctx, {
+      font: fontsOf(theme).cell,
       text,
       x: x + CELL_PADDING,
       y: y + TEXT_TOP,
@@ -54,9 +55,13 @@ export const textRenderer: CellRenderer<TextCell> = {
     });
   },
   ...pressing((cell, { hoverCellPosition: at, width, theme, isActive, activeCellBound }) => {
-    const ctx = cell.isLink && isActive ? createCanvasFontContext(cellFont(theme)) : null;
-    if (!ctx) return BLANK;
-    const { lines } = wrapText(ctx, clampCellText(cell.displayData), width - 2 * CELL_PADDING, Infinity);
+    if (!cell.isLink || !isActive) return BLANK;
+    const { lines } = wrapText(
+      fontsOf(theme).cell,
+      clampCellText(cell.displayData),
+      width - 2 * CELL_PADDING,
+      Infinity,
+    );
     const line = lines[Math.floor((at.y + (activeCellBound?.scrollTop ?? 0) - TEXT_TOP) / LINE_HEIGHT)];
     const isOnWords = line && at.x >= CELL_PADDING && at.x <= CELL_PADDING + line.width;
     return isOnWords ? { type: "Preview", data: cell.data } : BLANK;
@@ -81,8 +86,9 @@ export const numberRenderer: CellRenderer<NumberCell> = {
   type: "Number",
   measure: (cell, room) =>
     sizeOfLines(typeof cell.displayData === "string" ? 1 : cell.displayData.length, room),
-  contentWidth: ({ displayData }, { ctx, width }) =>
-    CELL_PADDING + (clipText(ctx, [displayData].flat().join(", "), width).lines[0]?.width ?? 0),
+  contentWidth: ({ displayData }, { theme, width }) =>
+    CELL_PADDING +
+    (clipText(fontsOf(theme).cell, [displayData].flat().join(", "), width).lines[0]?.width ?? 0),
   draw(cell, { ctx, x, y, width, height, theme, isActive }) {
     const { data, displayData, showAs, contentAlign = "right" } = cell;
     if (data === null || displayData.length === 0) return;
@@ -103,7 +109,9 @@ export const numberRenderer: CellRenderer<NumberCell> = {
         if (contentAlign === "left") left += taken + GAP;
         room -= taken + GAP;
       } else {
-        const words = showsValue ? (clipText(ctx, lines[0]!, room / 2).lines[0]?.width ?? 0) + GAP : 0;
+        const words = showsValue
+          ? (clipText(fontsOf(theme).cell, lines[0]!, room / 2).lines[0]?.width ?? 0) + GAP
+          : 0;
         paintProgressBar(ctx, { x: left, y: middle - 2, width: room - words, height: 4 }, share);
         left += room - words;
         room = words;
@@ -113,6 +121,7 @@ export const numberRenderer: CellRenderer<NumberCell> = {
     for (const [at, text] of lines.entries()) {
       if (at > 0 && !isActive && (at + 1) * LINE_HEIGHT > height) break;
       paintClippedText(ctx, {
+        font: fontsOf(theme).cell,
         text,
         x: left,
         y: y + TEXT_TOP + at * LINE_HEIGHT,

@@ -121,6 +121,3 @@ export function cellBox({ frame, snap }: Brush, columnIndex: number, realIndex: 
 
 export const partOf = ({ frame, parts }: Brush, columnIndex: number): FramePart =>
   parts[columnIndex < frame.coordInstance.freezeColumnCount ? 0 : 1];
-
-export const smallFont = ({ fontWeight, fontSizeXS, fontFamily }: CanvasTheme) =>
-  `${fontWeight} ${fontSizeXS - 1}px ${fontFamily}`;

@@ -37,6 +37,7 @@ export function drawGrid(canvas: HTMLCanvasElement, frame: GridFrameInputs): voi
     { fill: frame.theme.cellBg },
   );
 
+  frame.spriteManager.pixelRatio = ratio;
   const brush = createBrush(ctx, frame, ratio);
   paintBody(brush);
   paintHeader(brush);

@@ -1,17 +1,9 @@
-import { cellFont, type CellPlace } from "../cells/renderer.ts";
+import { type CellPlace, fontsOf } from "../cells/renderer.ts";
 import { rendererForKind } from "../cells/renderers.ts";
 import { paintBox, paintCheckbox } from "../cells/shapes.ts";
-import { paintClippedText } from "../cells/text.ts";
+import { clipText, paintClippedText } from "../cells/text.ts";
 import { clampCellText } from "../cells/valueCells.ts";
-import {
-  type Brush,
-  type FrameColumn,
-  type FramePart,
-  inBody,
-  type RowPlace,
-  rowsInSight,
-  smallFont,
-} from "./brush.ts";
+import { type Brush, type FrameColumn, type FramePart, inBody, type RowPlace, rowsInSight } from "./brush.ts";
 import { HOVER_REGION_KINDS } from "./frame.ts";
 import { commentBadgeRect, commentCountFor, rowControlBox } from "./places.ts";
 import { CELL_PADDING, ROW_HEIGHT, TEXT_TOP, TREE_INDENT } from "./sizes.ts";
@@ -30,7 +22,6 @@ export function paintBody(brush: Brush): void {
   const rows = rowsInSight(brush);
   for (const part of brush.parts) {
     inBody(brush, part, () => {
-      brush.ctx.font = cellFont(brush.frame.theme);
       for (const { row, ...place } of rows) {
         if (row.kind === "Row") paintRow(brush, part, row, place);
         else if (row.kind === "Group") paintGroupRow(brush, part, row, place);
@@ -127,9 +118,8 @@ function paintRowHeader(brush: Brush, row: DataRow, { y, height }: RowPlace, isH
   const tree = frame.getRowTreeData?.(row.realIndex);
   const number = tree ? (tree.treeDepth === 0 ? tree.rootDisplayIndex : undefined) : row.displayIndex;
   if (number === undefined) return;
-  const { font } = ctx;
-  ctx.font = smallFont(theme);
   paintClippedText(ctx, {
+    font: fontsOf(theme).small,
     text: String(number),
     x: 0,
     y: y + TEXT_TOP,
@@ -137,7 +127,6 @@ function paintRowHeader(brush: Brush, row: DataRow, { y, height }: RowPlace, isH
     textAlign: "center",
     fill: theme.rowHeaderTextColor,
   });
-  ctx.font = font;
 }
 
 const ROW_CONTROL_ICONS: Readonly<Record<RowControl["type"], string>> = {
@@ -209,8 +198,8 @@ function drawContent(cell: GridCell, place: CellPlace): void {
     rendererForKind(cell.type).draw(cell, place);
   } catch {
     const { ctx, theme, x, y, width } = place;
-    ctx.font = cellFont(theme);
     paintClippedText(ctx, {
+      font: fontsOf(theme).cell,
       text: clampCellText(cell.data),
       x: x + CELL_PADDING,
       y: y + TEXT_TOP,
@@ -237,7 +226,7 @@ function paintTree({ ctx, frame, line }: Brush, tree: RowTreeData, { x, y, heigh
   spriteManager.drawSprite(ctx, {
     sprite: tree.treeExpanded ? "Expand" : "Collapse",
     x: x + tree.treeDepth * TREE_INDENT + (TREE_INDENT - size) / 2,
-    y: y + (height - size) / 2,
+    y: y + (ROW_HEIGHT - size) / 2,
     size,
     color: theme.iconFgCommon,
   });
@@ -246,11 +235,10 @@ function paintTree({ ctx, frame, line }: Brush, tree: RowTreeData, { x, y, heigh
 function paintCommentBadge({ ctx, frame }: Brush, cell: Box, count: number): void {
   const { theme, spriteManager } = frame;
   const badge = commentBadgeRect(cell);
-  const { font } = ctx;
-  ctx.font = smallFont(theme);
   const text = count > 99 ? "99+" : String(count);
   const sign = 12;
-  const { width } = ctx.measureText(text);
+  const font = fontsOf(theme).small;
+  const width = clipText(font, text, badge.width).lines[0]?.width ?? 0;
   const right = badge.x + badge.width;
   spriteManager.drawSprite(ctx, {
     sprite: "Comment",
@@ -260,6 +248,7 @@ function paintCommentBadge({ ctx, frame }: Brush, cell: Box, count: number): voi
     color: theme.commentCountBg,
   });
   paintClippedText(ctx, {
+    font,
     text,
     x: badge.x,
     y: badge.y,
@@ -268,7 +257,6 @@ function paintCommentBadge({ ctx, frame }: Brush, cell: Box, count: number): voi
     textAlign: "right",
     fill: theme.commentCountTextColor,
   });
-  ctx.font = font;
 }
 
 // ---- Groups
@@ -315,6 +303,7 @@ function paintGroupRow(brush: Brush, part: FramePart, group: GroupRow, { y, heig
   const count = group.countLabel ?? (group.count === undefined ? "" : String(group.count));
   const end = Math.min(room.width, renderer.contentWidth?.(cell, room) ?? 0);
   paintClippedText(ctx, {
+    font: fontsOf(theme).cell,
     text: count,
     x: x + end + 6,
     y: top + TEXT_TOP,
@@ -354,6 +343,7 @@ function paintAppendRow(brush: Brush, part: FramePart, { index, y, height }: Row
   const first = part.columns[0]?.index === 0 ? part.columns[0] : undefined;
   if (!first) return;
   paintClippedText(ctx, {
+    font: fontsOf(theme).cell,
     text: texts.addRow,
     x: first.x + CELL_PADDING,
     y: y + TEXT_TOP,

@@ -1,3 +1,4 @@
+import { fontsOf } from "../cells/renderer.ts";
 import { clipTo, paintBox } from "../cells/shapes.ts";
 import { paintClippedText, paintWrappedText } from "../cells/text.ts";
 import type { Brush, FrameColumn, FramePart } from "./brush.ts";
@@ -12,7 +13,6 @@ export function paintHeader(brush: Brush): void {
   paintBox(ctx, { x: 0, y: 0, width, height }, { fill: theme.columnHeaderBg });
   for (const part of brush.parts) {
     clipTo(ctx, { x: part.left, y: 0, width: part.right - part.left, height }, () => {
-      ctx.font = `${theme.headerFontWeight} ${theme.fontSizeXS}px ${theme.fontFamily}`;
       for (const column of part.columns) paintColumnHeaderCell(brush, column, height);
       if (part.isFrozen) paintCornerCell(brush);
       else paintAppendColumn(brush);
@@ -64,6 +64,7 @@ function paintColumnHeaderCell(
   }
   const left = x + HEADER_PADDING + SMALL_ICON + 6;
   paintWrappedText(ctx, {
+    font: fontsOf(theme).header,
     text: column.name,
     x: left,
     y: 0,
@@ -134,7 +135,6 @@ export function paintSummaryBar(brush: Brush, groups: readonly GroupPlace[]): vo
   for (const part of brush.parts) {
     const box = { x: part.left, y: coordInstance.rowInitSize, width: part.right - part.left, height };
     clipTo(ctx, box, () => {
-      ctx.font = `${theme.fontWeight} ${theme.fontSizeXS}px ${theme.fontFamily}`;
       for (const column of part.columns) {
         for (const group of groups) paintGroupStatistic(brush, column, group);
         paintSummaryCell(brush, column, {
@@ -191,6 +191,7 @@ function paintSummaryCell(
     paintBox(ctx, { x, y, width: width - line, height }, { fill: theme.columnStatisticBgHovered });
   if (!shown) return;
   paintClippedText(ctx, {
+    font: fontsOf(theme).chip,
     text: shown,
     x: x + HEADER_PADDING,
     y,
@@ -205,6 +206,7 @@ function paintRowCount({ ctx, frame }: Brush, { columns }: FramePart): void {
   const { rowCountLabel, coordInstance, height, theme } = frame;
   if (!rowCountLabel) return;
   paintClippedText(ctx, {
+    font: fontsOf(theme).chip,
     text: rowCountLabel,
     x: HEADER_PADDING,
     y: coordInstance.containerHeight,

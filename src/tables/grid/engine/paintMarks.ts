@@ -1,7 +1,7 @@
 import { collaboratorColour } from "../cells/colours.ts";
-import { cellFont } from "../cells/renderer.ts";
+import { fontsOf } from "../cells/renderer.ts";
 import { clipTo, paintBox } from "../cells/shapes.ts";
-import { paintClippedText } from "../cells/text.ts";
+import { clipText, paintClippedText } from "../cells/text.ts";
 import { type Brush, cellBox, type FrameColumn, type FramePart, inBody, partOf } from "./brush.ts";
 import { HOVER_REGION_KINDS } from "./frame.ts";
 import { paintCellContent, treeIndent } from "./paintBody.ts";
@@ -28,11 +28,12 @@ export function paintCollaboratorCursors(brush: Brush): void {
     inBody(brush, partOf(brush, index), () => {
       paintBox(ctx, around(box, brush.line), { stroke: color, lineWidth: 2 });
       if (!name.trim()) return;
-      ctx.font = `600 10px ${theme.fontFamily}`;
-      const width = Math.min(ctx.measureText(name).width + 8, box.width);
+      const font = fontsOf(theme).face;
+      const width = (clipText(font, name, box.width - 8).lines[0]?.width ?? 0) + 8;
       const label = { x: box.x + box.width - width, y: box.y + box.height - 14, width, height: 14 };
       paintBox(ctx, label, { fill: color, radius: [4, 0, 0, 0] });
       paintClippedText(ctx, {
+        font,
         text: name,
         x: label.x + 4,
         y: label.y,
@@ -105,7 +106,6 @@ export function paintActiveCell(brush: Brush): void {
   const inner = { ...box, x: box.x + indent, width: box.width - indent };
 
   inBody(brush, parts[part.isFrozen ? 0 : 1], () => {
-    ctx.font = cellFont(theme);
     paintBox(ctx, inner, { fill: shown.theme.cellBg });
     const cell = frame.getCellContent([columnIndex, real]);
     const { contentScrollTop, scrollBarHeight, scrollBarScrollTop } = activeCellScrollMetrics(bound);
@@ -148,7 +148,7 @@ export function paintRowHoverIcons(brush: Brush): void {
   const column = columns[0];
   const box = row?.kind === "Row" && column ? cellBox(brush, 0, row.realIndex) : null;
   if (!row || !column || !box || frame.rows.idAt(row.realIndex) === undefined) return;
-  if (frame.isEditing && frame.activeCell?.[0] === 0 && frame.activeCell[1] === row.realIndex) return;
+  if (isUnderActiveCell(brush, row.realIndex, box)) return;
   const hasComments = commentCountFor(frame.getCellContent([0, row.realIndex]), column, commentCountMap) > 0;
   const { x, y } = detailIconPosition(box, hasComments);
   const icon = (sprite: string, left: number) => {
@@ -167,4 +167,12 @@ export function paintRowHoverIcons(brush: Brush): void {
     icon("Detail", x);
     if (frame.getRowTreeData?.(row.realIndex)) icon("Add", x - SMALL_ICON - 4);
   });
+}
+
+/** The editor, or a cell grown over the rows below it. */
+function isUnderActiveCell(brush: Brush, real: number, { y }: Box): boolean {
+  const { activeCellBound: bound, isEditing } = brush.frame;
+  const active = bound?.columnIndex === 0 ? cellBox(brush, 0, bound.rowIndex) : null;
+  if (!bound || !active) return false;
+  return bound.rowIndex === real ? isEditing : y > active.y && y < active.y + bound.height;
 }

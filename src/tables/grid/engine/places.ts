@@ -1,17 +1,17 @@
 import { ROW_HEIGHT, SMALL_ICON } from "./sizes.ts";
 import type { Box, CanvasColumn, GridCell } from "./types.ts";
 
-/** Places within a row's first cell, the same for painting and for the pointer. */
+/** Places within a row's first cell, the same for painting and for the pointer. In high rows they stand at its top. */
 
 /** Kept free at the cell's right end. */
 const BADGE_ROOM = 44;
 const BADGE_WIDTH = 36;
 const BADGE_HEIGHT = 20;
 
-export function commentBadgeRect({ x, y, width, height }: Box): Box {
+export function commentBadgeRect({ x, y, width }: Box): Box {
   return {
     x: x + width - BADGE_ROOM + (BADGE_ROOM - BADGE_WIDTH) / 2,
-    y: y + (height - BADGE_HEIGHT) / 2,
+    y: y + (ROW_HEIGHT - BADGE_HEIGHT) / 2,
     width: BADGE_WIDTH,
     height: BADGE_HEIGHT,
   };
@@ -20,7 +20,7 @@ export function commentBadgeRect({ x, y, width, height }: Box): Box {
 /** The upper left corner of the sign that opens the record. */
 export function detailIconPosition(cell: Box, hasCommentBadge: boolean): { x: number; y: number } {
   const right = cell.x + cell.width - (hasCommentBadge ? BADGE_ROOM : BADGE_ROOM - BADGE_WIDTH);
-  return { x: right - SMALL_ICON, y: cell.y + (cell.height - SMALL_ICON) / 2 };
+  return { x: right - SMALL_ICON, y: cell.y + (ROW_HEIGHT - SMALL_ICON) / 2 };
 }
 
 /** Of the record to which the cell belongs; 0 where there is none. */

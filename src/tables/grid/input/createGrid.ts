@@ -1,8 +1,7 @@
 import { CellImageCache } from "../cells/images.ts";
 import { IconSpriteCache } from "../cells/icons.ts";
-import { cellFont } from "../cells/renderer.ts";
 import { rendererForKind } from "../cells/renderers.ts";
-import { createCanvasFontContext, forgetTextWidths } from "../cells/text.ts";
+import { forgetTextWidths, loadCanvasFonts } from "../cells/text.ts";
 import { drawGrid } from "../engine/drawGrid.ts";
 import type { GridTexts } from "../engine/frame.ts";
 import { regionInSight } from "../engine/geometry.ts";
@@ -82,6 +81,7 @@ export function createGrid(
   let texts = words;
   let overlayState: GridOverlayState | null = null;
   let frame = 0;
+  let hasFonts = false;
   let scrollEnd: ReturnType<typeof setTimeout> | undefined;
   let lastPointer = "mouse";
 
@@ -90,9 +90,8 @@ export function createGrid(
       pointerHandling: rendererForKind,
       measure(cell, room) {
         const { theme } = core.props;
-        const ctx = createCanvasFontContext(cellFont(theme));
-        const size = ctx && rendererForKind(cell.type).measure?.(cell, { ctx, theme, ...room });
-        return size || { ...room, totalHeight: room.height };
+        const size = rendererForKind(cell.type).measure?.(cell, { theme, ...room });
+        return size ?? { ...room, totalHeight: room.height };
       },
     },
     paint: () => paintSoon(),
@@ -139,7 +138,7 @@ export function createGrid(
   function paint() {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (core.width === 0 || core.height === 0) return;
+    if (!hasFonts || core.width === 0 || core.height === 0) return;
     placeTextarea(core, editing, dom, texts.newLine);
     try {
       drawGrid(canvas, {
@@ -356,12 +355,16 @@ export function createGrid(
       act?.(chosen, event);
     });
 
-  void document.fonts?.ready.then(() => {
+  const onFonts = () => {
     if (endings.signal.aborted) return;
+    hasFonts = true;
     forgetTextWidths();
     core.measureActiveCell();
     paintSoon();
-  });
+  };
+  void loadCanvasFonts(props.theme).then(onFonts);
+  // the letters of other scripts come when the first of them is painted
+  document.fonts?.addEventListener("loadingdone", onFonts, { signal: endings.signal });
 
   const focus = () => textarea.focus({ preventScroll: true });
   if (!memory && props.initialScroll) core.scrollState = { ...props.initialScroll, isScrolling: false };

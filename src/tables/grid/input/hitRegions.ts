@@ -4,6 +4,7 @@ import {
   FREEZE_ZONE,
   HEADER_MENU_GAP,
   RESIZE_ZONE,
+  ROW_HEIGHT,
   SMALL_ICON,
   TREE_INDENT,
 } from "../engine/sizes.ts";
@@ -197,7 +198,7 @@ export const hitRowHoverIcons: HitTest = (inputs) => {
     tree?.treeHasChildren &&
     found(
       "RowTreeExpandHandler",
-      square(cell.x + tree.treeDepth * TREE_INDENT + TREE_INDENT / 2, cell.y + cell.height / 2, 14),
+      square(cell.x + tree.treeDepth * TREE_INDENT + TREE_INDENT / 2, cell.y + ROW_HEIGHT / 2, 14),
     );
   if (toggle) return toggle;
   const detail = {
