@@ -46,7 +46,9 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
         onSelect: () => void addItemToChat(item, tabScopeKey),
       },
       "separator",
+      // others' things would be pinned for them
       alone &&
+        !item?.shared_by &&
         canBeRenamed(alone) && {
           label: isPinned(alone) ? t("library.unpin", "取消置顶") : t("library.pin", "置顶"),
           icon: isPinned(alone) ? <PinOff /> : <Pin />,
