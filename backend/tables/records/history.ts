@@ -1,6 +1,7 @@
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import type { Database } from "../../core/database.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
+import type { Source } from "../schema.ts";
 
 /** Who asked for a change. */
 export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "schema";
@@ -61,6 +62,15 @@ export function noteChange(
     VALUES (${tableId}, ${version}, ${groupId}, ${recordId}, ${action}, ${who.userId}, ${who.run?.id ?? null},
       ${who.run?.session_id ?? null}, ${via}, ${JSON.stringify(changes)}, ${time})`;
 }
+
+/** Those of these records that were deleted and haven't come back, and where they were. */
+export const goneRecords = (db: Source, recordIds: readonly string[]) =>
+  db.query<{ id: string; table_id: string }>({
+    text: `SELECT DISTINCT record_id AS id, table_id FROM table_history
+      WHERE record_id IN (SELECT value FROM json_each(?)) AND action = 'delete'
+        AND NOT EXISTS (SELECT 1 FROM record_places WHERE record_places.record_id = table_history.record_id)`,
+    values: [JSON.stringify(recordIds)],
+  });
 
 /** Links are kept by their ids: titles change. */
 export function withoutTitles(value: CellValue | null): CellValue | null {

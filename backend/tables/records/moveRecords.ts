@@ -26,6 +26,7 @@ export function moveRecords(
   const { anchor_record_id: anchorId, position = "after", parent_record_id: parentId } = request;
   return db.transaction(() => {
     const moving = standing(request.record_ids);
+    if (parentId && standing([parentId]).length === 0) throw tableFailure("RECORD_GONE");
     const gap =
       anchorId === undefined
         ? { left: lastKey(moving), right: null }

@@ -74,6 +74,23 @@ it("makes a record once, also when the answer got lost", async () => {
   expect(elsewhere.status).toBe(400);
 });
 
+it("deletes records once, and says of whoever still writes into them that they are gone", async () => {
+  const [one, two] = await client.fill(ann, table, { 名称: "one" }, { 名称: "two" });
+  const remove = (...record_ids: string[]) => client.send(ann, "POST", RECORD.BULK_DELETE, { record_ids });
+  await remove(one!.id);
+  expect((await remove(one!.id)).data).toMatchObject({
+    deleted_record_ids: [one!.id],
+    failed_record_ids: [],
+  });
+  const nowhere = newId();
+  const { data } = await remove(one!.id, two!.id, nowhere);
+  expect(data).toMatchObject({ success_count: 2, failed_record_ids: [nowhere] });
+  expect((await update(one!, { [title.id]: "late" })).data!.errors).toMatchObject([{ code: "RECORD_GONE" }]);
+  const again = { table_id: table.id, records: [{}], record_ids: [one!.id] };
+  const { data: made } = await client.send(ann, "POST", RECORD.BULK_CREATE, again);
+  expect(made).toMatchObject({ records: [], errors: [{ code: "RECORD_GONE" }] });
+});
+
 it("writes over what somebody else wrote meanwhile, and says so", async () => {
   const [record] = await client.fill(ann, table, { 名称: "Ann" });
   await update(record!, { [title.id]: "Anna" });

@@ -11,6 +11,7 @@ import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
 import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { findRecord } from "../schema.ts";
+import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
 import { placeNew } from "./place.ts";
@@ -140,7 +141,10 @@ export function recordRoutes(backend: Backend) {
     const request = await readBody(c, requests.move);
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const written = moveRecords(backend, admitted, request);
-    return answer<typeof RECORD.MOVE>(c, bulkAnswer(c, admitted, written, written.updated));
+    return answer<typeof RECORD.MOVE>(c, {
+      ...bulkAnswer(c, admitted, written, written.updated),
+      failed_record_ids: request.record_ids.filter((id) => !written.updated.includes(id)),
+    });
   });
 
   api.delete(route(RECORD.DELETE, "id"), (c) => {
@@ -181,9 +185,15 @@ export function recordRoutes(backend: Backend) {
     const admitted = admitAll(c, record_ids);
     if (!admitted) throw failure("NOT_FOUND");
     const written = write(admitted, { remove: record_ids }, operation_group_id);
+    // sent again because the answer got lost, or by two people at once: gone is gone
+    const deleted = goneRecords(db, record_ids).flatMap(({ id, table_id }) =>
+      table_id === admitted.table.id ? [id] : [],
+    );
     return answer<typeof RECORD.BULK_DELETE>(c, {
       ...bulkAnswer(c, admitted, written, []),
-      failed_record_ids: record_ids.filter((id) => !written.removed.includes(id)),
+      success_count: deleted.length,
+      deleted_record_ids: deleted,
+      failed_record_ids: record_ids.filter((id) => !deleted.includes(id)),
     });
   });
 
@@ -198,19 +208,17 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.get(route(UNDO_REDO.STACKS, "id"), (c) =>
-    answer<typeof UNDO_REDO.STACKS>(
-      c,
-      undoStacks(backend, admitToTable(backend, c, pathId(c, "id"), "viewer")),
-    ),
+    answer<typeof UNDO_REDO.STACKS>(c, undoStacks(backend, admitReader(backend, c, pathId(c, "id")))),
   );
 
-  /** The table of records that are all in one; those that are gone meanwhile don't count. */
+  /** The table of records that are all in one, or were until they were deleted. */
   function admitAll(c: Context, recordIds: readonly string[]): Admitted | undefined {
     const [first, ...others] = db.all<{ id: string }>`SELECT DISTINCT tables.id FROM record_places
       JOIN tables ON tables.no = table_no
       WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(recordIds)}))`;
     if (others.length > 0) throw failure("VALIDATION_ERROR");
-    return first && admitToTable(backend, c, first.id, "editor");
+    const tableId = first?.id ?? goneRecords(db, recordIds)[0]?.table_id;
+    return tableId === undefined ? undefined : admitToTable(backend, c, tableId, "editor");
   }
 
   const write = (admitted: Admitted, changes: RecordChanges, groupId?: string, parentFieldId?: string) =>

@@ -19,6 +19,7 @@ import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 import { checkCells, type CheckedCells, type Refusal } from "./checkCells.ts";
 import {
   type DeletedRecord,
+  goneRecords,
   noteChange,
   POSITION,
   RECORD,
@@ -147,6 +148,13 @@ export function writeRecords(
     function createAll() {
       const sent = create.map((record) => ({ ...record, id: record.id ?? newId(now()) }));
       const known = new Set(findRows(sent.map(({ id }) => id)).keys());
+      // made, deleted, and sent once more since the answer got lost: it has no second life
+      const deleted = new Set(
+        goneRecords(
+          db,
+          create.flatMap(({ id }) => id ?? []),
+        ).map(({ id }) => id),
+      );
       const { cells, refused } = check(sent);
       written.refused.push(...refused.filter(({ record_id }) => !known.has(record_id!)));
       // a default that no longer fits its field stays away, and the record comes all the same
@@ -160,6 +168,8 @@ export function writeRecords(
       const fresh = sent.flatMap((record, index) => {
         const { id } = record;
         if (known.has(id)) written.created.push(id);
+        else if (deleted.has(id) && !record.returning)
+          written.refused.push({ record_id: id, index, code: "RECORD_GONE" });
         else if (isTaken(id)) written.refused.push({ record_id: id, index, code: "RECORD_ID_TAKEN" });
         else {
           const own = cells[index] && belowOthers(id, index, cells[index]);
@@ -272,7 +282,10 @@ export function writeRecords(
           values.push(toColumn(field, value));
           row[column(field.slot!)] = values.at(-1);
         }
-        changes[field.id] = [withoutTitles(current), value];
+        // records that don't exist can't be linked
+        const after = field.link === null ? value : currentCell(field, row);
+        if (!isSameCell(field.field_type, current, after))
+          changes[field.id] = [withoutTitles(current), withoutTitles(after)];
       }
       if (Object.keys(changes).length > 0) {
         set(row.n, ["updated_at", "updated_by", ...columns], [time, who.userId, ...values]);
