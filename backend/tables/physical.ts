@@ -82,10 +82,28 @@ export function* dropRecordsTable(db: Database, no: number) {
   db.query({ text: `DROP TABLE ${name}` });
 }
 
-/** For `inSlices`: links of fields that went with their organisation. */
+/** For `inSlices`: the columns of fields that were deleted before this time, which nobody brings back any more. */
+export function* freeColumns(db: Database, before: string) {
+  const fields = db.all<{
+    id: string;
+    slot: number | null;
+    no: number;
+  }>`SELECT table_fields.id, slot, tables.no
+    FROM table_fields JOIN tables ON tables.id = table_id WHERE deleted_at < ${before}`;
+  for (const { id, slot, no } of fields) {
+    const [name, cell] = [recordsTable(no), column(slot ?? 0)];
+    const text = `UPDATE ${name} SET ${cell} = NULL
+      WHERE n IN (SELECT n FROM ${name} WHERE ${cell} IS NOT NULL LIMIT 500) RETURNING n`;
+    while (slot !== null && db.query({ text }).length > 0) yield;
+    db.run`DELETE FROM table_fields WHERE id = ${id}`;
+  }
+  if (fields.length > 0) yield* dropLostLinks(db);
+}
+
+/** For `inSlices`: links that no field shows any more, from neither end. */
 export function* dropLostLinks(db: Database) {
   const lost = db.all<{ link: number }>`SELECT DISTINCT link FROM record_links
-    WHERE link NOT IN (SELECT no FROM table_fields)`;
+    WHERE link NOT IN (SELECT link FROM table_fields WHERE link IS NOT NULL)`;
   for (const { link } of lost)
     while (
       db.run`DELETE FROM record_links WHERE link = ${link}

@@ -2,6 +2,7 @@ import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
 import { roleOn } from "../access/roles.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { inSlices } from "../core/slices.ts";
+import { DAY, isoTime } from "../core/time.ts";
 import { renameLeftChoices } from "./catalog/choices.ts";
 import { fieldRoutes } from "./catalog/fieldRoutes.ts";
 import { tableKind } from "./catalog/kind.ts";
@@ -10,12 +11,15 @@ import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
-import { dropLostLinks, dropRecordsTable, orphanedRecordsTables } from "./physical.ts";
+import { dropLostLinks, dropRecordsTable, freeColumns, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
+
+/** As long as a deleted field, and what it held, can come back. */
+const HISTORY_KEPT = 365 * DAY;
 
 /** Smart tables: their fields, views and records, who may do what with them, and what windows hear of it. */
 export const tables: BackendPart = (backend) => {
-  const { db, gateway, resources, storage } = backend;
+  const { db, gateway, resources, storage, now } = backend;
   db.migrate("tables", TABLE_MIGRATIONS);
   resources.add("kivdata", tableKind(backend));
   const mayRead = (userId: string, tableId: string) => {
@@ -40,5 +44,6 @@ export const tables: BackendPart = (backend) => {
   const orphans = orphanedRecordsTables(db);
   for (const no of orphans) void inSlices(dropRecordsTable(db, no)).catch(console.error);
   if (orphans.length > 0) void inSlices(dropLostLinks(db)).catch(console.error);
+  void inSlices(freeColumns(db, isoTime(now() - HISTORY_KEPT))).catch(console.error);
   void renameLeftChoices(backend).catch(console.error);
 };

@@ -18,6 +18,7 @@ import {
 } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { FieldOptions, TableInfo, TableView } from "#protocol/tables/model.ts";
+import { DAY } from "../../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
 
@@ -114,6 +115,27 @@ describe("tables", () => {
     await backend.crash();
     await expect.poll(recordsTables).toBe(0);
   });
+});
+
+it("the column of a deleted field is free again after a year, and not before", async () => {
+  const table = await createTable();
+  const { data: field } = await createField(table, { name: "City" });
+  await client.fill(ann, table, { City: "Ulm" });
+  await send(ann, "DELETE", FIELD.DELETE(field!.id));
+  const cells = () => {
+    const db = new DatabaseSync(join(backend.dataDir, "backend", "norvane.db"));
+    const { no } = db.prepare("SELECT no FROM tables").get() as { no: number };
+    const kept = db.prepare(`SELECT c2 FROM records_${no} WHERE c2 IS NOT NULL`).all().length;
+    const fields = db.prepare("SELECT * FROM table_fields").all().length;
+    db.close();
+    return [kept, fields];
+  };
+  backend.skip(364 * DAY);
+  await backend.crash();
+  expect(cells()).toEqual([1, 2]);
+  backend.skip(2 * DAY);
+  await backend.crash();
+  await expect.poll(cells).toEqual([0, 1]);
 });
 
 describe("fields", () => {
