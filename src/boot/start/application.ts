@@ -1,5 +1,4 @@
 /** All that the first screen needs, in one module: each module that is loaded by itself costs a request more. */
-export * as apiAdapter from "#src/services/apiAdapter.ts";
 export * as errors from "#src/services/errorReporter.ts";
 export * as i18n from "#src/services/i18n.ts";
 export { queryClient } from "#src/services/queryClient.ts";

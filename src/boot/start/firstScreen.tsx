@@ -12,7 +12,7 @@ import { bootLog, guardedInit, mainLog, timedLoad } from "./steps.ts";
 export async function startFirstScreen(root: Root, deviceIdentity: Promise<unknown>): Promise<void> {
   mainLog.debug("开始加载首屏模块");
   const application = await timedLoad("application", () => import("./application.ts"));
-  const { apiAdapter, app, errors, ground, i18n } = application;
+  const { app, errors, ground, i18n } = application;
 
   exposeGlobals({
     ...(isTranslator(i18n.default) && { i18n: i18n.default }),
@@ -28,7 +28,6 @@ export async function startFirstScreen(root: Root, deviceIdentity: Promise<unkno
   errors.initErrorReporter();
   startCrashReporting();
   followDiagnosticsMenu();
-  guardedInit(apiAdapter.initializeDesktopApiAdapter, "DesktopApiAdapter");
   guardedInit(ground.startGround, "Ground");
 
   await deviceIdentity;
