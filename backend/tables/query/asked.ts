@@ -3,11 +3,12 @@ import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { SortRule, TableView } from "#protocol/tables/model.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
-import { findTable, type Source, type TableRow } from "../schema.ts";
+import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
 import { searchIn } from "./searchIn.ts";
 import { shownFields } from "./shownFields.ts";
 import { type Condition, join, whereRules } from "./where.ts";
+import type { ReadingSource } from "./source.ts";
 
 export type AskedView = Pick<
   TableView,
@@ -34,7 +35,7 @@ export interface ViewQuestion {
 
 /** A question together with the table as it is at that moment. */
 export interface Asked {
-  source: Source;
+  source: ReadingSource;
   lists: Lists;
   table: TableRow;
   view: AskedView;
@@ -47,7 +48,7 @@ export interface Asked {
 }
 
 export function readQuestion(
-  source: Source,
+  source: ReadingSource,
   lists: Lists,
   { tableId, view, role, query }: ViewQuestion,
 ): Asked {

@@ -1,18 +1,18 @@
 import type { SearchHit, SearchRecordsRequest, SearchTotal } from "#protocol/api/table.ts";
 import { recordsTable } from "../physical.ts";
-import type { Source } from "../schema.ts";
 import { readQuestion, searchedFields, type ViewQuestion } from "./asked.ts";
 import type { Lists } from "./lists.ts";
 import { idsOf } from "./pageRecords.ts";
 import { searchIn } from "./searchIn.ts";
 import { treeOf } from "./tree.ts";
 import { join } from "./where.ts";
+import type { ReadingSource } from "./source.ts";
 
 export type SearchQuestion = ViewQuestion & Required<Pick<SearchRecordsRequest, "search" | "skip" | "take">>;
 
 /** The cells that show the words, in the order of the view: from row to row, each from its first column on. */
 export function findCells(
-  source: Source,
+  source: ReadingSource,
   lists: Lists,
   { search, skip, take, ...question }: SearchQuestion,
 ): [SearchTotal, ...SearchHit[]] {
@@ -22,25 +22,27 @@ export function findCells(
   const words = search.trim();
   if (!words || fields.length === 0) return [{ __meta: true, total_count: 0 }];
 
+  // for each record a text of as many figures as there are fields: 1 where the field shows the words
   const conditions = fields.map((field) => searchIn(source, table, [field], words));
   const any = join(conditions, "or");
-  const rows = source.query<Record<string, number>>({
-    text: `SELECT n, ${conditions.map(({ text }, index) => `${text} AS f${index}`).join(", ")}
+  const rows = source.lists<[number, string]>({
+    text: `SELECT n, ${conditions.map(({ text }) => `(${text} IS TRUE)`).join(" || ")} || ''
       FROM ${recordsTable(table.no)} WHERE ${any.text}`,
     values: [...any.values, ...any.values],
   });
+  const found: string[] = [];
+  for (const [n, figures] of rows) found[n] = figures;
 
   const list = lists.of(table, [...groups, ...sorts], where);
   const tree = treeOf(asked, list);
-  const places = new Map((tree?.roots ?? list).map((n, place) => [n, place]));
-  const isInView = new Set(list);
-  const hits = rows
-    .filter(({ n }) => isInView.has(n!))
-    .map((row) => ({ row, index: places.get(tree ? tree.rootOf(row.n!) : row.n!)! }))
-    .sort((one, other) => one.index - other.index)
-    .flatMap(({ row, index }) =>
-      fields.flatMap(({ id }, column) => (row[`f${column}`] ? [{ n: row.n!, field_id: id, index }] : [])),
-    );
+  const hits: { n: number; field_id: string; index: number }[] = [];
+  for (const [index, row] of (tree?.roots ?? list).entries())
+    for (const n of tree ? tree.withAllBelow(row).map((below) => below.n) : [row]) {
+      const figures = found[n];
+      if (figures !== undefined)
+        for (const [column, { id }] of fields.entries())
+          if (figures[column] === "1") hits.push({ n, field_id: id, index });
+    }
   const page = hits.slice(skip, skip + take);
   const ids = idsOf(
     source,

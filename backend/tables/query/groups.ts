@@ -19,15 +19,15 @@ export function groupsOf(
   { source, lists, table, groups }: Pick<Asked, "source" | "lists" | "table" | "groups">,
   list: readonly number[],
 ): Group[] {
-  const keys = groups.map(({ field }) => lists.keys.of(table, field, true));
+  const ranks = groups.map(({ field }) => lists.ranks.of(table, field, true).of);
   const build = (level: number, from: number, to: number): Group[] => {
     const found: Group[] = [];
-    const levelKeys = keys[level];
-    if (!levelKeys) return found;
+    const own = ranks[level];
+    if (!own) return found;
     for (let start = from; start < to;) {
-      const key = levelKeys[list[start]!] ?? null;
+      const rank = own[list[start]!];
       let end = start + 1;
-      while (end < to && (levelKeys[list[end]!] ?? null) === key) end++;
+      while (end < to && own[list[end]!] === rank) end++;
       found.push({ from: start, to: end, path: "", value: null, children: build(level + 1, start, end) });
       start = end;
     }

@@ -234,9 +234,9 @@ it("counts columns over the whole view, empty cells only where they are asked fo
 
 it("finds cells in the order of the view, and tells in which row", async () => {
   const rows = [
-    { 名称: "done" },
+    { 名称: "done", Amount: 5 },
     { 名称: "100%", Status: "Done" },
-    { 名称: "x" },
+    { 名称: "x", Amount: 30 },
     { 名称: "Done", Status: "Done" },
   ];
   const records = await client.fill(ann, table, ...rows);
@@ -264,6 +264,7 @@ it("finds cells in the order of the view, and tells in which row", async () => {
     [3, "Status", 1],
   ]);
   expect(await search("%")).toEqual([1, [1, "名称", 1]]);
+  expect(await search("0")).toEqual([2, [1, "名称", 1], [2, "Amount", 2]]);
   const counted = await client.send(ann, "POST", RECORD.SEARCH_COUNT(table.id), { search: "done" });
   expect(counted.data).toEqual({ count: 4 });
 });

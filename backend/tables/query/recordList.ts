@@ -2,11 +2,11 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { RecordList, RecordListQuery } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { NO_SETTINGS, type StoredField } from "../fields.ts";
-import type { Source } from "../schema.ts";
 import { type AskedView, clamp, readQuestion } from "./asked.ts";
 import { readChanges } from "./changes.ts";
 import type { Lists } from "./lists.ts";
 import { pageRecords } from "./pageRecords.ts";
+import type { ReadingSource } from "./source.ts";
 
 export interface ListQuestion {
   tableId: string;
@@ -31,7 +31,11 @@ const WHOLE: AskedView = {
   column_meta: {},
 };
 
-export function recordList(source: Source, lists: Lists, { tableId, role, query }: ListQuestion): RecordList {
+export function recordList(
+  source: ReadingSource,
+  lists: Lists,
+  { tableId, role, query }: ListQuestion,
+): RecordList {
   const { sort_by, sort_order = "asc", ...rest } = query;
   const asked = readQuestion(source, lists, {
     tableId,

@@ -36,6 +36,17 @@ function searchField(source: Source, organizationId: string, field: StoredField,
   switch (classOfField(field.field_type)) {
     case "checkbox":
       return [];
+    case "number": {
+      const figures = words.replace(/[,\s%]/g, "");
+      if (!/^[\d.+-]+$/.test(figures)) return [];
+      // the database would read 5 as "5.0"
+      const shown = field.field_type === "percent" ? `${cell} * 100` : cell;
+      return [containsText(`iif(${cell} IS NULL, NULL, format('%.15g', ${shown}))`, figures)];
+    }
+    case "date": {
+      const day = words.replace(/[/年月]/g, "-").replace("日", "");
+      return /^[\d\-: ]+$/.test(day) ? [containsText(cell, day.replace(" ", "T"))] : [];
+    }
     case "user": {
       const people = source.query<{ id: string }>({
         text: `SELECT users.id FROM users JOIN members ON members.user_id = users.id

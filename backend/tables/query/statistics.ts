@@ -3,156 +3,137 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { type StatisticFunction, wholeMonthsBetween } from "#protocol/tables/statistics.ts";
 import type { StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
-import type { Source } from "../schema.ts";
-import { type Asked, readQuestion, type ViewQuestion } from "./asked.ts";
-import { everyGroup, groupsOf } from "./groups.ts";
-import type { Lists } from "./lists.ts";
-import { cellOf } from "./where.ts";
 import { endsOf } from "../recordRows.ts";
+import { type Asked, readQuestion, type ViewQuestion } from "./asked.ts";
+import { groupsOf } from "./groups.ts";
+import type { Lists } from "./lists.ts";
+import type { ReadingSource } from "./source.ts";
+import { cellOf } from "./where.ts";
 
 export type StatisticsQuestion = ViewQuestion & Pick<ViewStatisticsRequest, "columns" | "by_group">;
 
-type Cell = string | number | null;
+interface Column {
+  field: StoredField;
+  func: StatisticFunction;
+}
 
 const MS_PER_DAY = 86_400_000;
 
 /** What stands below the columns of a view, counted over all its records, and for each of its groups. */
 export function viewStatistics(
-  source: Source,
+  source: ReadingSource,
   lists: Lists,
-  { columns, by_group, ...question }: StatisticsQuestion,
+  { columns: wanted, by_group, ...question }: StatisticsQuestion,
 ): ViewStatistics {
   const asked = readQuestion(source, lists, question);
-  const list = lists.of(asked.table, [...asked.groups, ...asked.sorts], asked.where);
-  const groups = by_group && asked.groups.length > 0 ? everyGroup(groupsOf(asked, list)) : undefined;
-  const answer: ViewStatistics = { values: {}, ...(groups && { groups: {} }) };
-  for (const group of groups ?? []) answer.groups![group.path] = {};
-
-  for (const { field_id, func } of columns) {
+  const columns = wanted.flatMap(({ field_id, func }): Column[] => {
     const field = asked.fields.find(({ id }) => id === field_id);
-    if (!field) continue;
-    const cells = readCells(asked, field);
-    answer.values[field_id] = statisticOf(field, func, cells, list, 0, list.length);
-    for (const { path, from, to } of groups ?? [])
-      answer.groups![path]![field_id] = statisticOf(field, func, cells, list, from, to);
+    return field ? [{ field, func }] : [];
+  });
+  if (columns.length === 0) return { values: {}, ...(by_group && { groups: {} }) };
+  const values = count(asked, columns).get(null) ?? {};
+  if (!by_group || asked.groups.length === 0) return { values };
+
+  const list = lists.of(asked.table, [...asked.groups, ...asked.sorts], asked.where);
+  const groups: NonNullable<ViewStatistics["groups"]> = {};
+  let level = groupsOf(asked, list);
+  while (level.length > 0) {
+    const groupOf: number[] = [];
+    for (const [index, { from, to }] of level.entries())
+      for (let at = from; at < to; at++) groupOf[list[at]!] = index;
+    const counted = source.grouped(groupOf, () => count(asked, columns, "group_of(n)"));
+    for (const [index, { path }] of level.entries()) groups[path] = counted.get(index)!;
+    level = level.flatMap(({ children }) => children);
   }
-  return answer;
+  return { values, groups };
 }
 
-/** By the number of the record. */
-function readCells({ source, table }: Asked, field: StoredField): Cell[] {
-  const cells: Cell[] = [];
+/** By the value of `group`; without one, all of them together by null. */
+function count(
+  { source, table, where }: Asked,
+  columns: readonly Column[],
+  group = "NULL",
+): Map<number | null, Record<string, StatisticValue>> {
+  const counted = columns.map(({ field, func }) => FUNCTIONS[func].sql(cellIn(field, func)));
+  const rows = source.lists<[number | null, number, ...(string | number | null)[]]>({
+    text: `SELECT ${group}, count(*), ${counted.join(", ")} FROM ${recordsTable(table.no)} WHERE ${where.text}
+      ${group === "NULL" ? "" : "GROUP BY 1"}`,
+    values: where.values,
+  });
+  return new Map(
+    rows.map(([of, total, ...values]) => [
+      of,
+      Object.fromEntries(
+        columns.map(({ field, func }, index) => {
+          const { finish } = FUNCTIONS[func];
+          const value = values[index] ?? null;
+          return [field.id, finish ? finish(value, total) : value];
+        }),
+      ),
+    ]),
+  );
+}
+
+/** Nothing but numbers is added up, and nothing but dates has a span. */
+function cellIn(field: StoredField, func: StatisticFunction): string {
   const [here, there] = endsOf(field);
-  const text =
+  const cell =
     field.link === null
-      ? `SELECT n, ${cellOf(field)} AS cell FROM ${recordsTable(table.no)}`
-      : `SELECT ${here} AS n, group_concat(${there}) AS cell FROM record_links WHERE link = ? GROUP BY ${here}`;
-  const values = field.link === null ? [] : [field.link];
-  for (const { n, cell } of source.query<{ n: number; cell: Cell }>({ text, values })) cells[n] = cell;
-  return cells;
+      ? cellOf(field)
+      : `(SELECT group_concat(${there}) FROM record_links WHERE link = ${Math.trunc(field.link)} AND ${here} = n)`;
+  const { of } = FUNCTIONS[func];
+  if (of && of !== classOfField(field.field_type)) return "NULL";
+  return of === "number" ? `iif(typeof(${cell}) = 'text', NULL, ${cell})` : cell;
 }
 
-/** Of a stretch of the list. Empty cells count only where they are counted; shares are percents of all records. */
-export function statisticOf(
-  field: Pick<StoredField, "field_type">,
-  func: StatisticFunction,
-  cells: readonly Cell[],
-  list: readonly number[],
-  from: number,
-  to: number,
-): StatisticValue {
-  const total = to - from;
-  const share = (count: number) => (count * 100) / Math.max(total, 1);
-  const each = (work: (cell: string | number) => void) => {
-    for (let at = from; at < to; at++) {
-      const cell = cells[list[at]!] ?? null;
-      if (cell !== null) work(cell);
-    }
-  };
-  const countOf = (counts: (cell: string | number) => boolean) => {
-    let count = 0;
-    each((cell) => void (counts(cell) && count++));
-    return count;
-  };
-  const filled = () => countOf(() => true);
-  const checked = () => countOf((cell) => cell === 1);
-  const unique = () => {
-    const values = new Set<string | number>();
-    each((cell) => values.add(cell));
-    return values.size;
-  };
-  const numbers = () => {
-    let [count, sum, min, max] = [0, 0, Infinity, -Infinity];
-    if (classOfField(field.field_type) === "number")
-      each((cell) => {
-        if (typeof cell !== "number") return;
-        count++;
-        sum += cell;
-        if (cell < min) min = cell;
-        if (cell > max) max = cell;
-      });
-    return { count, sum, min, max };
-  };
-  const dates = () => {
-    let [first, last] = [undefined, undefined] as [string?, string?];
-    if (classOfField(field.field_type) === "date")
-      each((cell) => {
-        const text = String(cell);
-        if (first === undefined || text < first) first = text;
-        if (last === undefined || text > last) last = text;
-      });
-    return { first, last };
+interface Counting {
+  /** The class of the fields that have it; missing: all. */
+  of?: "number" | "date";
+  /** Empty cells are NULL, which these pass over. */
+  sql: (cell: string) => string;
+  finish?: (value: string | number | null, total: number) => StatisticValue;
+}
+
+const filled = (cell: string) => `count(${cell})`;
+const unique = (cell: string) => `count(DISTINCT ${cell})`;
+const checked = (cell: string) => `count(nullif(${cell}, 0))`;
+const least = (cell: string) => `min(${cell})`;
+const most = (cell: string) => `max(${cell})`;
+const span = (cell: string) => `min(${cell}) || ' ' || max(${cell})`;
+const rest: Counting["finish"] = (value, total) => total - Number(value);
+/** In percent of all records. */
+const share: Counting["finish"] = (value, total) => (Number(value) * 100) / Math.max(total, 1);
+const shareOfRest: Counting["finish"] = (value, total) => share(total - Number(value), total);
+
+const between =
+  (measure: (last: number, first: number) => number): Counting["finish"] =>
+  (value) => {
+    const [first, last] = String(value ?? "").split(" ");
+    return first && last ? measure(Date.parse(last), Date.parse(first)) : 0;
   };
 
-  switch (func) {
-    case "Count":
-      return total;
-    case "Empty":
-      return total - filled();
-    case "Filled":
-      return filled();
-    case "Unique":
-      return unique();
-    case "Checked":
-      return checked();
-    case "Unchecked":
-      return total - checked();
-    case "PercentEmpty":
-      return share(total - filled());
-    case "PercentFilled":
-      return share(filled());
-    case "PercentUnique":
-      return share(unique());
-    case "PercentChecked":
-      return share(checked());
-    case "PercentUnchecked":
-      return share(total - checked());
-    case "Sum":
-      return numbers().sum;
-    case "Average": {
-      const { count, sum } = numbers();
-      return count > 0 ? sum / count : null;
-    }
-    case "Min": {
-      const { count, min } = numbers();
-      return count > 0 ? min : null;
-    }
-    case "Max": {
-      const { count, max } = numbers();
-      return count > 0 ? max : null;
-    }
-    case "EarliestDate":
-      return dates().first ?? null;
-    case "LatestDate":
-      return dates().last ?? null;
-    case "DateRangeOfDays":
-    case "DateRangeOfMonths": {
-      const { first, last } = dates();
-      if (first === undefined || last === undefined) return 0;
-      const [start, end] = [Date.parse(first), Date.parse(last)];
-      return func === "DateRangeOfDays"
-        ? Math.floor((end - start) / MS_PER_DAY)
-        : wholeMonthsBetween(end, start);
-    }
-  }
-}
+const FUNCTIONS: Readonly<Record<StatisticFunction, Counting>> = {
+  Count: { sql: () => "count(*)" },
+  Empty: { sql: filled, finish: rest },
+  Filled: { sql: filled },
+  Unique: { sql: unique },
+  Sum: { of: "number", sql: (cell) => `total(${cell})` },
+  Average: { of: "number", sql: (cell) => `avg(${cell})` },
+  Min: { of: "number", sql: least },
+  Max: { of: "number", sql: most },
+  Checked: { sql: checked },
+  Unchecked: { sql: checked, finish: rest },
+  PercentEmpty: { sql: filled, finish: shareOfRest },
+  PercentFilled: { sql: filled, finish: share },
+  PercentUnique: { sql: unique, finish: share },
+  PercentChecked: { sql: checked, finish: share },
+  PercentUnchecked: { sql: checked, finish: shareOfRest },
+  EarliestDate: { of: "date", sql: least },
+  LatestDate: { of: "date", sql: most },
+  DateRangeOfDays: {
+    of: "date",
+    sql: span,
+    finish: between((last, first) => Math.floor((last - first) / MS_PER_DAY)),
+  },
+  DateRangeOfMonths: { of: "date", sql: span, finish: between(wholeMonthsBetween) },
+};

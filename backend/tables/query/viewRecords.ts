@@ -1,6 +1,5 @@
 import type { ViewRecordsResponse } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
-import type { Source } from "../schema.ts";
 import { type Asked, clamp, readQuestion, type ViewQuestion } from "./asked.ts";
 import { calendarRecords } from "./calendar.ts";
 import { readChanges } from "./changes.ts";
@@ -9,6 +8,7 @@ import { kanbanRecords } from "./kanban.ts";
 import type { Lists } from "./lists.ts";
 import { numberOf, pageRecords, wantsIdsOnly } from "./pageRecords.ts";
 import { treeOf, treePlaces } from "./tree.ts";
+import type { ReadingSource } from "./source.ts";
 
 export interface ViewRecordsQuestion extends ViewQuestion {
   /** What the column of a board is called whose records have no value. */
@@ -19,7 +19,7 @@ const PAGE_SIZE = 100;
 
 /** A page of a view, and what is to be known of the whole. */
 export function viewRecords(
-  source: Source,
+  source: ReadingSource,
   lists: Lists,
   question: ViewRecordsQuestion,
 ): ViewRecordsResponse {
