@@ -281,6 +281,23 @@ describe("link fields", () => {
     expect(await namesOf(orders, bob)).toEqual(["名称"]);
   });
 
+  it("stay with their links in a table that whoever deletes the other end may not change", async () => {
+    const [customers, orders] = [await createTable(), await createTable({ name: "Orders" }, bob)];
+    const invite = { user_ids: [ann.id], permission: "editor" as const };
+    await send(bob, "POST", RESOURCE_SHARING.INVITE("kivdata", orders.id), invite);
+    const { data: field } = await createField(customers, link(orders));
+    const [order] = await client.fill(bob, orders, { 名称: "No. 1" });
+    await client.fill(ann, customers, { 名称: "Ann", Orders: order!.id });
+
+    const less = RESOURCE_SHARING.UPDATE_COLLABORATOR("kivdata", orders.id, ann.id);
+    await send(bob, "PATCH", less, { permission: "viewer" });
+    await send(ann, "DELETE", FIELD.DELETE(field!.id));
+    const [, back] = await fieldsOf(orders, bob);
+    expect(back!.options.isOneWay).toBe(true);
+    const { data } = await send(bob, "GET", RECORD.DETAIL(order!.id));
+    expect(data!.fields[back!.id]).toMatchObject([{ title: "Ann" }]);
+  });
+
   it("within one table are two fields", async () => {
     const table = await createTable();
     await createField(table, link(table));
