@@ -8,6 +8,7 @@ import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { changeSchema, renewRecords } from "./changeSchema.ts";
 import { renameChoices } from "./choices.ts";
+import { noteFields } from "./fieldHistory.ts";
 import type { FieldSettingsInput } from "./fieldSettings.ts";
 import { addField, orderFields, removeFields, requireFreeName, setSettings } from "./fieldRows.ts";
 import { addLinkField, linkIdentity, releaseCounterpart } from "./linkFields.ts";
@@ -25,8 +26,8 @@ export function createFields(
   const { db } = backend;
   const { who, table } = admitted;
   const created: string[] = [];
-  changeSchema(backend, who, table, "created", () =>
-    requests.flatMap(({ insert_position = "after", reference_field_id, ...field }) => {
+  changeSchema(backend, who, table, "created", () => {
+    const fields = requests.flatMap(({ insert_position = "after", reference_field_id, ...field }) => {
       const standing =
         field.id && db.get<{ table_id: string }>`SELECT table_id FROM table_fields WHERE id = ${field.id}`;
       if (standing) {
@@ -43,8 +44,9 @@ export function createFields(
           : [addField(backend, table, { ...field, beside })];
       created.push(added[0]!.id);
       return added.map(({ id }) => id);
-    }),
-  );
+    });
+    return noteFields(backend, admitted, { kind: "created", fields });
+  });
   const fields = new Map(fieldsOf(db, table.id).map((field) => [field.id, field]));
   return created.flatMap((id) => fields.get(id) ?? []);
 }
@@ -91,7 +93,8 @@ export function deleteField(backend: Backend, admitted: Admitted, field: StoredF
   if (field.is_primary) throw tableFailure("FIELD_IS_PRIMARY");
   changeSchema(backend, who, table, "deleted", () => {
     const counterparts = field.field_type === "link" ? releaseCounterpart(backend, admitted, field) : [];
-    return removeFields(backend, table.id, [field.id, ...counterparts]);
+    const fields = removeFields(backend, table.id, [field.id, ...counterparts]);
+    return noteFields(backend, admitted, { kind: "deleted", fields });
   });
 }
 

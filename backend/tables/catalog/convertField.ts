@@ -16,6 +16,7 @@ import { cellOf } from "../query/where.ts";
 import type { Admitted } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { changeSchema } from "./changeSchema.ts";
+import { noteFields } from "./fieldHistory.ts";
 import { setSettings } from "./fieldRows.ts";
 import { forgetFilters } from "./viewRows.ts";
 
@@ -115,7 +116,7 @@ export async function convertField(
     setSettings(backend, field.id, { options, default_value: null, validation_rules: null });
     // a date can't be asked whether it contains a word
     if (classOfField(type) !== classOfField(field.field_type)) forgetFilters(db, table.id, field.id);
-    return [field.id];
+    return noteFields(backend, { who, table }, { kind: "converted", fields: [field.id], spare: spareId });
   });
 
   const [count] = db.query<{ filled: number; lost: number }>({
@@ -141,7 +142,7 @@ function offered(type: string, { target_options }: Target, found: ReadonlySet<st
   };
 }
 
-function converter(
+export function converter(
   { db }: Backend,
   table: TableRow,
   field: StoredField,
@@ -191,7 +192,7 @@ function* eachCell(
 }
 
 /** `which` compares a column of the records with a number. */
-function readCells(
+export function readCells(
   { db }: Backend,
   { no }: TableRow,
   field: StoredField,

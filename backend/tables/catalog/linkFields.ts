@@ -2,9 +2,9 @@ import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
 import { requireOn, roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
-import { fieldsOf, type StoredField } from "../fields.ts";
+import { fieldsOf, type StoredField, toField } from "../fields.ts";
 import { type Admitted, placeOf } from "../rights.ts";
-import { findTable } from "../schema.ts";
+import { type FieldRow, findTable } from "../schema.ts";
 import { addField, freeName, type NewField, removeFields, setSettings } from "./fieldRows.ts";
 import { changeSchema } from "./changeSchema.ts";
 
@@ -79,6 +79,33 @@ export function releaseCounterpart(backend: Backend, { who, table }: Admitted, f
       return [counterpart.id];
     });
   return [];
+}
+
+/**
+ * The link field is back, and so is its counterpart. Where this person may not change the other table, or nothing is left
+ * there, the field goes one way from now on.
+ */
+export function reconnectCounterpart(backend: Backend, { who, table }: Admitted, field: StoredField) {
+  const { db } = backend;
+  const { foreignTableId = "", symmetricFieldId, isOneWay } = field.options;
+  // of the same table: it comes back by itself
+  if (isOneWay || foreignTableId === table.id) return;
+  const other = findTable(db, foreignTableId);
+  const row = db.get<FieldRow>`SELECT * FROM table_fields WHERE id = ${symmetricFieldId ?? ""}`;
+  const role = other && roleOn(backend, who.userId, placeOf(other));
+  if (!other || !row || (row.deleted_at !== null && role !== "editor" && role !== "manager")) {
+    const { symmetricFieldId: _, ...options } = field.options;
+    setSettings(backend, field.id, { options: { ...options, isOneWay: true } });
+    return;
+  }
+  changeSchema(backend, who, other, row.deleted_at === null ? "updated" : "created", () => {
+    const { options } = toField(row, row.place);
+    if (row.deleted_at !== null)
+      db.run`UPDATE table_fields SET deleted_at = NULL, name = ${freeName(fieldsOf(db, other.id), row.name)}
+        WHERE id = ${row.id}`;
+    setSettings(backend, row.id, { options: { ...options, isOneWay: false, symmetricFieldId: field.id } });
+    return [row.id];
+  });
 }
 
 /** Options that say which links are the field's own: whoever edits a field can't change them. */

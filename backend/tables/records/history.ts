@@ -6,7 +6,8 @@ import type { Source } from "../schema.ts";
 /** Who asked for a change. */
 export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "schema";
 
-export type RecordAction = "create" | "update" | "delete";
+/** "schema": of fields as a whole. */
+export type HistoryAction = "create" | "update" | "delete" | "schema";
 
 /**
  * Before and after, by field id. A new record stores nothing: what it holds is there, or in what was changed later. A
@@ -33,10 +34,10 @@ export interface HistoryRow {
   no: number;
   version: number;
   group_id: string;
-  /** Null for all that were made in this version, by an import. */
+  /** Null for changes of fields, and for all that an import made in this version. */
   record_id: string | null;
-  action: RecordAction;
-  /** JSON of a `RecordHistory`. */
+  action: HistoryAction;
+  /** JSON of a `RecordHistory`; of fields, of what was done to them. */
   changes: string;
 }
 
@@ -54,8 +55,8 @@ export function noteChange(
   db: Database,
   { tableId, version, groupId, who, via, time }: Moment,
   recordId: string | null,
-  action: RecordAction,
-  changes: RecordHistory = {},
+  action: HistoryAction,
+  changes: object = {},
 ) {
   db.run`INSERT INTO table_history (table_id, version, group_id, record_id, action, user_id, agent_run_id,
       agent_session_id, via, changes, created_at)

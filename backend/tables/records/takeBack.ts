@@ -117,6 +117,7 @@ function stepsOf(db: Database, { no }: TableRow, rows: readonly HistoryRow[]): M
   const all = rows.flatMap(({ record_id, version, action, changes, no: at }) => {
     const step = { action, changes: JSON.parse(changes) as RecordHistory, no: at };
     if (record_id !== null) return [{ id: record_id, step }];
+    if (action !== "create") return [];
     const born = db.query<{ id: string }>({
       text: `SELECT id FROM ${recordsTable(no)} WHERE version >= ? AND born = ?`,
       values: [version, version],

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { STORAGE } from "#protocol/api/storage.ts";
-import { RECORD, UNDO_REDO } from "#protocol/api/table.ts";
+import { FIELD, RECORD, UNDO_REDO } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { TableField, TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -56,7 +56,6 @@ it("takes back one change after another and does them again, until something els
   expect(await cells()).toEqual({ [title.id]: "Ann" });
   expect(await undo()).toMatchObject({ action: "create" });
   expect(await cells()).toBeUndefined();
-  expect(await undo()).toMatchObject({ done: false });
 
   for (const expected of [
     { [title.id]: "Ann" },
@@ -100,9 +99,10 @@ it("takes back a paste of many requests as one step", async () => {
   }
   // two keys pressed at once are two steps
   const [first, second] = await Promise.all([undo(), undo()]);
-  expect([first.done, second.done]).toEqual([true, false]);
+  expect([first.action, second.action]).toEqual(["create", "schema"]);
   expect(await count()).toBe(0);
   expect(first.latest_version).toBeGreaterThan(first.previous_version);
+  await redo();
   await redo();
   expect(await count()).toBe(600);
 
@@ -166,6 +166,52 @@ it("makes files in cells the table's own, takes nobody else's, and brings them b
   await update(record!, { [files.id]: null }, bob);
   await undo(bob);
   expect((await read(record!))!.fields[files.id]).toMatchObject([{ file_id: plan, name: "Plan.txt" }]);
+});
+
+describe("fields", () => {
+  const names = async (of = table) => (await client.fieldsOf(ann, of)).map(({ name }) => name);
+
+  it("come back with their cells, and with the other end of their links", async () => {
+    const orders = await client.createTable(ann, { name: "Orders" });
+    const options = { foreignTableId: orders.id };
+    const link = (await client.createField(ann, table, { name: "Orders", field_type: "link", options }))
+      .data!;
+    const [order] = await client.fill(ann, orders, { 名称: "No. 1" });
+    const [record] = await client.fill(ann, table, { 名称: "Ann", Amount: 5, Orders: [order!.id] });
+    const [before, there] = [await read(record!), await names(orders)];
+
+    for (const { id } of [amount, link]) await client.send(ann, "DELETE", FIELD.DELETE(id));
+    expect([await names(), await names(orders)]).toEqual([["名称"], ["名称"]]);
+    expect(await undo()).toMatchObject({ restorable_fields: [link.id], unrestorable_fields: [] });
+    await undo();
+    expect((await read(record!))!.fields).toEqual(before!.fields);
+    expect(await names(orders)).toEqual(there);
+
+    await redo();
+    expect(await names()).toEqual(["名称", "Orders"]);
+  });
+
+  it("that somebody else has filled stay when their maker takes them back", async () => {
+    const [record] = await client.fill(bob, table, { 名称: "Ann" });
+    await update(record!, { [amount.id]: 5 }, bob);
+    expect(await undo()).toMatchObject({ restorable_fields: [], unrestorable_fields: [amount.id] });
+    expect(await names()).toEqual(["名称", "Amount"]);
+  });
+
+  it("get their old type again with what was lost, and with what was written since", async () => {
+    const note = (await client.createField(ann, table, { name: "Note" })).data!;
+    const [one, two] = await client.fill(ann, table, { Note: "about 5" }, { Note: "7" });
+    await client.send(ann, "PUT", FIELD.CONVERT(note.id), { target_type: "number" });
+    const cells = async () => [(await read(one!))!.fields[note.id], (await read(two!))!.fields[note.id]];
+    expect(await cells()).toEqual([undefined, 7]);
+    await update(two!, { [note.id]: 8 }, bob);
+    await update(one!, { [title.id]: "changed elsewhere" }, bob);
+
+    await undo();
+    expect(await cells()).toEqual(["about 5", "8"]);
+    await redo();
+    expect(await cells()).toEqual([undefined, 8]);
+  });
 });
 
 describe("links that belong to one record", () => {

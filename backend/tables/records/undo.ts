@@ -2,6 +2,8 @@ import type { UndoAnswer, UndoStacks } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
+import type { FieldsChange } from "../catalog/fieldHistory.ts";
+import { takeFieldsBack } from "../catalog/fieldsBack.ts";
 import { inTurn } from "../inTurn.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
@@ -77,12 +79,18 @@ export function takeBackLast(
       const found = db.all<HistoryRow>`SELECT no, version, group_id, record_id, action, changes FROM table_history
         WHERE table_id = ${table.id} AND group_id = ${groupId} AND no < ${before} AND undone_by IS NULL
         ORDER BY no DESC LIMIT ${CHANGES_AT_ONCE}`;
-      const rows = firstPiece(found);
+      const rows = lastPiece(found.toReversed());
       const now = findTable(db, table.id);
       if (rows.length === 0 || !now) return undefined;
-      const back = planRecordsBack(db, now, rows.toReversed(), fieldsFor(backend, admitted));
-      const first = rows.at(-1)!.no;
+      const first = rows[0]!.no;
       const own = answer.operation_group_id!;
+      db.run`UPDATE table_history SET undone_by = ${own} WHERE table_id = ${table.id} AND group_id = ${groupId}
+        AND no >= ${first} AND no < ${before}`;
+      if (rows[0]!.action === "schema") {
+        takeBackFields(rows[0]!, answer);
+        return first;
+      }
+      const back = planRecordsBack(db, now, rows, fieldsFor(backend, admitted));
       const written = writeRecords(backend, now, back.changes, { who, groupId: own, via: direction });
       const refused = written.refused.flatMap(({ record_id, field_id }) =>
         record_id && field_id ? [{ record_id, field_id }] : [],
@@ -92,10 +100,18 @@ export function takeBackLast(
       if (answer.latest_version !== written.previousVersion)
         answer.previous_version = written.previousVersion;
       answer.latest_version = written.version;
-      db.run`UPDATE table_history SET undone_by = ${own} WHERE table_id = ${table.id} AND group_id = ${groupId}
-        AND no >= ${first} AND no < ${before}`;
       return first;
     });
+  }
+
+  function takeBackFields({ changes, version }: HistoryRow, answer: UndoAnswer) {
+    const change = JSON.parse(changes) as FieldsChange;
+    const step = { groupId: answer.operation_group_id!, via: direction };
+    const done = takeFieldsBack(backend, admitted, change, version, step);
+    answer.restorable_fields.push(...done);
+    answer.unrestorable_fields.push(...change.fields.filter((id) => !done.includes(id)));
+    // a conversion changes all records
+    answer.latest_version = findTable(backend.db, table.id)!.version;
   }
 }
 
@@ -125,8 +141,8 @@ function nextGroup({ db }: Backend, { table, who }: Admitted, direction: Directi
   }
 }
 
-/** An import stands in the history with all that it made at once: each such piece is taken back by itself. */
-function firstPiece(rows: readonly HistoryRow[]): readonly HistoryRow[] {
-  const at = rows.findIndex(({ record_id }) => record_id === null);
-  return at < 0 ? rows : rows.slice(0, Math.max(at, 1));
+/** What concerns no single record, an import's piece or a change of fields, is taken back by itself. */
+function lastPiece(rows: readonly HistoryRow[]): readonly HistoryRow[] {
+  const at = rows.findLastIndex(({ record_id }) => record_id === null);
+  return rows.slice(at === rows.length - 1 ? Math.max(at, 0) : at + 1);
 }

@@ -1,0 +1,33 @@
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../../core/backend.ts";
+import { isoTime } from "../../core/time.ts";
+import { noteChange, type WrittenVia } from "../records/history.ts";
+import type { Admitted } from "../rights.ts";
+import { findTable } from "../schema.ts";
+
+/** What somebody did to fields as a whole, so that it can be taken back. */
+export interface FieldsChange {
+  kind: "created" | "deleted" | "converted";
+  /** Ids. */
+  fields: string[];
+  /** The deleted field that keeps the cells of before a conversion. */
+  spare?: string;
+}
+
+interface Step {
+  groupId: string;
+  via: WrittenVia;
+}
+
+/** To be called within the transaction that changed the fields, which are answered. */
+export function noteFields(
+  { db, now }: Pick<Backend, "db" | "now">,
+  { who, table }: Pick<Admitted, "who" | "table">,
+  change: FieldsChange,
+  { groupId, via }: Step = { groupId: newId(now()), via: "request" },
+): string[] {
+  const { version } = findTable(db, table.id)!;
+  const moment = { tableId: table.id, version, groupId, who, via, time: isoTime(now()) };
+  if (change.fields.length > 0) noteChange(db, moment, null, "schema", change);
+  return change.fields;
+}

@@ -1,0 +1,128 @@
+import { isSameCell } from "#protocol/tables/cells.ts";
+import { classOfField, isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { Backend } from "../../core/backend.ts";
+import { toColumn } from "../columns.ts";
+import { fieldsOf, type StoredField, toField } from "../fields.ts";
+import { column, recordsTable } from "../physical.ts";
+import { cellOf } from "../query/where.ts";
+import type { Admitted } from "../rights.ts";
+import type { FieldRow } from "../schema.ts";
+import { changeSchema } from "./changeSchema.ts";
+import { converter, readCells } from "./convertField.ts";
+import { type FieldsChange, noteFields } from "./fieldHistory.ts";
+import { freeName, removeFields, setSettings } from "./fieldRows.ts";
+import { reconnectCounterpart, releaseCounterpart } from "./linkFields.ts";
+import { forgetFilters } from "./viewRows.ts";
+
+type Step = Parameters<typeof noteFields>[3];
+
+/**
+ * Takes back what was done to fields as a whole: new ones go, deleted ones come back with their cells, converted ones
+ * get their old type. `version` is the table's at that time. Answers the fields that could be.
+ */
+export function takeFieldsBack(
+  backend: Backend,
+  admitted: Admitted,
+  change: FieldsChange,
+  version: number,
+  step: Step,
+): string[] {
+  const { db } = backend;
+  const { who, table } = admitted;
+  let done: string[] = [];
+  const note = (kind: FieldsChange["kind"], fields: string[]) =>
+    (done = noteFields(backend, admitted, { ...change, kind, fields }, step));
+  switch (change.kind) {
+    case "created":
+      changeSchema(backend, who, table, "deleted", () => {
+        const going = fieldsOf(db, table.id).filter(
+          (field) => change.fields.includes(field.id) && !field.is_primary && !isFilledByOthers(field),
+        );
+        for (const field of going)
+          if (field.field_type === "link") releaseCounterpart(backend, admitted, field);
+        const ids = going.map(({ id }) => id);
+        return note("deleted", removeFields(backend, table.id, ids));
+      });
+      break;
+    case "deleted":
+      changeSchema(backend, who, table, "created", () => note("created", change.fields.filter(bringBack)));
+      break;
+    case "converted":
+      changeSchema(backend, who, table, "converted", () =>
+        note(
+          "converted",
+          change.fields.filter((id) => convertBack(id, change.spare ?? "", version)),
+        ),
+      );
+  }
+  return done;
+
+  /** Then it stays: taking back one's own field takes away nobody's words. */
+  function isFilledByOthers(field: StoredField): boolean {
+    if (field.slot === null) return false;
+    const [row] = db.query({
+      text: `SELECT 1 FROM ${recordsTable(table.no)} WHERE ${cellOf(field)} IS NOT NULL AND updated_by <> ? LIMIT 1`,
+      values: [who.userId],
+    });
+    return row !== undefined;
+  }
+
+  function bringBack(id: string): boolean {
+    const row = db.get<FieldRow>`SELECT * FROM table_fields
+      WHERE id = ${id} AND table_id = ${table.id} AND deleted_at IS NOT NULL`;
+    const others = fieldsOf(db, table.id);
+    if (!row || others.length >= TABLE_LIMITS.fields) return false;
+    db.run`UPDATE table_fields SET deleted_at = NULL, is_primary = 0, name = ${freeName(others, row.name)}
+      WHERE id = ${id}`;
+    if (row.type === "link") reconnectCounterpart(backend, admitted, toField(row, row.place));
+    return true;
+  }
+
+  /** The field and the one that keeps its old cells change places, so that also this can be taken back. */
+  function convertBack(id: string, spareId: string, since: number): boolean {
+    const field = fieldsOf(db, table.id).find((one) => one.id === id);
+    const row = db.get<FieldRow>`SELECT * FROM table_fields
+      WHERE id = ${spareId} AND table_id = ${table.id} AND deleted_at IS NOT NULL`;
+    if (!field || !row) return false;
+    const spare = toField(row, row.place);
+    if (field.is_primary && !isPrimaryFieldAllowedType(spare.field_type)) return false;
+
+    if (spare.slot !== null) keepLaterCells(field, spare, since);
+    db.run`UPDATE table_fields SET type = ${spare.field_type}, slot = ${spare.slot} WHERE id = ${id}`;
+    db.run`UPDATE table_fields SET type = ${field.field_type}, slot = ${field.slot} WHERE id = ${spareId}`;
+    setSettings(backend, id, settingsOf(spare));
+    setSettings(backend, spareId, settingsOf(field));
+    if (classOfField(field.field_type) !== classOfField(spare.field_type)) forgetFilters(db, table.id, id);
+    return true;
+  }
+
+  /** What people have written since the conversion counts, in the old type as far as it fits. */
+  function keepLaterCells(field: StoredField, spare: StoredField, since: number) {
+    const asNow = converter(backend, table, spare, {
+      target_type: field.field_type,
+      target_options: field.options,
+    });
+    const asBefore = converter(backend, table, field, {
+      target_type: spare.field_type,
+      target_options: spare.options,
+    });
+    const old = new Map(
+      readCells(backend, table, spare, "version > ?", since).map(({ n, value }) => [n, value]),
+    );
+    for (const { n, value } of readCells(backend, table, field, "version > ?", since)) {
+      const before = old.get(n) ?? null;
+      if (isSameCell(field.field_type, before === null ? null : asNow(before), value)) continue;
+      db.query({
+        text: `UPDATE ${recordsTable(table.no)} SET ${column(spare.slot!)} = ? WHERE n = ?`,
+        values: [toColumn(spare, value === null ? null : asBefore(value)), n],
+      });
+    }
+  }
+}
+
+const settingsOf = ({ options, default_value, validation_rules }: StoredField) => ({
+  options,
+  default_value,
+  validation_rules: validation_rules && { ...validation_rules },
+});
