@@ -66,8 +66,10 @@ test("nobody's words are written over", async () => {
   const answers = await Promise.all(
     ["two", "three"].map((text) => one.writeText(project.at("new", "a"), { ...file, text, version })),
   );
-  expect(answers).toMatchObject([{ success: true }, { code: "CHANGED" }]);
-  expect(readFileSync(project.at("new", "a"), "utf8")).toBe("two");
+  // whichever came first
+  const written = answers.findIndex(({ success }) => success);
+  expect(answers[1 - written]).toMatchObject({ code: "CHANGED" });
+  expect(readFileSync(project.at("new", "a"), "utf8")).toBe(["two", "three"][written]);
 
   rmSync(project.at("new", "a"));
   expect(await one.writeText(project.at("new", "a"), { ...file, version })).toMatchObject({

@@ -53,7 +53,8 @@ test("a conversation gets a name, goes into the archive, and comes back from the
     await page.getByRole("button", { name: "New task" }).first().click();
     await expect(title).toBeHidden();
     await page.reload();
-    await page.getByRole("button", { name: /^Discount/ }).click();
+    // whoever leaves before the agent has ended finds its row unread
+    await page.getByRole("button", { name: /Discount/ }).click();
     await expect(title).toBeVisible();
   } finally {
     await demo.close();
