@@ -60,7 +60,6 @@ export function OptionList(props: OptionListProps) {
         role: "combobox",
         "aria-expanded": "true",
         "aria-controls": listId,
-        "aria-label": label,
         placeholder: label,
       }),
     [textarea, listId, label],

@@ -541,6 +541,8 @@ export interface GridEvents {
   onColumnStatisticClick?(column: number, box: Box, groupPath?: string): void;
   /** A press changed the cell, or its editor was left. `base`: what it held when the editor opened. */
   onCellDataChange?(cell: CellAddress, value: unknown, base: unknown): void;
+  /** The same for a cell whose row or column went away while it was written. */
+  onHiddenCellChange?(change: { recordId: string; fieldId: string; value: unknown; base: unknown }): void;
   onGroupToggle?(path: string): void;
   onReadonlyCellOpen?(cell: CellAddress): void;
   /** A press on what the cell names: an address, or the id of a file, a record, a person. */

@@ -43,8 +43,8 @@ interface GridOutside {
   /** Where the grid stands in the window. */
   place(): { left: number; top: number };
   scrollTo(place: { scrollLeft?: number; scrollTop?: number }): void;
-  /** The active cell is another one, or has moved. */
-  onActiveCellMoved(): void;
+  /** The person has gone to another cell. */
+  onActiveCellChanged(): void;
   onSelected(): void;
 }
 
@@ -158,7 +158,7 @@ export class GridCore implements GridInputState {
     this.activeRecord = cell ? this.props.rows.idAt(cell[1]) : undefined;
     this.measureActiveCell();
     this.props.onActiveCellChanged?.(cell);
-    this.outside.onActiveCellMoved();
+    this.outside.onActiveCellChanged();
     this.outside.paint();
   }
 
@@ -264,7 +264,6 @@ export class GridCore implements GridInputState {
         this.activeCell = [column, now];
         if (isAlone) this.setSelection(selection.setRanges([this.activeCell, this.activeCell]));
         this.props.onActiveCellChanged?.(this.activeCell);
-        this.outside.onActiveCellMoved();
       }
     }
     this.followSelectedRows();

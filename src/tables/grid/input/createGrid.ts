@@ -97,7 +97,7 @@ export function createGrid(
     paint: () => paintSoon(),
     place: () => element.getBoundingClientRect(),
     scrollTo: (place) => scrollTo(place),
-    onActiveCellMoved: () => {
+    onActiveCellChanged: () => {
       editing.finish("save");
       reader.announce();
       tellOverlays();
@@ -107,6 +107,7 @@ export function createGrid(
   const editing: CellEditing = new CellEditing(core, {
     textarea,
     onChanged() {
+      reader.label(editing.session?.columnId);
       tellOverlays();
       paintSoon();
     },
@@ -232,8 +233,10 @@ export function createGrid(
       core.scrollState = { ...core.scrollState, isScrolling: false };
       paintSoon();
     }, SCROLL_END_MS);
+    pointer.stay();
     paint();
-    tellOverlays();
+    const { cellErrors, prefilling } = core.props;
+    if (editing.session || cellErrors.length > 0 || prefilling) tellOverlays();
     askForRows();
   }
 
@@ -355,6 +358,16 @@ export function createGrid(
       act?.(chosen, event);
     });
 
+  /** On another screen the same size has other pixels. */
+  function followDensity() {
+    paintSoon();
+    matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener("change", followDensity, {
+      once: true,
+      signal: endings.signal,
+    });
+  }
+  followDensity();
+
   const onFonts = () => {
     if (endings.signal.aborted) return;
     hasFonts = true;
@@ -379,6 +392,7 @@ export function createGrid(
   return {
     set(next) {
       core.set(next);
+      editing.follow();
       if (core.width > 0) {
         layOut();
         readScroll();

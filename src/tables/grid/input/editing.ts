@@ -113,12 +113,31 @@ export class CellEditing {
     if (!session) return;
     this.write(session, value);
     // What the next choice replaces is this one.
-    const now = this.grid.editorOf(this.placeOf(session));
+    const cell = this.placeOf(session);
+    const now = cell && this.grid.editorOf(cell);
     if (now) this.session = { ...session, editor: { ...session.editor, base: now.base } };
   }
 
+  /** Rows and columns may have moved, or be gone. */
+  follow() {
+    const { session } = this;
+    if (!session) return;
+    const cell = this.placeOf(session);
+    if (cell) this.session = { ...session, cell };
+    else this.finish("save");
+  }
+
   private write(session: EditSession, value: unknown) {
-    this.grid.change(this.placeOf(session), value, session.editor.base);
+    const cell = this.placeOf(session);
+    const { base } = session.editor;
+    if (cell) this.grid.change(cell, value, base);
+    else
+      this.grid.props.onHiddenCellChange?.({
+        recordId: session.recordId!,
+        fieldId: session.columnId,
+        value,
+        base,
+      });
   }
 
   private begin(cell: CellAddress, editor: CellEditor) {
@@ -138,12 +157,11 @@ export class CellEditing {
     this.outside.onChanged();
   }
 
-  /** Rows and columns may have moved meanwhile. */
-  private placeOf({ cell, recordId, columnId }: EditSession): CellAddress {
+  private placeOf({ cell, recordId, columnId }: EditSession): CellAddress | undefined {
     const { rows, columns } = this.grid.props;
     const column = columns.findIndex(({ id }) => id === columnId);
-    const row = recordId === undefined ? undefined : rows.indexOf(recordId);
-    return [column < 0 ? cell[0] : column, row ?? cell[1]];
+    const row = recordId === undefined ? cell[1] : rows.indexOf(recordId);
+    return column < 0 || row === undefined ? undefined : [column, row];
   }
 }
 

@@ -155,6 +155,11 @@ export class GridPointer {
     this.outside.paint();
   }
 
+  /** The grid has scrolled below it. */
+  stay() {
+    if (!this.isPressed && this.grid.mouseState !== IDLE_MOUSE) this.resolve(this.at);
+  }
+
   leave() {
     if (this.isPressed) return;
     this.grid.mouseState = IDLE_MOUSE;

@@ -52,7 +52,6 @@ export function createScreenReaderGrid(
     table.setAttribute("aria-label", words.grid);
     table.setAttribute("aria-rowcount", String(geometry.rowCount + 1));
     table.setAttribute("aria-colcount", String(columns.length));
-    textarea.setAttribute("aria-label", words.grid);
 
     const header = element("row", { "aria-rowindex": 1 });
     header.append(
@@ -106,7 +105,15 @@ export function createScreenReaderGrid(
       : said;
   }
 
+  /** What is written belongs to a column; else the keys are the grid's. */
+  function label(columnId?: string) {
+    const column = core.props.columns.find(({ id }) => id === columnId);
+    textarea.setAttribute("aria-label", column?.name ?? texts().grid);
+  }
+  label();
+
   return {
+    label,
     writeSoon() {
       clearTimeout(timer);
       timer = setTimeout(write, QUIET_MS);
