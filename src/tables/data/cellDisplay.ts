@@ -1,0 +1,98 @@
+import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
+import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "#protocol/tables/model.ts";
+import { isEmptyValue } from "#protocol/tables/rules.ts";
+import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
+import { formatLinkRecordLabel } from "#src/ui/linkRecords.tsx";
+
+export type ShownField = Pick<TableField, "field_type" | "options">;
+
+/** What a text needs beside the value itself. */
+export interface CellWords {
+  /** Of the window, such as "de-DE": numbers are written by it. */
+  language: string;
+  /** People, by their ids. */
+  nameById?: Readonly<Record<string, string>> | undefined;
+  /** For linked records without a title. */
+  untitledRecord?: string;
+  /** For an empty cell. */
+  emptyLabel?: string;
+}
+
+/** What a cell says to people, in one text. What can't be read shows as it is. */
+export function formatCellDisplayText(
+  value: CellValue | null | undefined,
+  field: ShownField,
+  words: CellWords,
+): string {
+  return (isEmptyValue(value) ? "" : textOf(value!, field, words)) || (words.emptyLabel ?? "");
+}
+
+function textOf(value: CellValue, field: ShownField, words: CellWords): string {
+  const items = Array.isArray(value) ? (value as readonly unknown[]) : [value];
+  switch (classOfField(field.field_type)) {
+    case "number":
+      return typeof value === "number"
+        ? formatNumberFieldValue(value, field.field_type, words.language)
+        : plainText(value);
+    case "date":
+      return formatDateFieldValue(value, field);
+    case "checkbox":
+      return value === true ? "✓" : "";
+    case "user":
+      return items.map((id) => words.nameById?.[String(id)] ?? plainText(id)).join(", ");
+    case "select":
+    case "multi_select":
+      return items.map((item) => choiceOf(field, plainText(item)).label).join(", ");
+    case "attachment":
+      return field.field_type === "link"
+        ? items.map((item) => linkText(item as LinkedRecord, words)).join(", ")
+        : items.map((item) => (item as Partial<AttachmentReference>).name ?? plainText(item)).join(", ");
+    default:
+      return plainText(value);
+  }
+}
+
+const linkText = ({ id, title }: Partial<LinkedRecord>, { untitledRecord = "" }: CellWords) =>
+  formatLinkRecordLabel(id ?? "", title, untitledRecord);
+
+/** A date in the form and zone of its field; what the table notes itself always has a time. */
+export function formatDateFieldValue(value: unknown, { field_type, options }: ShownField): string {
+  if (typeof value !== "string") return plainText(value);
+  const given = options.formatting ?? (field_type === "date" ? null : { time: "HH:mm" });
+  return formatDateStoredValue(value, normalizeDateFieldFormatting(given)) || value;
+}
+
+const formats = new Map<string, Intl.NumberFormat>();
+
+export function formatNumberFieldValue(value: number, type: FieldType, language: string): string {
+  const key = `${type} ${language}`;
+  let format = formats.get(key);
+  if (!format) {
+    const isPlain = type === "number" || type === "rating";
+    format = new Intl.NumberFormat(language, {
+      maximumFractionDigits: isPlain ? 15 : 2,
+      ...(type === "percent" && { style: "percent" }),
+      ...(type === "currency" && { minimumFractionDigits: 2 }),
+    });
+    // making one takes a hundred times as long as using it
+    formats.set(key, format);
+  }
+  return format.format(value);
+}
+
+/** One that isn't offered any more keeps its value as its name. */
+export function choiceOf(
+  { options }: ShownField,
+  value: string,
+): { value: string; label: string; color?: string } {
+  const choices = Array.isArray(options.choices) ? options.choices : [];
+  const choice = choices.find((one) => one.value === value);
+  return choice ? { ...choice, label: choice.label || value } : { value, label: value };
+}
+
+const plainText = (value: unknown): string =>
+  value === null || value === undefined
+    ? ""
+    : typeof value === "object"
+      ? JSON.stringify(value)
+      : String(value as string | number);
