@@ -309,3 +309,26 @@ it("who may not see a field can't ask about it either, but the view's own rules 
     (await client.send(bob, "POST", VIEW.RECORDS(viewId), query)).data!;
   expect(titles(await asBob({ filters: [{ ...rule, value: 8 }], sorts }))).toEqual(["a", "b"]);
 });
+
+it("what people type is only ever looked for", async () => {
+  const choices = [
+    { value: "o1", label: 'a"b' },
+    { value: "o2", label: "c, d" },
+  ];
+  await client.createField(ann, table, { name: "Tags", field_type: "multi_select", options: { choices } });
+  fields = await client.fieldsOf(ann, table);
+  const odd = `'"; DROP TABLE tables; --`;
+  await client.fill(ann, table, { 名称: odd, Tags: ["o1"] }, { 名称: "x\ny", Tags: ["o2", "o1"] });
+  const count = async (search: string) =>
+    (await client.send(ann, "POST", RECORD.SEARCH_COUNT(table.id), { search })).data!.count;
+  const texts = [odd, "'", '"', "\ny", "\\", "_", ",", "o1", "c, d", "😀".slice(0, 1), "x".repeat(1_000)];
+  expect(await Promise.all(texts.map(count))).toEqual([1, 1, 3, 1, 0, 0, 1, 0, 1, 0, 0]);
+
+  const query = {
+    sorts: [{ field_id: "n; DROP TABLE tables", direction: "asc" as const }],
+    filters: [{ id: "1", field_id: idOf("名称"), operator: "' OR 1", value: { mode: "x", id: odd } }],
+    page: -3,
+    page_size: 1e9,
+  };
+  expect(titles(await ask(query))).toEqual([odd]);
+});

@@ -1,8 +1,10 @@
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
 import type { TableRow } from "../schema.ts";
 import { type Key, readKeys } from "./keys.ts";
 import { kept } from "./kept.ts";
+import { namesIn } from "./people.ts";
 import type { ReadingSource } from "./source.ts";
 
 /** Where the cells of a field stand among each other. Equal ones share a rank. */
@@ -41,7 +43,18 @@ export function createRanks(source: ReadingSource) {
     /** With `asGroup`, only equal cells are alike, however alike their texts are to people. */
     of(table: TableRow, field: StoredField, asGroup = false): Ranks {
       const choices = field.options.choices?.map(({ value }) => value) ?? [];
-      const name = JSON.stringify([table.no, field.no, field.slot, field.field_type, asGroup, choices]);
+      const isPeople = classOfField(field.field_type) === "user";
+      // somebody with a new name stands elsewhere, although no cell has changed
+      const names = isPeople ? [...namesIn(source, table).values()] : [];
+      const name = JSON.stringify([
+        table.no,
+        field.no,
+        field.slot,
+        field.field_type,
+        asGroup,
+        choices,
+        names,
+      ]);
       const column = columns.get(name, empty);
       return refresh(column, table, () => readKeys(source, table, field, asGroup, column.version));
     },

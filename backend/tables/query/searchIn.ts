@@ -1,8 +1,8 @@
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { StoredField } from "../fields.ts";
-import { column } from "../physical.ts";
+import { column, recordsTable } from "../physical.ts";
 import { endsOf, findTitles } from "../recordRows.ts";
-import { recordsTable } from "../physical.ts";
 import type { Source, TableRow } from "../schema.ts";
 import { cellOf, type Condition, containsText, join } from "./where.ts";
 
@@ -50,21 +50,15 @@ function searchField(source: Source, organizationId: string, field: StoredField,
     case "user": {
       const people = source.query<{ id: string }>({
         text: `SELECT users.id FROM users JOIN members ON members.user_id = users.id
-          WHERE organization_id = ? AND instr(lower(coalesce(members.nickname, users.nickname)), ?)`,
+          WHERE organization_id = ? AND instr(folded(coalesce(members.nickname, users.nickname)), ?)
+          LIMIT ${TABLE_LIMITS.choices}`,
         values: [organizationId, folded],
       });
       return people.map(({ id }) => ({ text: `instr(${cell}, ?)`, values: [id] }));
     }
     case "select":
-    case "multi_select": {
-      const named = (field.options.choices ?? []).filter(
-        ({ value, label }) => value !== label && label.toLowerCase().includes(folded),
-      );
-      return [
-        containsText(cell, words),
-        ...named.map(({ value }) => ({ text: `instr(${cell}, ?)`, values: [value] })),
-      ];
-    }
+    case "multi_select":
+      return [searchChoices(field, cell, words)];
     case "attachment":
       return [
         containsText(
@@ -75,4 +69,22 @@ function searchField(source: Source, organizationId: string, field: StoredField,
     default:
       return [containsText(cell, words)];
   }
+}
+
+/** People read the labels, not what cells hold. Choices that aren't offered any more have none. */
+function searchChoices({ field_type, options }: StoredField, cell: string, words: string): Condition {
+  const choices = options.choices ?? [];
+  const isList = field_type === "multi_select";
+  const isAsShown = choices.every(({ value, label }) => value === label);
+  // a list stands there with brackets, quotes and commas
+  if (isAsShown && !(isList && /["[\],\\]/.test(words))) return containsText(cell, words);
+  const folded = words.toLowerCase();
+  const named = choices
+    .filter(({ value, label }) => (label || value).toLowerCase().includes(folded))
+    .map(({ value }) =>
+      isList
+        ? { text: `instr(${cell}, ?)`, values: [JSON.stringify(value)] }
+        : { text: `${cell} = ?`, values: [value] },
+    );
+  return named.length > 0 ? join(named, "or") : { text: "FALSE", values: [] };
 }

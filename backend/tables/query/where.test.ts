@@ -58,6 +58,7 @@ it.each<[string, string, unknown, number[]]>([
   ["text", "contains", "100%", [1]],
   ["text", "contains", "_", [2]],
   ["text", "contains", "", [1, 2, 3]],
+  ["text", "contains", "%".repeat(60_000), []],
   ["text", "not_contains", "'", [1, 3]],
   ["text", "equals", "", [3]],
   ["text", "not_equals", "it's_so", [1, 3]],
@@ -84,6 +85,7 @@ it.each<[string, string, unknown, number[]]>([
   ["date", "not_equals", { mode: "exactDate", exactDate: "" }, [1, 2, 3]],
   ["user", "equals", "u1", [1]],
   ["user", "is_none_of", ["u1"], [2, 3]],
+  ["user", "is_any_of", [..."u2".repeat(2_000)].map((_, index) => `u${index}`), [1, 2]],
 ])("%s %s %j", (field_id, operator, value, found) => {
   const { text, values } = whereRules(FIELDS, [{ id: "1", field_id, operator, value }], "and", NOW);
   const rows = db.prepare(`SELECT n FROM rows WHERE ${text}`).all(...(values as SQLInputValue[]));

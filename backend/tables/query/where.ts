@@ -6,6 +6,7 @@ import {
 } from "#protocol/tables/dateFilter.ts";
 import { isDay } from "#protocol/tables/dates.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FilterLogic, FilterRule } from "#protocol/tables/model.ts";
 import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
 import type { StoredField } from "../fields.ts";
@@ -101,12 +102,15 @@ function whereText(cell: string, operator: string, value: unknown): Condition {
   }
 }
 
+/** The database refuses patterns of more than 50,000 bytes. */
+const LONGEST_PATTERN = 5_000;
+
 /** SQLite knows small and capital letters only of English: others are compared by `folded()`. */
 export function containsText(cell: string, text: string): Condition {
   if (!text) return ALL;
   const folded = text.toLowerCase();
   const hasOtherCases = /[^\0-\x7f]/.test(text) && folded !== text.toUpperCase();
-  return hasOtherCases
+  return hasOtherCases || text.length > LONGEST_PATTERN
     ? is(`instr(folded(${cell}), ?)`, folded)
     : is(`${cell} LIKE ? ESCAPE '\\'`, `%${text.replace(/[\\%_]/g, "\\$&")}%`);
 }
@@ -229,6 +233,9 @@ function textOf(value: unknown): string {
   return value === null || value === undefined ? "" : String(value);
 }
 
+/** No more than a field has choices: the database refuses conditions of too many pieces. */
 const itemsOf = (value: unknown): string[] =>
-  [...new Set((Array.isArray(value) ? value : [value]).map(textOf))].filter(Boolean);
+  [...new Set((Array.isArray(value) ? value : [value]).map(textOf))]
+    .filter(Boolean)
+    .slice(0, TABLE_LIMITS.choices);
 const listOf = (value: unknown) => JSON.stringify(itemsOf(value));
