@@ -161,3 +161,17 @@ test("what hangs below a record shows when it opens, and by itself for a record 
   await vi.waitFor(() => expect(rows.count).toBe(250));
   expect(session.records.get(made[0]!.id)?.fields[title.id]).toBe("Row 0");
 });
+
+test("a column that was deleted comes back with one key, and what it held shows again", async () => {
+  const { session, made } = await open();
+  await vi.waitFor(() => expect(session.store.getState().isOnline).toBe(true));
+  const note = await window.createField(session, { name: "Note", field_type: "text" });
+  await window.editCells(session, [{ recordId: made[0]!.id, fieldId: note.id, value: "Keep", base: null }]);
+  const cell = () => session.records.get(made[0]!.id)?.fields[note.id];
+
+  await window.removeField(session, note.id);
+  await vi.waitFor(() => expect(cell()).toBeUndefined());
+  await session.undo();
+  await vi.waitFor(() => expect(cell()).toBe("Keep"));
+  await vi.waitFor(() => expect(session.store.getState().undo).toMatchObject({ canRedo: true }));
+});

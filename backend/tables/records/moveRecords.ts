@@ -65,9 +65,9 @@ export function moveRecords(
   }
 
   function lastKey(moving: readonly string[]): string | null {
-    const [last] = db.query<{ position: string | null }>({
-      text: `SELECT max(position) AS position FROM ${recordsTable(table.no)}
-        WHERE id NOT IN (SELECT value FROM json_each(?))`,
+    const [last] = db.query<{ position: string }>({
+      text: `SELECT position FROM ${recordsTable(table.no)} WHERE id NOT IN (SELECT value FROM json_each(?))
+        ORDER BY position DESC LIMIT 1`,
       values: [JSON.stringify(moving)],
     });
     return last?.position ?? null;

@@ -100,6 +100,7 @@ export function openSession(
     onRecords: (payload) => changes.take(payload),
     onFields() {
       void loads.runAnew("fields", loadFields).catch(warn);
+      void loadUndo().catch(warn);
       // another type or another name of a choice changes cells without a word about their records
       for (const { rows } of surfaces.values()) rows.readAgain();
     },
