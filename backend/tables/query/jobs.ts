@@ -1,17 +1,21 @@
 // Runs in the thread "tables", beside the main one.
+import { sortKey } from "#protocol/tables/sortKey.ts";
 import type { ReaderJobs } from "../../core/reader.ts";
 import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
 import { findCells, type SearchQuestion } from "./findCells.ts";
 import { createLists } from "./lists.ts";
 import { type ListQuestion, recordList } from "./recordList.ts";
 import { openSource } from "./source.ts";
-import { type StatisticsQuestion, viewStatistics } from "./statistics.ts";
+import { createStatistics, type StatisticsQuestion } from "./statistics.ts";
 import { type ViewRecordsQuestion, viewRecords } from "./viewRecords.ts";
 
 /** Answers are whole envelopes, which the routes pass on as they are. */
 const jobs: ReaderJobs = ({ database }) => {
   const source = openSource(database);
   const lists = createLists(source);
+  const statistics = createStatistics(source, lists);
+  // the first Chinese text takes long: better before somebody waits for it
+  setImmediate(() => sortKey("中"));
 
   const answering =
     <Question>(work: (question: Question) => unknown) =>
@@ -25,7 +29,7 @@ const jobs: ReaderJobs = ({ database }) => {
     findCells: answering((question: SearchQuestion) => findCells(source, lists, question)),
     recordList: answering((question: ListQuestion) => recordList(source, lists, question)),
     viewRecords: answering((question: ViewRecordsQuestion) => viewRecords(source, lists, question)),
-    viewStatistics: answering((question: StatisticsQuestion) => viewStatistics(source, lists, question)),
+    viewStatistics: answering((question: StatisticsQuestion) => statistics(question)),
   };
 };
 export default jobs;

@@ -6,6 +6,7 @@ import { recordsTable } from "../physical.ts";
 import { endsOf } from "../recordRows.ts";
 import { type Asked, readQuestion, type ViewQuestion } from "./asked.ts";
 import { groupsOf } from "./groups.ts";
+import { kept } from "./kept.ts";
 import type { Lists } from "./lists.ts";
 import type { ReadingSource } from "./source.ts";
 import { cellOf } from "./where.ts";
@@ -19,24 +20,50 @@ interface Column {
 
 const MS_PER_DAY = 86_400_000;
 
-/** What stands below the columns of a view, counted over all its records, and for each of its groups. */
-export function viewStatistics(
-  source: ReadingSource,
-  lists: Lists,
-  { columns: wanted, by_group, ...question }: StatisticsQuestion,
-): ViewStatistics {
-  const asked = readQuestion(source, lists, question);
-  const columns = wanted.flatMap(({ field_id, func }): Column[] => {
-    const field = asked.fields.find(({ id }) => id === field_id);
-    return field ? [{ field, func }] : [];
-  });
-  if (columns.length === 0) return { values: {}, ...(by_group && { groups: {} }) };
+/** Figures that are remembered. */
+const FIGURES_KEPT = 200_000;
+
+/**
+ * What stands below the columns of a view, counted over all its records, and for each of its groups. All windows that
+ * show it ask after each change: it is counted once.
+ */
+export function createStatistics(source: ReadingSource, lists: Lists) {
+  const answers = kept<ViewStatistics>(
+    FIGURES_KEPT,
+    ({ values, groups = {} }) => (Object.keys(groups).length + 1) * (Object.keys(values).length + 1),
+  );
+  return ({ columns: wanted, by_group = false, ...question }: StatisticsQuestion): ViewStatistics => {
+    const asked = readQuestion(source, lists, question);
+    const columns = wanted.flatMap(({ field_id, func }): Column[] => {
+      const field = asked.fields.find(({ id }) => id === field_id);
+      return field ? [{ field, func }] : [];
+    });
+    const { table, where } = asked;
+    const groups = by_group ? asked.groups.map(({ field }) => field.id) : [];
+    const counted = columns.map(({ field, func }) => [field.id, func]);
+    const name = [
+      table.id,
+      table.version,
+      table.schema_version,
+      where.text,
+      where.values,
+      counted,
+      by_group,
+      groups,
+    ];
+    return answers.get(JSON.stringify(name), () => countAll(asked, columns, by_group));
+  };
+}
+
+function countAll(asked: Asked, columns: readonly Column[], byGroup: boolean): ViewStatistics {
+  if (columns.length === 0) return { values: {}, ...(byGroup && { groups: {} }) };
+  const { source, lists } = asked;
   const values = count(asked, columns).get(null) ?? {};
-  if (!by_group || asked.groups.length === 0) return { values };
+  if (!byGroup) return { values };
 
   const list = lists.of(asked.table, [...asked.groups, ...asked.sorts], asked.where);
   const groups: NonNullable<ViewStatistics["groups"]> = {};
-  let level = groupsOf(asked, list);
+  let level = asked.groups.length > 0 ? groupsOf(asked, list) : [];
   while (level.length > 0) {
     const groupOf: number[] = [];
     for (const [index, { from, to }] of level.entries())
