@@ -23,7 +23,7 @@ export type ViewSettings = Pick<
   | "is_shared"
 >;
 
-const NO_SETTINGS: ViewSettings = {
+export const NO_SETTINGS: ViewSettings = {
   description: "",
   filters: [],
   filter_logic: "and",

@@ -1,7 +1,7 @@
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
-import type { SortRule, TableView } from "#protocol/tables/model.ts";
+import type { SortRule, TableView, ViewRules } from "#protocol/tables/model.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
@@ -10,20 +10,8 @@ import { shownFields } from "./shownFields.ts";
 import { type Condition, join, whereRules } from "./where.ts";
 import type { ReadingSource } from "./source.ts";
 
-export type AskedView = Pick<
-  TableView,
-  | "id"
-  | "name"
-  | "view_type"
-  | "config"
-  | "filters"
-  | "filter_logic"
-  | "sorts"
-  | "groups"
-  | "visible_fields"
-  | "field_order"
-  | "column_meta"
->;
+export type AskedView = ViewRules &
+  Pick<TableView, "id" | "name" | "view_type" | "config" | "visible_fields" | "field_order" | "column_meta">;
 
 export interface ViewQuestion {
   tableId: string;

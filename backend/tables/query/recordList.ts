@@ -1,6 +1,7 @@
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { RecordList, RecordListQuery } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { NO_SETTINGS as NO_VIEW_SETTINGS } from "../catalog/viewRows.ts";
 import { NO_SETTINGS, type StoredField } from "../fields.ts";
 import { type AskedView, clamp, readQuestion } from "./asked.ts";
 import { readChanges } from "./changes.ts";
@@ -17,19 +18,7 @@ export interface ListQuestion {
 const PAGE_SIZE = 100;
 
 /** Of a table itself, without any view's rules. */
-const WHOLE: AskedView = {
-  id: "",
-  name: "",
-  view_type: "grid",
-  config: {},
-  filters: [],
-  filter_logic: "and",
-  sorts: [],
-  groups: [],
-  visible_fields: [],
-  field_order: [],
-  column_meta: {},
-};
+const WHOLE: AskedView = { ...NO_VIEW_SETTINGS, id: "", name: "", view_type: "grid" };
 
 export function recordList(
   source: ReadingSource,

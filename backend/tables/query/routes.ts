@@ -10,6 +10,7 @@ import { failure } from "../../core/failure.ts";
 import { answer, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { findView, viewsOf } from "../catalog/viewRows.ts";
 import { admitReader } from "../rights.ts";
+import { findTable } from "../schema.ts";
 import type { SearchQuestion } from "./findCells.ts";
 import { passOn } from "./passOn.ts";
 import type { ListQuestion } from "./recordList.ts";
@@ -93,29 +94,39 @@ export function queryRoutes(backend: Backend) {
       query: (await readBody(c, viewQuery)) as ViewRecordsQuery,
       ungrouped: localized(c, UNGROUPED_TEXT),
     };
-    return passOn(c, await reader("tables").ask("viewRecords", question));
+    return passOn(c, await ask("viewRecords", question));
   });
 
   api.post(route(VIEW.STATISTICS, "id"), async (c) => {
     const question = { ...askView(c, pathId(c, "id")), ...(await readBody(c, requests.statistics)) };
-    return passOn(c, await reader("tables").ask("viewStatistics", question as StatisticsQuestion));
+    return passOn(c, await ask("viewStatistics", question as StatisticsQuestion));
   });
 
   api.get(route(RECORD.LIST, "id"), async (c) => {
     const { table, role } = admitReader(backend, c, pathId(c, "id"));
     const question = { tableId: table.id, role, query: readQuery(c, requests.list) } as ListQuestion;
-    return passOn(c, await reader("tables").ask("recordList", question));
+    return passOn(c, await ask("recordList", question));
   });
 
-  api.post(route(RECORD.SEARCH, "id"), async (c) =>
-    passOn(c, await reader("tables").ask("findCells", await readSearch(c))),
-  );
+  api.post(route(RECORD.SEARCH, "id"), async (c) => passOn(c, await ask("findCells", await readSearch(c))));
 
   api.post(route(RECORD.SEARCH_COUNT, "id"), async (c) => {
-    const found = await reader("tables").ask("findCells", { ...(await readSearch(c)), take: 0 });
+    const found = await ask("findCells", { ...(await readSearch(c)), take: 0 });
     const { data } = JSON.parse(new TextDecoder().decode(found)) as ApiEnvelope<[SearchTotal]>;
     return answer<typeof RECORD.SEARCH_COUNT>(c, { count: data![0].total_count });
   });
+
+  async function ask<Question extends { tableId: string }>(
+    job: string,
+    question: Question,
+  ): Promise<Uint8Array> {
+    try {
+      return await reader("tables").ask(job, question);
+    } catch (error) {
+      // deleted for good while the question was on its way
+      throw findTable(db, question.tableId) ? error : failure("NOT_FOUND");
+    }
+  }
 
   function askView(c: Context, viewId: string) {
     const view = findView(db, viewId);

@@ -49,11 +49,11 @@ export function treeOf(asked: Asked, list: readonly number[]): Tree | undefined 
 
   // records that hang below each other in a circle have no root: each shows as one
   const isReached = new Set<number>();
-  const reach = (n: number) => {
+  const waiting = shown.filter((n) => !parents.has(n));
+  for (let n = waiting.pop(); n !== undefined; n = waiting.pop()) {
     isReached.add(n);
-    for (const child of children.get(n) ?? []) reach(child);
-  };
-  for (const n of shown) if (!parents.has(n)) reach(n);
+    for (const child of children.get(n) ?? []) waiting.push(child);
+  }
   const isRoot = (n: number) => !parents.has(n) || !isReached.has(n);
 
   return {
