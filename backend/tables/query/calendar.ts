@@ -1,5 +1,11 @@
 import type { CalendarOccurrence, ViewRecordsResponse } from "#protocol/api/table.ts";
-import { addDays, dayOf, isDay, zonedDateParts } from "#protocol/tables/dates.ts";
+import {
+  type DayRange,
+  dayInField,
+  expandCalendarOccurrences,
+  readDayRange,
+} from "#protocol/tables/calendarDays.ts";
+import { addDays } from "#protocol/tables/dates.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
@@ -8,7 +14,6 @@ import { pageRecords } from "./pageRecords.ts";
 import { cellOf, type Condition, join } from "./where.ts";
 
 const PAGE_SIZE = 100;
-const MS_PER_DAY = 86_400_000;
 
 interface Span {
   n: number;
@@ -35,7 +40,7 @@ export function calendarRecords(
     return { records: [], total: 0, matched_total: 0, page, page_size, metadata };
   }
 
-  const range = readRange(query.date_range);
+  const range = readDayRange(query.date_range);
   const [first, last] = [cellOf(start), end ? cellOf(end) : "NULL"];
   const inRange = join(
     [where, { text: `${first} IS NOT NULL`, values: [] }, ...around(first, last, range)],
@@ -49,16 +54,19 @@ export function calendarRecords(
   for (const row of rows) {
     const span = {
       n: row.n,
-      first: dayIn(start, row.first),
-      last: row.last === null ? null : dayIn(end!, row.last),
+      first: dayInField(start, row.first),
+      last: row.last === null ? null : dayInField(end!, row.last),
     };
-    if (occurrencesOf(span, range).length > 0) spans.set(row.n, span);
+    if (expandCalendarOccurrences(span, range).length > 0) spans.set(row.n, span);
   }
 
   const ns = lists.of(table, sorts, where).filter((n) => spans.has(n));
   const shown = ns.slice((page - 1) * page_size, page * page_size);
   const occurrences = pageRecords(asked, shown).flatMap((record, index) =>
-    occurrencesOf(spans.get(shown[index]!)!, range).map((day): CalendarOccurrence => ({ ...day, record })),
+    expandCalendarOccurrences(spans.get(shown[index]!)!, range).map((day): CalendarOccurrence => ({
+      ...day,
+      record,
+    })),
   );
   return {
     records: occurrences,
@@ -78,18 +86,8 @@ export function calendarRecords(
   };
 }
 
-interface Range {
-  first?: string | undefined;
-  last?: string | undefined;
-}
-
-function readRange(text = ""): Range {
-  const [first, last] = text.split(",").map((part) => part.trim().slice(0, 10));
-  return { first: isDay(first ?? "") ? first : undefined, last: isDay(last ?? "") ? last : undefined };
-}
-
 /** What may touch the range: an instant's day is another one in other zones. The days themselves are compared later. */
-function around(first: string, last: string, range: Range): Condition[] {
+function around(first: string, last: string, range: DayRange): Condition[] {
   const conditions: Condition[] = [];
   if (range.last) conditions.push({ text: `${first} < ?`, values: [addDays(range.last, 2)] });
   if (range.first)
@@ -100,40 +98,6 @@ function around(first: string, last: string, range: Range): Condition[] {
   return conditions;
 }
 
-/** A time belongs to the day that the clocks of the field's zone show. */
-function dayIn({ options }: StoredField, cell: string): string {
-  if (isDay(cell)) return cell;
-  return dayOf(zonedDateParts(Date.parse(cell), options.formatting?.timeZone || "UTC"));
-}
-
-/** The days of a record within a range. One that ends before it begins has a single day. */
-export function occurrencesOf(
-  span: Pick<Span, "first" | "last">,
-  range: Range,
-): Omit<CalendarOccurrence, "record">[] {
-  const dirty = span.last !== null && span.last < span.first;
-  const end = span.last === null || dirty ? span.first : span.last;
-  const days = daysBetween(span.first, end) + 1;
-  const total = Math.min(days, TABLE_LIMITS.calendarDays);
-  const from = Math.max(0, range.first ? daysBetween(span.first, range.first) : 0);
-  const to = Math.min(total - 1, range.last ? daysBetween(span.first, range.last) : total - 1);
-  return Array.from({ length: Math.max(0, to - from + 1) }, (_, place) => {
-    const index = from + place;
-    return {
-      date: addDays(span.first, index),
-      is_start: index === 0,
-      is_end: index === total - 1,
-      span_total_days: total,
-      occurrence_index: index,
-      dirty,
-      truncated: days > total,
-    };
-  });
-}
-
-const daysBetween = (from: string, to: string) =>
-  Math.round((Date.parse(to) - Date.parse(from)) / MS_PER_DAY);
-
 /** The first and last day on which anything begins, in the range or not. */
 function boundsOf({ source, table, where }: Asked, start: StoredField): { min: string; max: string } | null {
   const cell = cellOf(start);
@@ -141,5 +105,5 @@ function boundsOf({ source, table, where }: Asked, start: StoredField): { min: s
     text: `SELECT min(${cell}) AS min, max(${cell}) AS max FROM ${recordsTable(table.no)} WHERE ${where.text}`,
     values: where.values,
   });
-  return row?.min && row.max ? { min: dayIn(start, row.min), max: dayIn(start, row.max) } : null;
+  return row?.min && row.max ? { min: dayInField(start, row.min), max: dayInField(start, row.max) } : null;
 }

@@ -3,6 +3,7 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { UNGROUPED } from "#protocol/tables/groupPath.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
+import type { StoredField } from "../fields.ts";
 import { type Asked, clamp } from "./asked.ts";
 import { groupsOf } from "./groups.ts";
 import type { Sorting } from "./lists.ts";
@@ -84,19 +85,25 @@ function columnsOf(asked: Asked, { field }: Sorting, list: readonly number[]): C
       (field.options.choices ?? []).filter(({ value }) => value).map((choice) => [choice.value, choice]),
     ).values())
       add(value, label || value, color ?? null);
-  const names = classOfField(field.field_type) === "user" ? namesIn(asked.source, asked.table) : undefined;
-  for (const value of [...found.keys()].sort() as string[])
-    add(
-      value,
-      names
-        ? value
-            .split(",")
-            .map((id) => names.get(id) ?? id)
-            .join(", ")
-        : value,
-    );
+  const labelOf = labelMaker(asked, field);
+  for (const value of [...found.keys()].sort() as string[]) add(value, labelOf(value));
   if (rest) columns.push({ value: null, label: "", color: null, ns: rest });
   return columns;
+}
+
+/** Lists of people and choices read as the names in them. */
+function labelMaker({ source, table }: Asked, field: StoredField): (value: string) => string {
+  const fieldClass = classOfField(field.field_type);
+  if (fieldClass !== "user" && fieldClass !== "multi_select") return (value) => value;
+  const names =
+    fieldClass === "user"
+      ? namesIn(source, table)
+      : new Map((field.options.choices ?? []).map(({ value, label }) => [value, label]));
+  return (value) =>
+    value
+      .split(",")
+      .map((id) => names.get(id) || id)
+      .join(", ");
 }
 
 const textOf = (value: CellValue): string =>

@@ -2,7 +2,6 @@ import { classOfField, type FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { AttachmentReference, CellValue, LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
-import { formatLinkRecordLabel } from "#src/ui/linkRecords.tsx";
 
 export type ShownField = Pick<TableField, "field_type" | "options">;
 
@@ -44,16 +43,13 @@ function textOf(value: CellValue, field: ShownField, words: CellWords): string {
     case "multi_select":
       return items.map((item) => choiceOf(field, plainText(item)).label).join(", ");
     case "attachment":
-      return field.field_type === "link"
-        ? items.map((item) => linkText(item as LinkedRecord, words)).join(", ")
-        : items.map((item) => (item as Partial<AttachmentReference>).name ?? plainText(item)).join(", ");
+      return (items as Partial<AttachmentReference & LinkedRecord>[])
+        .map((item) => item.name ?? (item.title || words.untitledRecord) ?? plainText(item))
+        .join(", ");
     default:
       return plainText(value);
   }
 }
-
-const linkText = ({ id, title }: Partial<LinkedRecord>, { untitledRecord = "" }: CellWords) =>
-  formatLinkRecordLabel(id ?? "", title, untitledRecord);
 
 /** A date in the form and zone of its field; what the table notes itself always has a time. */
 export function formatDateFieldValue(value: unknown, { field_type, options }: ShownField): string {

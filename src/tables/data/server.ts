@@ -11,6 +11,9 @@ import {
   RECORD,
   type RecordList,
   type RecordListQuery,
+  type SearchHit,
+  type SearchRecordsRequest,
+  type SearchTotal,
   TABLE,
   TABLE_EVENT,
   type TableDeltaPayload,
@@ -46,6 +49,8 @@ export interface TableServer {
   reorderViews(viewIds: string[]): Promise<void>;
 
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
+  /** The cells that show some words, by their rows in a view. */
+  search(request: SearchRecordsRequest): Promise<(SearchTotal | SearchHit)[]>;
   records(query: RecordListQuery): Promise<RecordList>;
   record(recordId: string): Promise<TableRecord>;
   create(request: Omit<BulkCreateRequest, "table_id">): Promise<BulkAnswer>;
@@ -96,6 +101,7 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     },
 
     page: (viewId, query) => apiService.call(VIEW.RECORDS(viewId), { body: query, ...inDocument }),
+    search: (body) => apiService.call(RECORD.SEARCH(tableId), { body, ...inDocument }),
     records: (query) => apiService.call(RECORD.LIST(tableId), { query, ...inDocument }),
     record: (id) => apiService.call(RECORD.DETAIL(id), inDocument),
     create: (body) => apiService.call(RECORD.BULK_CREATE, { body: { ...body, table_id: tableId } }),

@@ -1,25 +1,9 @@
-import type {
-  BulkAnswer,
-  GroupNode,
-  RecordRefusal,
-  TableDeltaPayload,
-  ViewRecordsQuery,
-  ViewRecordsResponse,
-} from "#protocol/api/table.ts";
-import { groupPath } from "#protocol/tables/groupPath.ts";
+import type { BulkAnswer, RecordRefusal, TableDeltaPayload } from "#protocol/api/table.ts";
 import { FIELD_TYPES, type FieldType, isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type {
-  CellValue,
-  FilterRule,
-  SortRule,
-  TableField,
-  TableInfo,
-  TableRecord,
-  TableView,
-} from "#protocol/tables/model.ts";
-import { normalizeFilterOperator } from "#protocol/tables/operators.ts";
-import { sortKey } from "#protocol/tables/sortKey.ts";
+import type { CellValue, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
+import { buildLocalViewRecords, findLocalCells } from "./query/localRecords.ts";
+import type { LocalTable } from "./query/localTable.ts";
 import type { ServerListener, TableServer } from "./server.ts";
 import { openSession } from "./session/openSession.ts";
 import type { TableSession } from "./types.ts";
@@ -75,7 +59,7 @@ export function createTestServer({
   const undone: (() => void)[] = [];
   const listeners = new Set<ServerListener>();
   let version = 1;
-  let orders = new Map<string, { ids: readonly string[]; groups: GroupNode[] }>();
+  let snapshot: LocalTable | undefined;
 
   const cell = (id: string, fieldId: string): CellValue | undefined => {
     const own = written.get(id);
@@ -121,7 +105,6 @@ export function createTestServer({
     const isDeleted = action === "records.deleted";
     for (const id of changed) versions.set(id, version);
     log.push({ version, ids: changed, isDeleted });
-    orders = new Map();
     const found = isDeleted ? [] : changed.map((id) => recordOf(id, 0));
     const payload: TableDeltaPayload = {
       table_id: TABLE_ID,
@@ -173,28 +156,10 @@ export function createTestServer({
     ids = others.toSpliced(at, 0, ...moved);
   }
 
-  /** All ids of a query, sorted, with their groups. */
-  function evaluate(viewId: string, query: ViewRecordsQuery) {
-    const rules = { ...views.find(({ id }) => id === viewId), ...query };
-    const { filters = [], filter_logic, sorts = [], groups = [], search } = rules;
-    const key = JSON.stringify([filters, filter_logic, sorts, groups, search]);
-    const known = orders.get(key);
-    if (known) return known;
-
-    const rulesInUse = filters.filter(({ enabled }) => enabled !== false);
-    let found = ids;
-    if (rulesInUse.length > 0)
-      found = found.filter((id) => {
-        const passes = (rule: FilterRule) => passesRule(cell(id, rule.field_id), rule);
-        return filter_logic === "or" ? rulesInUse.some(passes) : rulesInUse.every(passes);
-      });
-    if (search)
-      found = found.filter((id) => fields.some((field) => String(cell(id, field.id) ?? "").includes(search)));
-    const order = [...groups, ...sorts];
-    if (order.length > 0) found = sorted(found, order, cell);
-    const result = { ids: found, groups: groupsOf(found, groups, cell) };
-    orders.set(key, result);
-    return result;
+  function local(): LocalTable {
+    if (snapshot?.fields !== fields || snapshot.ids !== ids || snapshot.version !== version)
+      snapshot = { fields, ids, version, cell, record: recordOf };
+    return snapshot;
   }
 
   const server: TestServer = {
@@ -275,29 +240,21 @@ export function createTestServer({
     reorderViews: () => answer("reorderViews", () => undefined),
 
     page: (viewId, query) =>
-      answer("page", (): ViewRecordsResponse => {
-        const { ids: found, groups } = evaluate(viewId, query);
-        const size = query.page_size ?? 100;
-        const around = query.around ? found.indexOf(query.around) : -1;
-        const page = around >= 0 ? Math.floor(around / size) + 1 : (query.page ?? 1);
-        const first = (page - 1) * size;
-        const own = views.find(({ id }) => id === viewId)!;
-        const grouping = query.groups ?? own.groups;
-        return {
-          view: own,
-          records: found.slice(first, first + size).map((id, index) => recordOf(id, first + index)),
-          total: found.length,
-          page,
-          page_size: size,
-          latest_version: version,
-          has_changes: true,
-          delta: false,
-          metadata: {
-            ...(query.around && { around_index: around < 0 ? null : around }),
-            ...(grouping.length > 0 && { groups: { fields: grouping, nodes: groups } }),
-          },
-        };
-      }),
+      answer("page", () =>
+        buildLocalViewRecords(
+          local(),
+          views.find(({ id }) => id === viewId)!,
+          query,
+        ),
+      ),
+    search: (request) =>
+      answer("search", () =>
+        findLocalCells(
+          local(),
+          views.find(({ id }) => id === request.view_id)!,
+          request,
+        ),
+      ),
     records: ({ since_version: since = 0 }) =>
       answer("records", () => {
         const missed = log.filter((change) => change.version > since);
@@ -396,55 +353,6 @@ export function createTestServer({
     },
   };
   return server;
-}
-
-function passesRule(value: CellValue | undefined, { operator, value: wanted }: FilterRule): boolean {
-  switch (normalizeFilterOperator(operator)) {
-    case "is_empty":
-      return value === undefined;
-    case "is_not_empty":
-      return value !== undefined;
-    case "contains":
-      return String(value ?? "").includes(String(wanted));
-    case "greater_than":
-      return Number(value) > Number(wanted);
-    case "in":
-      return (wanted as unknown[]).includes(value);
-    default:
-      return value === wanted;
-  }
-}
-
-type ReadCell = (id: string, fieldId: string) => CellValue | undefined;
-
-function sorted(ids: readonly string[], order: readonly SortRule[], cell: ReadCell): string[] {
-  const keys = order.map(({ field_id }) => new Map(ids.map((id) => [id, keyOf(cell(id, field_id))])));
-  return ids.toSorted((one, other) => {
-    for (const [index, { direction }] of order.entries()) {
-      const [left, right] = [keys[index]!.get(one)!, keys[index]!.get(other)!];
-      if (left === right) continue;
-      if (left === "" || right === "") return left === "" ? 1 : -1;
-      return (left < right ? -1 : 1) * (direction === "desc" ? -1 : 1);
-    }
-    return 0;
-  });
-}
-
-const keyOf = (value: CellValue | undefined) =>
-  typeof value === "number" ? value : value === undefined ? "" : sortKey(String(value));
-
-function groupsOf(
-  ids: readonly string[],
-  [rule, ...inner]: readonly SortRule[],
-  cell: ReadCell,
-): GroupNode[] {
-  if (!rule) return [];
-  const byPath = Map.groupBy(ids, (id) => groupPath([cell(id, rule.field_id)]));
-  return [...byPath.values()].map((own) => ({
-    group_value: cell(own[0]!, rule.field_id) ?? null,
-    count: own.length,
-    ...(inner.length > 0 && { children: groupsOf(own, inner, cell) }),
-  }));
 }
 
 // ---- What the table holds

@@ -1,0 +1,50 @@
+import type { CalendarOccurrence } from "../api/table.ts";
+import { addDays, dayOf, isDay, zonedDateParts } from "./dates.ts";
+import { TABLE_LIMITS } from "./limits.ts";
+import type { TableField } from "./model.ts";
+
+/** Days of which a calendar is asked; without an end it goes on. */
+export interface DayRange {
+  first?: string | undefined;
+  last?: string | undefined;
+}
+
+/** Such as "2027-01-01,2027-01-31". */
+export function readDayRange(text = ""): DayRange {
+  const [first, last] = text.split(",").map((part) => part.trim().slice(0, 10));
+  return { first: isDay(first ?? "") ? first : undefined, last: isDay(last ?? "") ? last : undefined };
+}
+
+/** A time belongs to the day that the clocks of the field's zone show. */
+export function dayInField({ options }: Pick<TableField, "options">, cell: string): string {
+  if (isDay(cell)) return cell;
+  return dayOf(zonedDateParts(Date.parse(cell), options.formatting?.timeZone || "UTC"));
+}
+
+/** The days of a record within a range. One that ends before it begins has a single day. */
+export function expandCalendarOccurrences(
+  { first, last }: { first: string; last: string | null },
+  range: DayRange,
+): Omit<CalendarOccurrence, "record">[] {
+  const dirty = last !== null && last < first;
+  const days = daysBetween(first, last === null || dirty ? first : last) + 1;
+  const total = Math.min(days, TABLE_LIMITS.calendarDays);
+  const from = Math.max(0, range.first ? daysBetween(first, range.first) : 0);
+  const to = Math.min(total - 1, range.last ? daysBetween(first, range.last) : total - 1);
+  return Array.from({ length: Math.max(0, to - from + 1) }, (_, place) => {
+    const index = from + place;
+    return {
+      date: addDays(first, index),
+      is_start: index === 0,
+      is_end: index === total - 1,
+      span_total_days: total,
+      occurrence_index: index,
+      dirty,
+      truncated: days > total,
+    };
+  });
+}
+
+const MS_PER_DAY = 86_400_000;
+const daysBetween = (from: string, to: string) =>
+  Math.round((Date.parse(to) - Date.parse(from)) / MS_PER_DAY);

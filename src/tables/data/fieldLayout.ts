@@ -1,0 +1,53 @@
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+
+type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
+
+const DEFAULT_WIDTH = 150;
+
+/** All fields in the order of the view; those of which it says nothing come last, as the table has them. */
+export function orderedFields(
+  fields: readonly TableField[],
+  { field_order, column_meta }: Layout,
+): TableField[] {
+  const placeOf = ({ id, sort_order }: TableField) => {
+    const place = column_meta[id]?.order ?? field_order.indexOf(id);
+    return place >= 0 ? place : TABLE_LIMITS.fields + sort_order;
+  };
+  return fields.toSorted((one, other) => placeOf(one) - placeOf(other));
+}
+
+/** Those that the view shows, as the server sees it, too. Never none. */
+export function shownFields(fields: readonly TableField[], view: Layout): TableField[] {
+  const { visible_fields, column_meta } = view;
+  const ordered = orderedFields(fields, view);
+  const shown = ordered.filter(
+    ({ id }) =>
+      (visible_fields.length === 0 || visible_fields.includes(id)) &&
+      column_meta[id]?.hidden !== true &&
+      column_meta[id]?.visible !== false,
+  );
+  return shown.length > 0 ? shown : ordered;
+}
+
+export function columnWidth(
+  { column_meta, config }: Pick<TableView, "column_meta" | "config">,
+  field: TableField,
+) {
+  const ofView = (config["column_widths"] as Record<string, unknown> | undefined)?.[field.id];
+  const width = [column_meta[field.id]?.width, ofView, field.width].find(
+    (one): one is number => typeof one === "number" && Number.isFinite(one) && one > 0,
+  );
+  return Math.round(width ?? DEFAULT_WIDTH);
+}
+
+/** The whole order after the visible ones have changed places: hidden fields stay where they are. */
+export function mergeVisibleFieldOrder(
+  order: readonly string[],
+  visible: readonly string[],
+  newVisible: readonly string[],
+): string[] {
+  const next = [...newVisible];
+  const isVisible = new Set(visible);
+  return order.map((id) => (isVisible.has(id) ? next.shift()! : id));
+}
