@@ -65,6 +65,27 @@ export function gridOf(
       ]);
     },
     ...told,
+    ...(new URLSearchParams(location.search).has("marks") && marksOf(fields, rows)),
+  };
+}
+
+/** With `&marks`: what floats over cells. */
+function marksOf(fields: readonly TableField[], rows: ViewRows): Partial<GridProps> {
+  const nothing = () => undefined;
+  return {
+    prefillingRowIndexes: new Set([6]),
+    prefilling: { isLoading: false, onCancel: nothing, onClickOutside: nothing },
+    cellErrors: [
+      {
+        recordId: rows.idAt(2) ?? "",
+        fieldId: fields[3]?.id ?? "",
+        errorMsg: "“about 900” is no number.",
+        onRetry: nothing,
+        onDismiss: nothing,
+      },
+    ],
+    cellLoadings: [[4, 3]],
+    columnLoadings: [{ index: 4, progress: 0.4, onCancel: nothing }],
   };
 }
 

@@ -4,6 +4,7 @@ import { createPortal } from "react-dom";
 import { cx } from "#src/ui/className.ts";
 import { useOverlayContainer } from "#src/ui/overlayContainer.tsx";
 import type { GridOverlaySource } from "../input/createGrid.ts";
+import { CellLoadingOverlay } from "./cellLoadingOverlay.tsx";
 import { CellErrors } from "./errorIndicator.tsx";
 import { GridDatePanel } from "./gridDatePanel.tsx";
 import { GridUserEditor } from "./gridUserEditor.tsx";
@@ -23,6 +24,9 @@ export function GridOverlays({ grid }: { grid: GridOverlaySource }) {
           {kind === "select" && <SelectEditor grid={grid} session={session} />}
           {kind === "user" && <GridUserEditor grid={grid} session={session} />}
         </BesideCell>
+      )}
+      {((props.cellLoadings?.length ?? 0) > 0 || (props.columnLoadings?.length ?? 0) > 0) && (
+        <CellLoadingOverlay state={state} />
       )}
       {props.cellErrors.length > 0 && <CellErrors state={state} />}
       {props.prefilling && <PrefillingRowFrame grid={grid} state={state} {...props.prefilling} />}

@@ -2,12 +2,16 @@ import { CircleAlert } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { Button } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
 import type { CellAddress, CellError, GridGeometry, ScrollState } from "../engine/types.ts";
 import type { GridOverlayState } from "../input/createGrid.ts";
+import { boxInSight } from "./boxInSight.ts";
 
 export interface PlacedCellError extends Pick<CellError, "errorMsg" | "onRetry" | "onDismiss"> {
   /** Column and linear row. */
   cellItem: CellAddress;
+  /** The sign stands at the cell's beginning: a number whose last digits are hidden reads as another one. */
+  isAtStart?: boolean;
 }
 
 interface ErrorIndicatorProps {
@@ -23,7 +27,9 @@ export function CellErrors({ state }: { state: GridOverlayState }) {
     const realRow = rows.indexOf(recordId);
     const row = realRow === undefined ? undefined : state.real2RowIndex(realRow);
     const column = columns.findIndex(({ id }) => id === fieldId);
-    return row === undefined || column < 0 ? [] : [{ ...error, cellItem: [column, row] }];
+    if (row === undefined || column < 0) return [];
+    const isAtStart = state.props.getCellContent([column, realRow!]).type === "Number";
+    return [{ ...error, cellItem: [column, row], isAtStart }];
   });
   return (
     <ErrorIndicator cellErrors={placed} coordInstance={state.coordInstance} scrollState={state.scrollState} />
@@ -48,7 +54,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
   const title = t("cellError.title", "错误");
   return (
     <div ref={layer} data-grid-overlay="cell-errors" className="pointer-events-none absolute inset-0">
-      {cellErrors.map(({ cellItem, errorMsg, onRetry, onDismiss }) => {
+      {cellErrors.map(({ cellItem, isAtStart, errorMsg, onRetry, onDismiss }) => {
         const box = boxInSight(cellItem, coordInstance, scrollState);
         if (!box) return null;
         const key = `error-${cellItem[0]}-${cellItem[1]}`;
@@ -60,11 +66,11 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
         return (
           <div
             key={key}
-            className="absolute"
+            className="absolute bg-danger/10"
             style={{ left: box.x, top: box.y, width: box.width, height: box.height }}
           >
             <span
-              className="pointer-events-auto absolute top-1 right-1"
+              className={cx("pointer-events-auto absolute top-1", isAtStart ? "left-1" : "right-1")}
               onPointerEnter={() => setOpenKey(key)}
               onPointerLeave={() => setOpenKey((open) => (open === key ? null : open))}
             >
@@ -72,7 +78,7 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
                 type="button"
                 aria-label={title}
                 aria-expanded={isOpen}
-                className="flex size-6 items-center justify-center rounded-full bg-danger-soft text-danger"
+                className="flex size-6 items-center justify-center rounded-full text-danger"
                 onClick={() => setOpenKey(isOpen ? null : key)}
               >
                 <CircleAlert size={14} aria-hidden />
@@ -80,7 +86,10 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
               {isOpen && (
                 <div
                   role="tooltip"
-                  className="absolute top-7 right-0 z-1 w-70 rounded-card border border-line bg-raised p-3 text-base shadow-floating"
+                  className={cx(
+                    isAtStart ? "left-0" : "right-0",
+                    "absolute top-7 z-1 w-70 rounded-card border border-line bg-raised p-3 text-base shadow-floating",
+                  )}
                 >
                   <div className="font-semibold">{title}</div>
                   <div className="break-words select-text">{errorMsg}</div>
@@ -106,23 +115,4 @@ export function ErrorIndicator({ cellErrors, coordInstance, scrollState }: Error
       })}
     </div>
   );
-}
-
-/** The sign's own size: a cell that shows less of itself has none. */
-const SIGN = 24;
-
-/** Nothing for a cell whose upper right corner is out of sight. */
-function boxInSight(
-  [column, row]: CellAddress,
-  geometry: GridGeometry,
-  { scrollLeft, scrollTop }: Pick<ScrollState, "scrollLeft" | "scrollTop">,
-) {
-  const x = geometry.getColumnRelativeOffset(column, scrollLeft);
-  const y = geometry.getRowOffset(row) - scrollTop;
-  const width = geometry.getColumnWidth(column);
-  const isFrozen = column < geometry.freezeColumnCount;
-  const isAcross =
-    isFrozen || (x + width - SIGN >= geometry.freezeRegionWidth && x <= geometry.containerWidth);
-  const isDown = y >= geometry.rowInitSize - 4 && y <= geometry.containerHeight - SIGN;
-  return isAcross && isDown ? { x, y, width, height: geometry.getRowHeight(row) } : undefined;
 }

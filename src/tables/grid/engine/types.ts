@@ -443,12 +443,23 @@ export interface GridProps extends GridEvents {
   prefillingRowIndexes: ReadonlySet<number>;
   cellErrors: readonly CellError[];
 
+  /** Cells that somebody else is filling: an agent, an import. */
+  cellLoadings?: readonly CellAddress[];
+  columnLoadings?: readonly ColumnLoading[];
+
   /** How a cell is edited; null for what can't be. Without it, as its kind of cell says. */
   getCellEditor?: ((cell: CellAddress) => CellEditor | null) | undefined;
   /** Where a grid begins that was left before. */
   initialScroll?: { scrollLeft: number; scrollTop: number };
   /** The draft row, which the person can leave or take back. */
   prefilling?: PrefillingRow | null;
+}
+
+export interface ColumnLoading {
+  index: number;
+  /** From 0 to 1. */
+  progress: number;
+  onCancel(): void;
 }
 
 export interface PrefillingRow {

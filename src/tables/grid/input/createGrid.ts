@@ -235,8 +235,9 @@ export function createGrid(
     }, SCROLL_END_MS);
     pointer.stay();
     paint();
-    const { cellErrors, prefilling } = core.props;
-    if (editing.session || cellErrors.length > 0 || prefilling) tellOverlays();
+    const { cellErrors, cellLoadings, columnLoadings, prefilling } = core.props;
+    if (editing.session || cellErrors.length > 0 || cellLoadings || columnLoadings || prefilling)
+      tellOverlays();
     askForRows();
   }
 

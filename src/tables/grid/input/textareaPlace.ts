@@ -80,9 +80,7 @@ export function placeTextarea(
   if (!isMultiline) return;
   hint.textContent = hintText;
   Object.assign(hint.style, {
-    left: `${box.x + box.width}px`,
     top: `${box.y + height + HINT_GAP}px`,
-    transform: "translateX(-100%)",
     padding: "0 6px",
     borderRadius: "4px",
     background: theme.cellBg,
@@ -90,6 +88,8 @@ export function placeTextarea(
     boxShadow: textarea.style.boxShadow,
     font: `${theme.fontSizeXXS}px/18px ${theme.fontFamily}`,
   });
+  // at the cell's right end, but never cut at its beginning
+  hint.style.left = `${Math.max(0, box.x + box.width - hint.offsetWidth)}px`;
 }
 
 const HINT_GAP = 4;
