@@ -48,7 +48,9 @@ export function clipTo(ctx: Ctx, { x, y, width, height }: Box, paint: () => void
   ctx.save();
   try {
     ctx.beginPath();
-    ctx.roundRect(x, y, Math.max(0, width), Math.max(0, height), radius);
+    // much faster than a round one
+    if (radius === 0) ctx.rect(x, y, Math.max(0, width), Math.max(0, height));
+    else ctx.roundRect(x, y, Math.max(0, width), Math.max(0, height), radius);
     ctx.clip();
     paint();
   } finally {

@@ -17,16 +17,20 @@ import type {
   SelectionValue,
 } from "./types.ts";
 
-/** Rows, groups and the lines that add a row; their grounds and lines first, then what stands in them. */
+/** Rows, groups and the lines that add a row. Column by column: what follows each other is alike, and paints fastest. */
 export function paintBody(brush: Brush): void {
   const rows = rowsInSight(brush);
+  const dataRows = rows.flatMap(({ row, ...place }) =>
+    row.kind === "Row" ? [dataRow(brush, row, place)] : [],
+  );
   for (const part of brush.parts) {
     inBody(brush, part, () => {
       for (const { row, ...place } of rows) {
-        if (row.kind === "Row") paintRow(brush, part, row, place);
-        else if (row.kind === "Group") paintGroupRow(brush, part, row, place);
-        else paintAppendRow(brush, part, place);
+        if (row.kind === "Group") paintGroupRow(brush, part, row, place);
+        else if (row.kind === "Append") paintAppendRow(brush, part, place);
       }
+      if (part.isFrozen) for (const row of dataRows) paintRowHeader(brush, row);
+      for (const column of part.columns) for (const row of dataRows) paintCell(brush, column, row);
       paintLines(brush, part, rows);
     });
   }
@@ -35,37 +39,51 @@ export function paintBody(brush: Brush): void {
 
 // ---- Data rows
 
-type DataRow = Extract<LinearRow, { kind: "Row" }>;
+interface DataRow extends RowPlace {
+  real: number;
+  displayIndex: number;
+  isHovered: boolean;
+  /** Its record has arrived. */
+  isLoaded: boolean;
+}
 
-function paintRow(brush: Brush, part: FramePart, row: DataRow, place: RowPlace): void {
+function dataRow({ frame }: Brush, row: Extract<LinearRow, { kind: "Row" }>, place: RowPlace): DataRow {
+  const { mouseState } = frame;
+  return {
+    ...place,
+    real: row.realIndex,
+    displayIndex: row.displayIndex,
+    isHovered:
+      !mouseState.isOutOfBounds &&
+      !frame.isSelecting &&
+      mouseState.rowIndex === place.index &&
+      HOVER_REGION_KINDS.has(mouseState.type),
+    isLoaded: frame.rows.idAt(row.realIndex) !== undefined,
+  };
+}
+
+function paintCell(
+  brush: Brush,
+  column: FrameColumn,
+  { y, height, real, isHovered, isLoaded }: DataRow,
+): void {
   const { frame, ctx } = brush;
-  const { mouseState, selection, activeCell, searchCursor, searchHits } = frame;
-  const isHovered =
-    !mouseState.isOutOfBounds &&
-    !frame.isSelecting &&
-    mouseState.rowIndex === place.index &&
-    HOVER_REGION_KINDS.has(mouseState.type);
-  const real = row.realIndex;
-  const isLoaded = frame.rows.idAt(real) !== undefined;
-  if (part.isFrozen) paintRowHeader(brush, row, place, isHovered);
-
-  for (const column of part.columns) {
-    const { theme, index } = column;
-    const box = { x: column.x, y: place.y, width: column.width, height: place.height };
-    const isActive = activeCell?.[0] === index && activeCell[1] === real;
-    if (theme.cellBg !== frame.theme.cellBg) paintBox(ctx, box, { fill: theme.cellBg });
-    if (!isActive && isSelected(selection, index, real)) paintBox(ctx, box, { fill: theme.cellBgSelected });
-    else if (isHovered && !isActive) paintBox(ctx, box, { fill: theme.cellBgHovered });
-    if (!isLoaded) {
-      paintWaiting(brush, column, box);
-      continue;
-    }
-    const cell = frame.getCellContent([index, real]);
-    const isFound = searchCursor?.[0] === index && searchCursor[1] === real;
-    if (isFound) paintBox(ctx, box, { fill: theme.searchCursorBg });
-    else if (cell.id && searchHits.has(cell.id)) paintBox(ctx, box, { fill: theme.searchTargetIndexBg });
-    paintCellContent(brush, column, { cell, real, box, isActive: false });
+  const { selection, activeCell, searchCursor, searchHits } = frame;
+  const { theme, index, x, width } = column;
+  const box = { x, y, width, height };
+  const isActive = activeCell?.[0] === index && activeCell[1] === real;
+  if (theme.cellBg !== frame.theme.cellBg) paintBox(ctx, box, { fill: theme.cellBg });
+  if (!isActive && isSelected(selection, index, real)) paintBox(ctx, box, { fill: theme.cellBgSelected });
+  else if (isHovered && !isActive) paintBox(ctx, box, { fill: theme.cellBgHovered });
+  if (!isLoaded) {
+    paintWaiting(brush, column, box);
+    return;
   }
+  const cell = frame.getCellContent([index, real]);
+  const isFound = searchCursor?.[0] === index && searchCursor[1] === real;
+  if (isFound) paintBox(ctx, box, { fill: theme.searchCursorBg });
+  else if (cell.id && searchHits.has(cell.id)) paintBox(ctx, box, { fill: theme.searchTargetIndexBg });
+  paintCellContent(brush, column, { cell, real, box, isActive: false });
 }
 
 /** A record that is on its way has a quiet bar in each cell. */
@@ -96,11 +114,11 @@ function isSelected({ type, ranges }: SelectionValue, column: number, row: numbe
   return ranges.some(([start, end]) => start <= at && at <= end);
 }
 
-function paintRowHeader(brush: Brush, row: DataRow, { y, height }: RowPlace, isHovered: boolean): void {
+function paintRowHeader(brush: Brush, { y, height, real, displayIndex, isHovered }: DataRow): void {
   const { ctx, frame } = brush;
   const { theme, rowControls, spriteManager, coordInstance, selection } = frame;
   const width = coordInstance.columnInitSize;
-  const isChecked = selection.type === "Rows" && isSelected(selection, -1, row.realIndex);
+  const isChecked = selection.type === "Rows" && isSelected(selection, -1, real);
   const fill = isChecked ? theme.cellBgSelected : isHovered ? theme.cellBgHovered : undefined;
   paintBox(ctx, { x: 0, y, width, height }, { fill });
 
@@ -115,8 +133,8 @@ function paintRowHeader(brush: Brush, row: DataRow, { y, height }: RowPlace, isH
     }
     return;
   }
-  const tree = frame.getRowTreeData?.(row.realIndex);
-  const number = tree ? (tree.treeDepth === 0 ? tree.rootDisplayIndex : undefined) : row.displayIndex;
+  const tree = frame.getRowTreeData?.(real);
+  const number = tree ? (tree.treeDepth === 0 ? tree.rootDisplayIndex : undefined) : displayIndex;
   if (number === undefined) return;
   paintClippedText(ctx, {
     font: fontsOf(theme).small,

@@ -1,3 +1,4 @@
+import { createCanvasFontContext } from "../cells/text.ts";
 import { ICON, SMALL_ICON } from "./sizes.ts";
 import type { CanvasTheme } from "./types.ts";
 
@@ -10,7 +11,17 @@ export function readCanvasTheme(
   element: Element = document.documentElement,
 ): CanvasTheme {
   const style = getComputedStyle(element);
-  return canvasTheme(themeKey, (name) => style.getPropertyValue(name).trim());
+  const theme = canvasTheme(themeKey, (name) => style.getPropertyValue(name).trim());
+  const ctx = createCanvasFontContext("");
+  // colours that are worked out from others take long to read, and each frame sets them a thousand times
+  const plain = (value: unknown) => {
+    if (!ctx || typeof value !== "string" || !/^(hsl|oklch)\(/.test(value)) return value;
+    ctx.fillStyle = value;
+    return ctx.fillStyle;
+  };
+  return Object.fromEntries(
+    Object.entries(theme).map(([key, value]) => [key, plain(value)]),
+  ) as unknown as CanvasTheme;
 }
 
 /** `read` answers a custom property, or an empty text. */
