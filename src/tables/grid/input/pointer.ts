@@ -46,6 +46,7 @@ export class GridPointer {
   private isResizePressed = false;
   private fillSource: GridSelection | null = null;
   private activeAtPress: CellAddress | null = null;
+  private pressedAt = "";
   private appendGuard: { until: number; top: number; bottom: number } | null = null;
   private readonly scroller: AutoScroller;
   private readonly grid: GridCore;
@@ -70,6 +71,7 @@ export class GridPointer {
     this.isResizePressed = false;
     this.isPressed = true;
     const mouse = this.resolve(press);
+    this.pressedAt = placeNameOf(mouse);
 
     if (mouse.type === "FillHandler" && grid.isFillEnabled) {
       grid.isFilling = true;
@@ -179,6 +181,8 @@ export class GridPointer {
     const { grid } = this;
     const { props } = grid;
     const mouse = this.resolve(press);
+    // The browser calls it a click, too, when a drag ends elsewhere.
+    if (placeNameOf(mouse) !== this.pressedAt) return;
     grid.selecting.onSelectionClick(press, mouse);
     const cell = this.addressOf(mouse);
     const [column, row] = cell;
@@ -529,6 +533,10 @@ const POINTED_AT: ReadonlySet<HitRegionKind> = new Set<HitRegionKind>([
 
 function isAsked(handling: CellPointerHandling, isActive: boolean): boolean {
   return handling.needsHoverPosition === true || (isActive && handling.needsHoverPositionWhenActive === true);
+}
+
+function placeNameOf({ type, rowIndex, columnIndex }: MouseState): string {
+  return `${type === "ActiveCell" ? "Cell" : type} ${rowIndex} ${columnIndex}`;
 }
 
 function isSameCell(one: CellAddress | null, other: CellAddress | null): boolean {
