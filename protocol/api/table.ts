@@ -690,6 +690,36 @@ export interface UpdateByFilterAnswer {
   updated_count?: number;
 }
 
+// ---- History
+
+/** One change of a record, or of the fields, as the history tells it. */
+export interface HistoryOperation {
+  id: string;
+  /** Null for a change that concerns no record. */
+  record_id: string | null;
+  created_at: string;
+  /** Shared by all that one person or agent did at once. */
+  operation_group_id: string | null;
+  user: { id: string; name: string };
+  action: string;
+  /** The action in words. */
+  action_display: string;
+  is_undone: boolean;
+  editor_type: "user" | "agent" | "system";
+  agent_run_id: string | null;
+  items: HistoryItem[];
+}
+
+export interface HistoryItem {
+  /** Of the field whose cell has changed; "field:" and its id when the field itself has. */
+  field_key: string;
+  field_name: string | null;
+  field_type: string | null;
+  /** A cell's value, or the settings of the field; missing when there was none. */
+  before?: unknown;
+  after?: unknown;
+}
+
 // ---- Undo
 
 export interface UndoAnswer extends WriteVersions {

@@ -10,7 +10,9 @@ import {
 import { groupPath } from "#protocol/tables/groupPath.ts";
 import type { TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { buildLocalViewRecords, findLocalCells } from "#src/tables/data/query/localRecords.ts";
+import { buildLocalStatistics } from "#src/tables/data/query/localStatistics.ts";
 import type { LocalTable } from "#src/tables/data/query/localTable.ts";
+import { statisticFunctionsFor } from "#src/tables/data/statistics.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
 
@@ -180,4 +182,18 @@ it("hangs records below each other, and builds boards and calendars, like the se
   const { total } = await expectSame(calendar, { date_range: "2027-03-02,2027-03-05" });
   expect(total).toBeGreaterThan(2);
   await expectSame(await createView({ view_type: "calendar" }));
+});
+
+it("counts like the server, for the whole view and for each group", async () => {
+  const view = await createView({ groups: [by("Status")], filters: [rule("名称", "not_equals", "阿")] });
+  for (const field of fields)
+    for (const func of statisticFunctionsFor(field)) {
+      const request = { columns: [{ field_id: field.id, func }], by_group: true };
+      const { data } = await client.send(ann, "POST", VIEW.STATISTICS(view.id), request);
+      expect([field.name, func, buildLocalStatistics(local, view, request)]).toEqual([
+        field.name,
+        func,
+        data,
+      ]);
+    }
 });

@@ -92,3 +92,22 @@ const plainText = (value: unknown): string =>
     : typeof value === "object"
       ? JSON.stringify(value)
       : String(value as string | number);
+
+const SHORT = { characters: 20, items: 2 };
+
+/** The same in a few words, for what has little room. */
+export function compactCellValue(
+  value: CellValue | null | undefined,
+  field: ShownField,
+  words: CellWords,
+): string {
+  const isLong = Array.isArray(value) && value.length > SHORT.items;
+  const text = formatCellDisplayText(
+    isLong ? (value.slice(0, SHORT.items) as CellValue) : value,
+    field,
+    words,
+  );
+  const characters = Array.from(text);
+  const isCut = characters.length > SHORT.characters;
+  return `${isCut ? characters.slice(0, SHORT.characters).join("") : text}${isCut || isLong ? "…" : ""}`;
+}

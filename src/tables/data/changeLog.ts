@@ -1,0 +1,193 @@
+import type { HistoryItem, HistoryOperation } from "#protocol/api/table.ts";
+import { isSystemField, normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
+import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import { type CellWords, compactCellValue, type ShownField } from "./cellDisplay.ts";
+
+/** What has become of one cell, or of a field itself, after all that was done to it at once. */
+export interface FieldChange {
+  /** Null for a change that concerns no record. */
+  recordId: string | null;
+  fieldId: string;
+  fieldName: string | null;
+  fieldType: string | null;
+  /** Of a field itself; cells have none. */
+  changeKind: "field_create" | "field_update" | "field_delete" | null;
+  old: unknown;
+  new: unknown;
+}
+
+/** What one person or agent did at once: an entry of the history. */
+export interface OperationGroup {
+  /** Of its latest operation. */
+  id: string;
+  /** The latest first. */
+  operations: readonly HistoryOperation[];
+  changes: readonly FieldChange[];
+  user: HistoryOperation["user"];
+  action: string;
+  action_display: string;
+  startTime: string;
+  endTime: string;
+  hasUndone: boolean;
+  count: number;
+  recordIds: readonly string[];
+  editorType: HistoryOperation["editor_type"];
+  agentRunId: string | null;
+}
+
+/** The latest first. Edits that came to nothing are left out. */
+export function groupOperations(operations: readonly HistoryOperation[]): OperationGroup[] {
+  const sorted = operations.toSorted((one, other) => -inTime(one, other));
+  const groups = Map.groupBy(sorted, ({ operation_group_id: group, id }) => group ?? `alone ${id}`);
+  return [...groups.values()]
+    .map(operationGroup)
+    .filter(({ action, changes }) => action !== "update" || changes.length > 0);
+}
+
+/** Many changes of one action have the same time. */
+const inTime = (one: HistoryOperation, other: HistoryOperation) =>
+  Date.parse(one.created_at) - Date.parse(other.created_at) || (one.id < other.id ? -1 : 1);
+
+function operationGroup(operations: readonly HistoryOperation[]): OperationGroup {
+  const [latest, earliest] = [operations[0]!, operations.at(-1)!];
+  const { user, action, action_display } = earliest;
+  return {
+    id: latest.id,
+    operations,
+    changes: mergeFieldChanges(operations),
+    user,
+    action,
+    action_display,
+    startTime: earliest.created_at,
+    endTime: latest.created_at,
+    hasUndone: operations.some(({ is_undone }) => is_undone),
+    count: operations.length,
+    recordIds: [...new Set(operations.flatMap(({ record_id }) => record_id ?? []))],
+    editorType: latest.editor_type,
+    agentRunId: latest.agent_run_id,
+  };
+}
+
+/** From what was there at first to what is there in the end, for each cell. */
+export function mergeFieldChanges(operations: readonly HistoryOperation[]): FieldChange[] {
+  const merged = new Map<string, FieldChange>();
+  for (const change of operations.toSorted(inTime).flatMap(fieldChangesOfOperation)) {
+    const key = `${change.recordId} ${change.fieldId}`;
+    const first = merged.get(key);
+    if (!first) merged.set(key, change);
+    else
+      merged.set(key, {
+        ...first,
+        fieldName: first.fieldName ?? change.fieldName,
+        fieldType: first.fieldType ?? change.fieldType,
+        changeKind: first.changeKind ?? change.changeKind,
+        new: change.new,
+      });
+  }
+  return [...merged.values()].filter((change) => !valuesEqual(change.old, change.new));
+}
+
+const OF_FIELD = "field:";
+
+export function fieldChangesOfOperation({ record_id, items }: HistoryOperation): FieldChange[] {
+  return items.flatMap((item) => {
+    const isOfField = item.field_key.startsWith(OF_FIELD);
+    const [before, after] = [settingsIn(item.before), settingsIn(item.after)];
+    const fieldType = item.field_type ?? textIn(before, "field_type") ?? textIn(after, "field_type");
+    if (!isOfField && isHidden(item, fieldType)) return [];
+    const kind = !after ? "field_delete" : before ? "field_update" : "field_create";
+    return [
+      {
+        recordId: record_id,
+        fieldId: isOfField ? item.field_key.slice(OF_FIELD.length) : item.field_key,
+        fieldName: item.field_name ?? textIn(before, "name") ?? textIn(after, "name"),
+        fieldType,
+        changeKind: isOfField ? kind : null,
+        old: item.before,
+        new: item.after,
+      },
+    ];
+  });
+}
+
+/** The place of a record, and what the table notes by itself at every change, tell nobody anything. */
+function isHidden({ field_key }: HistoryItem, fieldType: string | null): boolean {
+  const type = normalizeFieldType(fieldType);
+  return field_key.startsWith("_") || (type !== undefined && isSystemField(type));
+}
+
+const settingsIn = (value: unknown) =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+    ? (value as Readonly<Record<string, unknown>>)
+    : undefined;
+
+const textIn = (settings: Readonly<Record<string, unknown>> | undefined, name: string) =>
+  typeof settings?.[name] === "string" ? settings[name] : null;
+
+export function valuesEqual(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true;
+  if (typeof one !== "object" || typeof other !== "object" || one === null || other === null) return false;
+  if (Array.isArray(one) !== Array.isArray(other)) return false;
+  const names = Object.keys(one);
+  return (
+    names.length === Object.keys(other).length &&
+    names.every(
+      (name) =>
+        Object.hasOwn(other, name) &&
+        valuesEqual(one[name as keyof typeof one], other[name as keyof typeof other]),
+    )
+  );
+}
+
+/** The field as its changes shall be shown, also when it has gone since. */
+export function fieldOfChange(
+  change: FieldChange,
+  fields: readonly TableField[],
+): ShownField & { name: string } {
+  const known = fields.find(({ id }) => id === change.fieldId);
+  if (known) return known;
+  const field_type = normalizeFieldType(change.fieldType) ?? "text";
+  return { field_type, options: {}, name: change.fieldName ?? change.fieldId };
+}
+
+export interface ChangeSummary {
+  fieldId: string;
+  fieldName: string;
+  oldText: string;
+  newText: string;
+}
+
+const SUMMARIES = 3;
+
+/** What has become of one record, in a few words. */
+export function buildRecordChangeSummaries(
+  recordId: string,
+  group: OperationGroup | undefined,
+  fields: readonly TableField[],
+  words: CellWords,
+  limit = SUMMARIES,
+): ChangeSummary[] {
+  const own = group?.changes.filter((change) => change.recordId === recordId && !change.changeKind) ?? [];
+  return own.slice(0, limit).map((change) => {
+    const field = fieldOfChange(change, fields);
+    const textOf = (value: unknown) =>
+      compactCellValue(value as CellValue | undefined, field, { emptyLabel: "-", ...words });
+    return {
+      fieldId: change.fieldId,
+      fieldName: field.name,
+      oldText: textOf(change.old),
+      newText: textOf(change.new),
+    };
+  });
+}
+
+/** One time, a stretch of a day, or days with their times. What is no time stays as it is. */
+export function formatTimeRange(start: string, end: string, locale: string): string {
+  const [from, to] = [new Date(start), new Date(end)];
+  if (Number.isNaN(+from)) return start;
+  const isOneDay = Number.isNaN(+to) || from.toDateString() === to.toDateString();
+  const time = { hour: "2-digit", minute: "2-digit" } as const;
+  const style = isOneDay ? time : ({ month: "2-digit", day: "2-digit", ...time } as const);
+  const texts = [from, Number.isNaN(+to) ? from : to].map((date) => date.toLocaleString(locale, style));
+  return [...new Set(texts)].join(" - ");
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createCellSearch } from "./search.ts";
+import { openTestTable } from "./testing.ts";
+import { search } from "./views.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+async function open(records = 1_000) {
+  const { session, server } = openTestTable({ records, fields: [{}, { field_type: "number" }] });
+  const surface = session.surface("pane");
+  await vi.advanceTimersByTimeAsync(500);
+  const cells = createCellSearch(surface);
+  const find = async (text: string) => {
+    for (const length of Array.from(text).keys())
+      search(surface, { text: text.slice(0, length + 1), fieldId: null, hidesOthers: false });
+    await vi.advanceTimersByTimeAsync(500);
+  };
+  const state = () => {
+    const { hits, current, total } = cells.store.getState();
+    return { at: hits[current]?.id, current, total, read: hits.length };
+  };
+  return { surface, server, cells, find, state };
+}
+
+const searches = (requests: readonly string[]) => requests.filter((request) => request === "search").length;
+
+test("asks once for what was typed, and goes round through all hits, reading further ones on the way", async () => {
+  const { surface, server, cells, find, state } = await open();
+  await find("订单");
+  const { total } = state();
+  expect(searches(server.requests)).toBe(1);
+  expect(total).toBeGreaterThan(50);
+  const first = state().at;
+  await cells.go(-1);
+  expect(state().current).toBe(state().read - 1);
+  await cells.go(1);
+  expect(state().at).toBe(first);
+
+  await find(" ");
+  search(surface, { text: "1", fieldId: "f0", hidesOthers: false });
+  await vi.advanceTimersByTimeAsync(500);
+  expect(state()).toMatchObject({ current: 0, read: 200 });
+  const all = state().total;
+  for (let step = 0; step < all; step++) await cells.go(1);
+  // every one was seen once, and the first one again
+  expect(state()).toMatchObject({ current: 0, read: all });
+});
+
+test("keeps to the cell that is looked at while others work, and ends with the words", async () => {
+  const { surface, server, cells, find, state } = await open(100);
+  await find("订单");
+  await cells.go(1);
+  const { at, total, current } = state();
+  server.editAsOther("r0", "f0", "订单 new");
+  server.editAsOther("r1", "f0", "订单 new");
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(state().total).toBeGreaterThan(total);
+  expect([state().at, state().current > current]).toEqual([at, true]);
+
+  server.isSilent = true;
+  await find("x");
+  expect(state()).toEqual({ at: undefined, current: -1, total: 0, read: 0 });
+  search(surface, null);
+  const asked = searches(server.requests);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(searches(server.requests)).toBe(asked);
+  cells.end();
+});

@@ -1,0 +1,150 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { SearchHit } from "#protocol/api/table.ts";
+import { changeOnly } from "#src/services/changeOnly.ts";
+import { latestOnly } from "#src/services/flow.ts";
+import { createLogger } from "#src/services/log.ts";
+import { insideOf } from "./session/inside.ts";
+import type { TableSurface } from "./types.ts";
+import { queryOf, rulesOf, viewOf } from "./viewQuery.ts";
+
+export interface FoundCells {
+  /** Those that were read, in the order of the view; `total` counts all. */
+  hits: readonly SearchHit[];
+  total: number;
+  /** The place of the one that the person looks at; -1 when nothing is found. */
+  current: number;
+  isLoading: boolean;
+}
+
+export interface CellSearch {
+  readonly store: StoreApi<FoundCells>;
+  /** To the next or previous hit, round and round. */
+  go(step: 1 | -1): Promise<void>;
+  end(): void;
+}
+
+const NOTHING: FoundCells = { hits: [], total: 0, current: -1, isLoading: false };
+const PAGE = 200;
+/** Whoever comes so near to the last hit that was read will soon want more. */
+const NEAR = 20;
+const TYPING_MS = 250;
+/** While others work, what is found follows at this distance. */
+const READ_AGAIN_MS = 2_000;
+
+const log = createLogger("CellSearch");
+
+/** Finds the cells that show what the surface's search asks for, wherever they stand in the view. */
+export function createCellSearch(surface: TableSurface): CellSearch {
+  const { session } = surface;
+  const { server } = insideOf(session);
+  const store = createStore<FoundCells>()(() => NOTHING);
+  let asked = "";
+  let version = 0;
+  const runs = latestOnly();
+  let more: Promise<void> | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function question() {
+    const { search, viewId } = surface.store.getState();
+    const text = search?.text.trim();
+    if (!text || !viewId) return null;
+    const field_id = search!.fieldId;
+    return { search: text, view_id: viewId, query: queryOf(surface), ...(field_id && { field_id }) };
+  }
+
+  function follow(): void {
+    const request = question();
+    const rules = request && rulesOf(viewOf(surface), surface.store.getState());
+    const key = request ? JSON.stringify([request, rules]) : "";
+    const isSame = key === asked;
+    const now = session.store.getState().version;
+    if (isSame && (!key || now === version)) return;
+    // a new question comes before the changes of others; these don't put each other off
+    if (isSame && timer !== undefined) return;
+    clearTimeout(timer);
+    timer = undefined;
+    if (!isSame) {
+      runs.cancel();
+      more = undefined;
+    }
+    asked = key;
+    if (!request) return store.setState(NOTHING);
+    if (!isSame) store.setState({ isLoading: true });
+    timer = setTimeout(() => void begin(!isSame), isSame ? READ_AGAIN_MS : TYPING_MS);
+  }
+
+  async function begin(isNew: boolean): Promise<void> {
+    timer = undefined;
+    version = session.store.getState().version;
+    const isLatest = runs.start();
+    more = undefined;
+    const before = store.getState();
+    try {
+      const { hits, total } = await read(0, isNew ? PAGE : Math.max(PAGE, before.hits.length));
+      if (!isLatest()) return;
+      const looked = before.hits[before.current];
+      const same = looked
+        ? hits.findIndex(({ id, field_id }) => id === looked.id && field_id === looked.field_id)
+        : -1;
+      const current = hits.length === 0 ? -1 : isNew || same < 0 ? 0 : same;
+      store.setState({ hits, total, current, isLoading: false });
+    } catch (error) {
+      if (!isLatest()) return;
+      log.warn("the table isn't searched:", error);
+      store.setState(NOTHING);
+    }
+  }
+
+  async function read(skip: number, take: number): Promise<Pick<FoundCells, "hits" | "total">> {
+    const request = question();
+    if (!request) return NOTHING;
+    const answer = await server.search({ ...request, skip, take: Math.min(take, MOST_AT_ONCE) });
+    const hits = answer.filter((one): one is SearchHit => !("__meta" in one));
+    const counted = answer.find((one) => "__meta" in one);
+    return { hits, total: counted?.total_count ?? skip + hits.length };
+  }
+
+  /** One page at a time. */
+  function readMore(): Promise<void> {
+    const isCurrent = runs.watch();
+    more ??= read(store.getState().hits.length, PAGE)
+      .then(
+        ({ hits }) => {
+          if (isCurrent()) store.setState((state) => ({ hits: [...state.hits, ...hits] }));
+        },
+        (error: unknown) => log.warn("no further hits came:", error),
+      )
+      .finally(() => {
+        if (isCurrent()) more = undefined;
+      });
+    return more;
+  }
+
+  const stops = [surface.store.subscribe(follow), session.store.subscribe(follow)];
+  follow();
+
+  return {
+    store,
+    async go(step) {
+      const isCurrent = runs.watch();
+      const { current, hits, total } = store.getState();
+      if (current < 0) return;
+      const hasMore = hits.length < total;
+      if (hasMore && step === 1 && current === hits.length - 1) await readMore();
+      else if (hasMore && current + step >= hits.length - NEAR) void readMore();
+      if (!isCurrent()) return;
+      store.setState((state) => {
+        const count = state.hits.length;
+        return changeOnly(state, { current: (state.current + step + count) % count });
+      });
+    },
+    end() {
+      runs.cancel();
+      clearTimeout(timer);
+      for (const stop of stops) stop();
+    },
+  };
+}
+
+/** The server gives no more in one answer. */
+const MOST_AT_ONCE = 500;

@@ -1,0 +1,49 @@
+import { classOfField, type FieldClass } from "#protocol/tables/fieldTypes.ts";
+import type { StatisticValue } from "#protocol/api/table.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import type { StatisticFunction } from "#protocol/tables/statistics.ts";
+import { formatDateFieldValue, formatNumberFieldValue, type ShownField } from "./cellDisplay.ts";
+
+const COUNTS = ["Count", "Empty", "Filled"] as const;
+const SHARES = ["PercentEmpty", "PercentFilled"] as const;
+const PLAIN: readonly StatisticFunction[] = [...COUNTS, "Unique", ...SHARES, "PercentUnique"];
+
+const FUNCTIONS: Readonly<Record<FieldClass, readonly StatisticFunction[]>> = {
+  number: ["Sum", "Average", "Min", "Max", ...PLAIN],
+  date: [
+    ...COUNTS,
+    "Unique",
+    "EarliestDate",
+    "LatestDate",
+    "DateRangeOfDays",
+    "DateRangeOfMonths",
+    ...SHARES,
+    "PercentUnique",
+  ],
+  checkbox: ["Count", "Checked", "Unchecked", "PercentChecked", "PercentUnchecked"],
+  user: [...COUNTS, ...SHARES],
+  attachment: [...COUNTS, ...SHARES],
+  text: PLAIN,
+  select: PLAIN,
+  multi_select: PLAIN,
+};
+
+/** What can be counted of a field's cells, in the order of the menu. */
+export const statisticFunctionsFor = ({ field_type }: Pick<TableField, "field_type">) =>
+  field_type === "link" ? PLAIN : FUNCTIONS[classOfField(field_type)];
+
+/** Sums and dates read like the cells above them. Empty when there is nothing to tell. */
+export function formatStatisticValue(
+  func: StatisticFunction,
+  value: StatisticValue | undefined,
+  field: ShownField,
+  language: string,
+): string {
+  if (value === null || value === undefined) return "";
+  if (typeof value === "string") return formatDateFieldValue(value, field);
+  if (func.startsWith("Percent")) return formatNumberFieldValue(value / 100, "percent", language);
+  const isOfCells = func === "Sum" || func === "Average" || func === "Min" || func === "Max";
+  if (isOfCells && (field.field_type === "percent" || field.field_type === "currency"))
+    return formatNumberFieldValue(value, field.field_type, language);
+  return formatNumberFieldValue(Number(value.toFixed(2)), "number", language);
+}
