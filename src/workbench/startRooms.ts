@@ -18,6 +18,7 @@ import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
 import { start as spaces } from "#src/spaces/start.ts";
+import { start as tables } from "#src/tables/views/start.ts";
 import { start as terminals } from "#src/terminals/start.ts";
 import { start as drive } from "./drive/start.ts";
 import { followPlaces } from "./places.ts";
@@ -31,6 +32,7 @@ const ROOMS = {
   notifications,
   chatRuntime,
   files,
+  tables,
   docs,
   code,
   terminals,

@@ -10,14 +10,19 @@ import type { CellEdit, ChangeAnswer, NewRecord, RecordPlace, TableSession } fro
 
 export type { MovePlace };
 
-export const editCells = (session: TableSession, edits: readonly CellEdit[]): Promise<ChangeAnswer> =>
-  insideOf(session).pending.edit(edits, newId());
+/** Several calls with one `step` go back together. */
+export const editCells = (
+  session: TableSession,
+  edits: readonly CellEdit[],
+  step = newId(),
+): Promise<ChangeAnswer> => insideOf(session).pending.edit(edits, step);
 
 export const createRecords = (
   session: TableSession,
   records: readonly NewRecord[],
   place?: RecordPlace,
-): Promise<ChangeAnswer> => insideOf(session).pending.create(records, place, newId());
+  step = newId(),
+): Promise<ChangeAnswer> => insideOf(session).pending.create(records, place, step);
 
 export const removeRecords = (session: TableSession, ids: readonly string[]): Promise<ChangeAnswer> =>
   insideOf(session).pending.remove(ids, newId());

@@ -134,7 +134,7 @@ function QueryButton({ icon, label, state, isWide = false, disabled, children }:
           aria-label={state ? `${label}: ${state}` : label}
           className={cx("max-w-48 min-w-0", state && "bg-selected text-foreground")}
         >
-          <span className="truncate">{isName ? state : label}</span>
+          <span className="truncate @max-[680px]/grid:hidden">{isName ? state : label}</span>
           {!isName && state && <span className="text-muted">{state}</span>}
         </Button>
       </PopoverTrigger>

@@ -1,0 +1,25 @@
+import { useRef, useState } from "react";
+import type { SelectionValue } from "./engine/types.ts";
+import { GridBar } from "./host/gridBar.tsx";
+import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
+
+const NOTHING: SelectionValue = { type: "None", ranges: [] };
+
+export interface GridViewProps {
+  /** The person works in this pane: its keys undo and search here. */
+  isPaneActive: boolean;
+  /** To which a link led. */
+  recordId?: string | undefined;
+}
+
+/** A table as a grid, below what its view asks for. */
+export function GridView({ isPaneActive, recordId }: GridViewProps) {
+  const body = useRef<GridBodyHandle>(null);
+  const [selection, setSelection] = useState(NOTHING);
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} />
+      <GridBody ref={body} recordId={recordId} onSelectionChanged={setSelection} />
+    </div>
+  );
+}

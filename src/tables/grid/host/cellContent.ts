@@ -1,0 +1,177 @@
+import type {
+  AttachmentReference,
+  CellValue,
+  LinkedRecord,
+  TableField,
+  TableRecord,
+} from "#protocol/tables/model.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { choiceChipColors } from "#src/ui/colors.ts";
+import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
+import type { CellChoice, GridCell } from "../engine/types.ts";
+
+/** What cells need besides their values. */
+export interface CellScene {
+  language: string;
+  /** By user id; those who have left the organisation keep their names. */
+  people: Readonly<Record<string, { name: string; avatarUrl?: string | undefined }>>;
+  /** In place of a name that nobody knows. */
+  unknownPerson: string;
+  untitledRecord: string;
+}
+
+type Field = Pick<TableField, "id" | "field_type" | "options">;
+
+/**
+ * Cells as the grid paints them. Each is made once for its record, which is another object as soon as one of its values
+ * changes.
+ */
+export function createCellContents(scene: CellScene) {
+  const known = new WeakMap<TableRecord, Map<Field, GridCell>>();
+  return function contentOf(record: TableRecord, field: Field): GridCell {
+    let cells = known.get(record);
+    if (!cells) known.set(record, (cells = new Map()));
+    let cell = cells.get(field);
+    if (!cell) {
+      cell = { ...cellContent(field, record.fields[field.id], scene), id: `${record.id}-${field.id}` };
+      if (isSystemField(field.field_type)) cell = { ...cell, readonly: true };
+      cells.set(field, cell);
+    }
+    return cell;
+  };
+}
+
+/** A value as a cell of this field shows it; what can't be read shows as text. */
+export function cellContent(field: Field, value: CellValue | undefined, scene: CellScene): GridCell {
+  const { field_type: type } = field;
+  switch (type) {
+    case "number":
+    case "currency":
+    case "percent": {
+      const number = typeof value === "number" ? value : null;
+      if (value !== undefined && number === null) return text(String(value));
+      return {
+        type: "Number",
+        data: number,
+        displayData: number === null ? "" : numberText(type, number, scene.language),
+        contentAlign: "right",
+      };
+    }
+    case "rating": {
+      const stars = typeof value === "number" ? value : 0;
+      return { type: "Rating", data: stars, icon: "star", color: "#FFB400", max: maxRating(field) };
+    }
+    case "checkbox":
+      return { type: "Boolean", data: value === true, contentAlign: "center" };
+    case "select":
+    case "single_select":
+    case "multi_select": {
+      const { choiceMap, labelOf } = choicesOf(field);
+      const data = listOf(value).map(String);
+      return {
+        type: "Select",
+        data,
+        displayData: data.map(labelOf),
+        choiceMap,
+        isMultiple: type === "multi_select",
+      };
+    }
+    case "date":
+    case "created_time":
+    case "last_modified_time":
+      return text(dateText(field, value));
+    case "user":
+    case "created_by":
+    case "last_modified_by": {
+      const data = listOf(value).map((id) => {
+        const { name, avatarUrl } = scene.people[String(id)] ?? { name: scene.unknownPerson };
+        return { id: String(id), name, ...(avatarUrl && { avatarUrl }) };
+      });
+      return { type: "User", data, displayData: data.map(({ name }) => name).join(", ") };
+    }
+    case "link": {
+      const data = (listOf(value) as LinkedRecord[]).map(({ id, title }) => ({
+        id,
+        title: title || scene.untitledRecord,
+      }));
+      return { type: "Link", data, displayData: data.map(({ title }) => title).join(", ") };
+    }
+    case "attachment":
+      return {
+        type: "Attachment",
+        data: (listOf(value) as AttachmentReference[]).map((file) => ({
+          id: file.reference_id,
+          url: file.smThumbnailUrl ?? file.thumbnail_url ?? "",
+          name: file.name,
+          mimeType: file.mime_type ?? "",
+        })),
+      };
+    case "long_text":
+      return { ...text(value), isWrap: true };
+    case "url":
+      return { ...text(value), isLink: true };
+    default:
+      return text(value);
+  }
+}
+
+const text = (value: unknown): Extract<GridCell, { type: "Text" }> => {
+  const data =
+    value === undefined || value === null
+      ? ""
+      : typeof value === "object"
+        ? JSON.stringify(value)
+        : String(value as string);
+  return { type: "Text", data, displayData: data };
+};
+
+export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
+  value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
+
+export function maxRating({ options }: Pick<TableField, "options">): number {
+  const max = Number(options["max"]);
+  return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;
+}
+
+export const dateText = ({ field_type, options }: Omit<Field, "id">, value: unknown): string => {
+  const given = options.formatting ?? (field_type === "date" ? null : { time: "HH:mm" });
+  return typeof value === "string"
+    ? formatDateStoredValue(value, normalizeDateFieldFormatting(given)) || value
+    : "";
+};
+
+const formats = new Map<string, Intl.NumberFormat>();
+
+function numberText(type: "number" | "currency" | "percent", value: number, language: string): string {
+  const key = `${type} ${language}`;
+  let format = formats.get(key);
+  if (!format) {
+    format = new Intl.NumberFormat(language, {
+      maximumFractionDigits: type === "number" ? 15 : 2,
+      ...(type === "percent" && { style: "percent" }),
+      ...(type === "currency" && { minimumFractionDigits: 2 }),
+    });
+    formats.set(key, format);
+  }
+  return format.format(value);
+}
+
+const choices = new WeakMap<object, ReturnType<typeof readChoices>>();
+
+/** The colours and names of a field's choices, worked out once for each change of the field. */
+function choicesOf({ options }: Pick<TableField, "options">) {
+  let found = choices.get(options);
+  if (!found) choices.set(options, (found = readChoices(options)));
+  return found;
+}
+
+function readChoices({ choices: list }: TableField["options"]) {
+  const choiceMap: Record<string, CellChoice> = {};
+  const labels = new Map<string, string>();
+  for (const choice of Array.isArray(list) ? list : []) {
+    const label = choice.label || choice.value;
+    labels.set(choice.value, label);
+    choiceMap[label] = { id: choice.value, name: label, ...choiceChipColors(choice) };
+  }
+  return { choiceMap, labelOf: (value: string) => labels.get(value) ?? value };
+}

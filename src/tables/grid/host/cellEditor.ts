@@ -1,0 +1,73 @@
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { TablePerson } from "#src/tables/data/members.ts";
+import type { CellEditor } from "../engine/types.ts";
+import { listOf, maxRating } from "./cellContent.ts";
+
+interface EditorScene {
+  people: readonly TablePerson[];
+  /** For who may change the field. */
+  addChoice?: ((field: TableField, label: string) => Promise<string>) | undefined;
+  /** Links and files have editors of their own. */
+  open(record: TableRecord, field: TableField): void;
+}
+
+/** How a cell is edited; null for what the table fills itself. */
+export function cellEditor(record: TableRecord, field: TableField, scene: EditorScene): CellEditor | null {
+  const { field_type: type, options } = field;
+  if (isSystemField(type)) return null;
+  const value = record.fields[field.id];
+  const base = value ?? null;
+  switch (type) {
+    case "select":
+    case "single_select":
+    case "multi_select":
+      return {
+        kind: "select",
+        base,
+        value: listOf(value).map(String),
+        choices: Array.isArray(options.choices) ? options.choices : [],
+        isMultiple: type === "multi_select",
+        ...(scene.addChoice && { addChoice: (label: string) => scene.addChoice!(field, label) }),
+      };
+    case "user":
+      return {
+        kind: "user",
+        base,
+        value: listOf(value).map(String),
+        isMultiple: options.multiple === true,
+        members: scene.people,
+      };
+    case "date":
+      return {
+        kind: "date",
+        base,
+        value: typeof value === "string" ? value : null,
+        ...(options.formatting && { formatting: options.formatting }),
+      };
+    case "checkbox":
+      return { kind: "boolean", base, value: value === true };
+    case "rating":
+      return { kind: "rating", base, value: Number(value ?? 0), max: maxRating(field) };
+    case "link":
+    case "attachment":
+      return { kind: "open", base, open: () => scene.open(record, field) };
+    case "number":
+    case "currency":
+    case "percent":
+      return { kind: "text", base, text: exactNumber(type, value), align: "right" };
+    default:
+      return {
+        kind: "text",
+        base,
+        text: value === undefined ? "" : String(value as string),
+        isMultiline: type === "long_text",
+      };
+  }
+}
+
+/** With all its digits; a share as percent, as people write it. */
+function exactNumber(type: string, value: unknown): string {
+  if (typeof value !== "number") return "";
+  return String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
+}

@@ -1,0 +1,110 @@
+import { expect, test } from "vitest";
+import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { copiedCells } from "./clipboard/copyCells.ts";
+import { planPaste } from "./clipboard/planPaste.ts";
+import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
+import { fillValues } from "./fillValues.ts";
+import { readCellText } from "./readText.ts";
+
+const field = (field_type: TableField["field_type"], more: Partial<TableField> = {}): TableField => ({
+  id: field_type,
+  table_id: "t",
+  name: field_type,
+  field_type,
+  is_primary: false,
+  sort_order: 0,
+  description: "",
+  default_value: null,
+  options: {},
+  width: null,
+  validation_rules: null,
+  visibility_roles: [],
+  ...more,
+});
+const record = (id: string, fields: TableRecord["fields"]) => ({ id, fields }) as TableRecord;
+const nobody = () => undefined;
+
+test.each([
+  ["number", "(1,234.50)", -1234.5],
+  ["number", "1.234,50", 1234.5],
+  ["number", "1,234", 1234],
+  ["currency", "¥ 12", 12],
+  ["percent", "30", 0.3],
+  ["percent", "7.3 %", 0.073],
+  ["rating", "3.5", 4],
+  ["multi_select", '"a, b", c', ["a, b", "c"]],
+  ["date", "2027/3/5", "2027-03-05"],
+  ["date", "2027-03-05", "2027-03-05"],
+  ["text", "   ", null],
+] as const)("%s takes %j", (type, text, value) => {
+  expect(readCellText(field(type), text)).toEqual({ valid: true, value });
+});
+
+test.each([
+  ["number", "many", "invalid_number"],
+  ["number", "12345678901234567890", "number_precision_exceeded"],
+  ["date", "soon", "invalid_date"],
+  ["user", "Nobody", "invalid_value"],
+  ["link", "Some title", "invalid_value"],
+] as const)("%s refuses %j", (type, text, errorCode) => {
+  expect(readCellText(field(type), text, nobody)).toMatchObject({ valid: false, errorCode });
+});
+
+test("a table of another program keeps its cells, whatever is in them", () => {
+  expect(parseTsv('a\t\tb\r\n\n"two\nlines"\t"say ""hi"""\n')).toEqual([
+    ["a", "", "b"],
+    ["two\nlines", 'say "hi"'],
+  ]);
+  const sentence = "Well, that works.\nYes, it does, too.";
+  expect(readPaste({ text: sentence, html: "" }, true)).toEqual([[{ text: sentence }]]);
+  expect(readPaste({ text: "name;size\nboat;3", html: "" }, false)).toHaveLength(2);
+});
+
+test("copied cells come back with all their digits", () => {
+  const percent = field("percent");
+  const copied = copiedCells({
+    fields: [field("text"), percent],
+    records: [record("1", { text: 'a "tab"\t<b>', percent: 0.07512 })],
+    hasHeader: false,
+    textOf: ({ id }) => (id === "text" ? 'a "tab"\t<b>' : "7.51%"),
+  });
+  const rows = readPaste(copied, false);
+  const plan = planPaste({
+    rows,
+    fields: [field("text"), percent],
+    records: [record("2", {})],
+    maxCreates: 0,
+    personNamed: nobody,
+  });
+  expect(plan.updates.map(({ value }) => value)).toEqual(['a "tab"\t<b>', 0.07512]);
+});
+
+test("a paste fills the rows that show, then makes new ones, and counts what it leaves out", () => {
+  const cells = [["Apples", "3"], ["Pears", "many"], ["Plums", "4"], ["Figs"]];
+  const plan = planPaste({
+    rows: cells.map((row) => row.map((text) => ({ text }))),
+    fields: [field("text"), field("number")],
+    records: [record("1", { text: "Apples", number: 2 }), record("2", {})],
+    maxCreates: 1,
+    personNamed: nobody,
+  });
+  expect(plan).toEqual({
+    updates: [
+      { recordId: "1", fieldId: "number", value: 3, base: 2 },
+      { recordId: "2", fieldId: "text", value: "Pears", base: null },
+    ],
+    creates: [{ text: "Plums", number: 4 }],
+    skipped: { readonly: 0, invalid: 1, rows: 1 },
+  });
+});
+
+test.each([
+  ["number", [1, 2, 4], 4, "down", [5, 7, 8, 10]],
+  ["number", [1, 2, 4], 3, "up", [-1, -2, -4]],
+  ["number", [5, 5], 2, "down", [5, 5]],
+  ["number", [0.1, 0.2], 1, "down", [0.3]],
+  ["date", ["2027-03-27", "2027-03-28"], 2, "down", ["2027-03-29", "2027-03-30"]],
+  ["text", ["A", "B"], 3, "up", ["B", "A", "B"]],
+] as const)("%s: %j goes on %i rows %s", (type, source, count, direction, values) => {
+  expect(fillValues(source, field(type), count, direction)).toEqual(values);
+});

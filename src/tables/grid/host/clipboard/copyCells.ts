@@ -1,0 +1,40 @@
+import type { Cells, TableField, TableRecord } from "#protocol/tables/model.ts";
+
+/** What a copied cell says as text: `readCellText` reads it back. */
+export type CopiedText = (field: TableField, record: TableRecord) => string;
+
+interface CopiedCells {
+  fields: readonly TableField[];
+  records: readonly TableRecord[];
+  /** Whole columns take their names along. */
+  hasHeader: boolean;
+  textOf: CopiedText;
+}
+
+/** For other programs as text and as a table; other tables here find the values themselves in it. */
+export function copiedCells({ fields, records, hasHeader, textOf }: CopiedCells): {
+  text: string;
+  html: string;
+} {
+  const rows = records.map((record) => fields.map((field) => textOf(field, record)));
+  const lines = hasHeader ? [fields.map(({ name }) => name), ...rows] : rows;
+  const values = records.flatMap((record) =>
+    fields.map(({ id, name }) => ({ f: name, v: (record.fields as Partial<Cells>)[id] })),
+  );
+  const data = escaped(JSON.stringify(values)).replaceAll('"', "&quot;");
+  const body = rows.map(
+    (row) => `<tr>${row.map((cell) => `<td>${escaped(cell).replaceAll(">", "&gt;")}</td>`).join("")}</tr>`,
+  );
+  return {
+    text: lines.map((line) => line.map(quoted).join("\t")).join("\n"),
+    html: `<table data-norvane-cells="${data}">${body.join("")}</table>`,
+  };
+}
+
+const escaped = (text: string) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+
+const quoted = (cell: string) => (/[\t\r\n"]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
+
+/** Several choices in one cell: those with a comma of their own stand in quotation marks. */
+export const joinedChoices = (labels: readonly string[]): string =>
+  labels.map((label) => (/[,，"]/.test(label) ? `"${label.replaceAll('"', '""')}"` : label)).join(", ");

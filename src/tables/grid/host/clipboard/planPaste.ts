@@ -1,0 +1,110 @@
+import { isSameCell, normalizeCell } from "#protocol/tables/cells.ts";
+import { readInstant } from "#protocol/tables/dates.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { CellEdit } from "#src/tables/data/types.ts";
+import { type PersonNamed, readCellText } from "../readText.ts";
+import type { PastedCell } from "./readPaste.ts";
+
+export interface PastePlan {
+  updates: CellEdit[];
+  /** Of new records, one below the other. */
+  creates: Record<string, CellValue | null>[];
+  skipped: {
+    /** Cells that the table fills by itself. */
+    readonly: number;
+    /** What the field can't hold. */
+    invalid: number;
+    /** Rows for which there was no place. */
+    rows: number;
+  };
+}
+
+interface PasteTarget {
+  rows: readonly (readonly PastedCell[])[];
+  /** From the column of the active cell on. */
+  fields: readonly TableField[];
+  /** From the row of the active cell on. */
+  records: readonly TableRecord[];
+  /** How many new ones may be made. */
+  maxCreates: number;
+  personNamed: PersonNamed;
+}
+
+/** What a paste changes: the rows that show first, then new ones below. */
+export function planPaste({ rows, fields, records, maxCreates, personNamed }: PasteTarget): PastePlan {
+  const plan: PastePlan = { updates: [], creates: [], skipped: { readonly: 0, invalid: 0, rows: 0 } };
+  const read = (field: TableField, cell: PastedCell): CellValue | null | undefined => {
+    if (isSystemField(field.field_type)) {
+      plan.skipped.readonly++;
+      return undefined;
+    }
+    const value = valueFor(field, cell, personNamed);
+    if (value === undefined) plan.skipped.invalid++;
+    return value;
+  };
+
+  for (const [at, row] of rows.entries()) {
+    const record = records[at];
+    const cells: Record<string, CellValue | null> = {};
+    for (const [column, cell] of row.entries()) {
+      const field = fields[column];
+      const value = field && read(field, cell);
+      if (value === undefined) continue;
+      const { id: fieldId, field_type } = field!;
+      const base = record?.fields[fieldId] ?? null;
+      if (!record) cells[fieldId] = value;
+      else if (!isSameCell(field_type, base, value))
+        plan.updates.push({ recordId: record.id, fieldId, value, base });
+    }
+    if (record) continue;
+    const isEmpty = Object.values(cells).every((value) => value === null);
+    if (isEmpty || plan.creates.length >= maxCreates) plan.skipped.rows++;
+    else plan.creates.push(cells);
+  }
+  return plan;
+}
+
+/** Undefined for what the field can't hold. */
+function valueFor(
+  field: TableField,
+  cell: PastedCell,
+  personNamed: PersonNamed,
+): CellValue | null | undefined {
+  // anybody can write such a value: it counts only where the field would take it from its own editor
+  const own = isOfField(field, cell) ? normalizeCell(field, cell.value) : undefined;
+  if (own?.valid && own.value !== null) return own.value;
+  const read = readCellText(field, cell.text, personNamed);
+  return read.valid ? read.value : undefined;
+}
+
+/** Whether the copied value is one of such a field; else its text tells more. */
+function isOfField({ field_type }: TableField, { value, text }: PastedCell): boolean {
+  switch (field_type) {
+    case "number":
+    case "currency":
+      return typeof value === "number";
+    case "percent":
+      return typeof value === "number" && text.endsWith("%");
+    case "date":
+      return (
+        typeof value === "string" && readInstant(value, "UTC") !== undefined && /^\d{4}-\d\d-\d\d/.test(value)
+      );
+    case "user":
+      return Array.isArray(value)
+        ? value.every((id) => typeof id === "string")
+        : typeof value === "string" && value !== text;
+    case "link":
+      return (
+        Array.isArray(value) &&
+        value.every((item) => typeof item === "object" && item !== null && "id" in item)
+      );
+    case "attachment":
+      return (
+        Array.isArray(value) &&
+        value.every((item) => typeof item === "object" && item !== null && "file_id" in item)
+      );
+    default:
+      return false;
+  }
+}

@@ -1,0 +1,118 @@
+/** What a clipboard holds, as rows of cells. */
+export interface PastedCell {
+  text: string;
+  /** Of a cell that was copied here: the value itself. Anybody may have written it. */
+  value?: unknown;
+}
+
+/** More than this nobody means to paste. */
+const MOST_CHARACTERS = 20_000_000;
+
+/**
+ * The rows of a pasted table. What a text without columns means depends on the cell that takes it: a long text takes all
+ * lines for itself.
+ */
+export function readPaste(
+  { text, html }: { text: string; html: string },
+  isLongText: boolean,
+): PastedCell[][] {
+  if (text.length + html.length > MOST_CHARACTERS) throw new RangeError("too much to paste");
+  const own = html.includes("data-norvane-cells") ? rowsOfHtml(html) : [];
+  if (own.length > 0) return own;
+
+  const lines = parseTsv(text);
+  const isNarrow = lines.every((line) => line.length <= 1);
+  if (!isNarrow) return toCells(lines);
+  const rows = rowsOfHtml(html);
+  if (rows.some((row) => row.length > 1) || (rows.length > 0 && lines.length === 0)) return rows;
+  const separated = lines.length > 0 ? rowsOfCsv(text) : [];
+  if (separated.length > 0) return toCells(separated);
+  if (isLongText && /[\r\n]/.test(text)) return [[{ text: text.replaceAll(/\r\n?/g, "\n") }]];
+  return toCells(lines);
+}
+
+const toCells = (rows: readonly string[][]): PastedCell[][] =>
+  rows.map((row) => row.map((text) => ({ text })));
+
+/** As spreadsheets write it: cells with tabs and line breaks stand in quotation marks. Empty lines are left out. */
+export const parseTsv = (text: string): string[][] => parseSeparated(text, "\t");
+
+function parseSeparated(text: string, separator: string): string[][] {
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let cell = "";
+  let isQuoted = false;
+  const endRow = () => {
+    row.push(cell);
+    if (row.some((one) => one !== "")) rows.push(row);
+    row = [];
+    cell = "";
+  };
+  for (let at = 0; at < text.length; at++) {
+    const letter = text[at]!;
+    if (isQuoted) {
+      if (letter !== '"') cell += letter;
+      else if (text[at + 1] === '"') {
+        cell += letter;
+        at++;
+      } else isQuoted = false;
+    } else if (letter === '"') isQuoted = true;
+    else if (letter === separator) {
+      row.push(cell);
+      cell = "";
+    } else if (letter === "\n") endRow();
+    else if (letter !== "\r") cell += letter;
+  }
+  if (cell !== "" || row.length > 0) endRow();
+  return rows;
+}
+
+/** Nothing for a text that is no table: most sentences hold commas. */
+function rowsOfCsv(text: string): string[][] {
+  if (!text.trim().includes("\n")) return [];
+  const tables = [",", ";"].map((separator) => parseSeparated(text, separator));
+  const isTable = (rows: string[][]) =>
+    rows[0]!.length > 1 && rows.every((row) => row.length === rows[0]!.length);
+  return tables.find((rows) => rows.length > 1 && isTable(rows)) ?? [];
+}
+
+/** Read in a document that runs and loads nothing. */
+function rowsOfHtml(html: string): PastedCell[][] {
+  if (!html.includes("<t")) return [];
+  const table = new DOMParser().parseFromString(html, "text/html").querySelector("table");
+  if (!table) return [];
+  const values = valuesOf(table.dataset["norvaneCells"]);
+  const rows = [...table.rows].map((row) =>
+    [...row.cells].flatMap((cell): PastedCell[] => [
+      { text: textOf(cell) },
+      // a cell over several columns leaves the others empty
+      ...Array.from({ length: Math.min(cell.colSpan, 200) - 1 }, () => ({ text: "" })),
+    ]),
+  );
+  const count = rows.reduce((sum, row) => sum + row.length, 0);
+  if (values?.length === count) {
+    let at = 0;
+    for (const row of rows)
+      for (const cell of row) {
+        const { v } = values[at++]!;
+        if (v !== undefined) cell.value = v;
+      }
+  }
+  return rows.filter((row) => row.length > 0);
+}
+
+function textOf(cell: HTMLTableCellElement): string {
+  for (const line of cell.querySelectorAll("br")) line.replaceWith("\n");
+  return cell.textContent.trim();
+}
+
+function valuesOf(json: string | undefined): { v?: unknown }[] | undefined {
+  if (!json) return undefined;
+  try {
+    const values: unknown = JSON.parse(json);
+    const isList = Array.isArray(values) && values.every((item) => typeof item === "object" && item !== null);
+    return isList ? (values as { v?: unknown }[]) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,417 @@
+import {
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from "react";
+import { useTranslation } from "react-i18next";
+import { newId } from "#protocol/ids.ts";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { without } from "#src/services/byId.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
+import {
+  columnWidth,
+  mergeVisibleFieldOrder,
+  orderedFields,
+  shownFields,
+} from "#src/tables/data/fieldLayout.ts";
+import { updateField } from "#src/tables/data/fields.ts";
+import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import { changeLayout, howViewChanges, toggleGroup } from "#src/tables/data/views.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { useIsDark } from "#src/ui/useIsDark.ts";
+import { readCanvasTheme } from "../engine/theme.ts";
+import { ROW_HEIGHT } from "../engine/sizes.ts";
+import type {
+  Box,
+  CellAddress,
+  CellError,
+  GridCell,
+  GridHandle,
+  GridProps,
+  SelectionValue,
+} from "../engine/types.ts";
+import { Grid } from "../input/grid.tsx";
+import { cellEditor } from "./cellEditor.ts";
+import { clearSelection, copySelection, pasteAt } from "./clipboard/clipboard.ts";
+import { commitCell } from "./commitCell.ts";
+import { newChoice } from "./fields/fieldForm.tsx";
+import { fillSelection } from "./fillSelection.ts";
+import type { GridPlace } from "./gridPlace.ts";
+import { recordAt } from "./gridPlace.ts";
+import { groupCollection, groupPoints } from "./groups.ts";
+import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
+import { refusalText, tellChange } from "./notices.ts";
+import { mayHideNewRecords } from "./rowCommands.ts";
+import { selectedCells } from "./selectedCells.ts";
+import { tellHiddenRecord } from "./hiddenRecord.ts";
+import { useCellScene } from "./useCellScene.ts";
+import { useStatistics } from "./useStatistics.ts";
+
+export interface GridBodyHandle {
+  addRow(): void;
+  /** The columns and rows as they show now. */
+  place(): GridPlace;
+  open(overlay: OpenOverlay): void;
+}
+
+interface GridBodyProps {
+  ref: Ref<GridBodyHandle>;
+  /** Gets the keyboard, wherever it stands. */
+  recordId: string | undefined;
+  onSelectionChanged: (selection: SelectionValue) => void;
+}
+
+const LOADING: GridCell = { type: "Text", data: "", displayData: "", readonly: true };
+const NONE: ReadonlySet<never> = new Set<never>();
+
+/** Brings the table's rows and fields to the grid, and what people do there back to the table. */
+export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
+  const { t } = useTranslation("table");
+  const surface = useTableSurface();
+  const { session, rows } = surface;
+  const view = useShownView();
+  const allFields = useTable((state) => state.fields);
+  const rights = useTable((state) => state.rights);
+  const people = useTable((state) => state.people);
+  useSurface((state) => state.folded);
+  const { scene, people: members, personNamed, contentOf } = useCellScene();
+  const isDark = useIsDark();
+  const grid = useRef<GridHandle>(null);
+  const box = useRef<HTMLDivElement>(null);
+  const [overlay, setOverlay] = useState<OpenOverlay | null>(null);
+  const [draftId, setDraftId] = useState<string | null>(null);
+  const [resized, setResized] = useState<{ fieldId: string; width: number } | null>(null);
+  const [theme, setTheme] = useState(() => readCanvasTheme(isDark ? "dark" : "light"));
+  const [refusals, setRefusals] = useState<readonly CellError[]>([]);
+  /** Rows stay where they are while a cell is edited. */
+  const hold = useRef<(() => void) | null>(null);
+  useEffect(() => () => hold.current?.(), []);
+  /** A record that shall have the keyboard as soon as it has a row. */
+  const awaited = useRef<{ id: string; fieldId?: string | undefined } | null>(null);
+
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => rows.subscribe(redraw), [rows]);
+  useEffect(() => session.pending.subscribe(redraw), [session]);
+  useEffect(() => session.records.subscribe((ids) => grid.current?.changed(ids)), [session]);
+  // the look has changed on the page by now
+  useEffect(() => setTheme(readCanvasTheme(isDark ? "dark" : "light", box.current!)), [isDark]);
+
+  const fields = useMemo(() => (view ? shownFields(allFields, view) : []), [allFields, view]);
+  const place: GridPlace = { surface, fields, contentOf, personNamed };
+  const howChanged = howViewChanges(surface);
+  const mayLayOut = howChanged !== "draft";
+  const warn = (error: unknown) =>
+    toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试")));
+  const statistics = useStatistics(fields, view, scene.language);
+
+  useEffect(() => {
+    const wanted = awaited.current;
+    if (!wanted || rows.indexOf(wanted.id) === undefined) return;
+    awaited.current = null;
+    grid.current?.reveal(wanted.id, wanted.fieldId ?? fields[0]?.id);
+    grid.current?.focus();
+  });
+  // coming back, people find the cell where they were
+  useEffect(() => {
+    const { activeCell } = surface.memory;
+    if (activeCell) grid.current?.reveal(activeCell.recordId, activeCell.fieldId);
+  }, [surface]);
+
+  const show = (id: string, fieldId?: string) => {
+    awaited.current = { id, fieldId };
+    redraw();
+  };
+
+  const showLinked = useEffectEvent((id: string) => {
+    void rows.find(id).then((row) => row !== null && show(id));
+  });
+  const isRead = useSurface(({ status }) => status === "ready");
+  useEffect(() => {
+    if (recordId && isRead) showLinked(recordId);
+  }, [recordId, isRead]);
+
+  // ---- Records
+
+  const endDraft = (how: "leave" | "drop") => {
+    if (draftId === null) return;
+    setDraftId(null);
+    if (how === "leave") leaveDraft(session, draftId);
+    else dropDraft(session, draftId);
+  };
+
+  function addRow(at?: RecordPlace) {
+    if (!rights.records) return;
+    endDraft("leave");
+    const id = newId();
+    const record = { id, fields: {} };
+    if (mayHideNewRecords(surface)) {
+      setDraftId(id);
+      const made = createDraft(session, record, at);
+      tellChange(made);
+      void made
+        .then(({ records }) => records.length > 0 && tellHiddenRecord(surface, id, show))
+        .catch(() => undefined);
+    } else tellChange(createRecords(session, [record], at));
+    show(id);
+  }
+
+  function changeCell([column, row]: CellAddress, value: unknown, base: unknown) {
+    const field = fields[column];
+    const record = recordAt(place, row);
+    if (!field || !record) return;
+    const isOther = (one: CellError) => one.recordId !== record.id || one.fieldId !== field.id;
+    const dismiss = () => setRefusals((all) => all.filter(isOther));
+    dismiss();
+    const refusal = commitCell(session, {
+      recordId: record.id,
+      field,
+      value,
+      base: base as CellValue | null,
+    });
+    if (!refusal) return;
+    const reason = refusalText(refusal);
+    toast.error(t("error.validationFailed", "内容不符合字段要求"), { description: reason });
+    // what was typed can still be read behind the sign
+    const errorMsg = typeof value === "string" ? `${reason}: ${value}` : reason;
+    setRefusals((all) => [...all, { recordId: record.id, fieldId: field.id, errorMsg, onDismiss: dismiss }]);
+  }
+
+  async function addChoice(field: TableField, label: string): Promise<string> {
+    const choices = Array.isArray(field.options.choices) ? field.options.choices : [];
+    const added = newChoice(choices, label);
+    const options = { ...field.options, choices: [...choices, added] };
+    try {
+      await updateField(session, field.id, { options });
+    } catch (error) {
+      toast.error(failureText(error, t("field.updateFailed", "字段保存失败，请稍后重试")));
+      throw error;
+    }
+    return added.value;
+  }
+
+  const openCell = (record: TableRecord, field: TableField) =>
+    setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
+
+  // ---- Columns
+
+  const setWidth = (column: number, width: number, isDone: boolean) => {
+    const field = fields[column];
+    if (!field || !view) return;
+    setResized(isDone ? null : { fieldId: field.id, width });
+    if (!isDone) return;
+    const column_meta = { ...view.column_meta, [field.id]: { ...view.column_meta[field.id], width } };
+    void changeLayout(surface, { column_meta }).catch(warn);
+  };
+
+  const moveColumns = (moved: readonly number[], dropIndex: number) => {
+    if (!view) return;
+    const visible = fields.map(({ id }) => id);
+    const taken = moved.map((column) => visible[column]!);
+    const left = visible.filter((id) => !taken.includes(id));
+    const before = moved.filter((column) => column < dropIndex).length;
+    const order = orderedFields(allFields, view).map(({ id }) => id);
+    const field_order = mergeVisibleFieldOrder(
+      order,
+      visible,
+      left.toSpliced(dropIndex - before, 0, ...taken),
+    );
+    // places that agents or older views gave single columns would win
+    const column_meta = Object.fromEntries(
+      Object.entries(view.column_meta).map(([id, meta]) => [id, without(meta, "order")]),
+    );
+    void changeLayout(surface, { field_order, column_meta }).catch(warn);
+  };
+
+  const moveRows = (moved: readonly number[], dropIndex: number) => {
+    const ids = moved.flatMap((row) => rows.idAt(row) ?? []);
+    const anchorId = rows.idAt(Math.min(dropIndex, rows.count - 1));
+    if (ids.length === 0 || !anchorId || ids.includes(anchorId)) return;
+    const position = dropIndex >= rows.count ? "after" : "before";
+    moveRecords(session, ids, { anchorId, position }).catch((error: unknown) =>
+      toast.error(failureText(error, t("record.reorderFailedTitle", "保存行顺序失败"))),
+    );
+  };
+
+  const inWindow = ({ x, y, height }: Box) => {
+    const { left = 0, top = 0 } = box.current?.getBoundingClientRect() ?? {};
+    return { x: left + x, y: top + y + height };
+  };
+
+  useImperativeHandle(ref, () => ({
+    addRow: () => addRow(),
+    place: () => place,
+    open: setOverlay,
+  }));
+
+  if (!view) return <div ref={box} className="flex-1" />;
+
+  const { groups } = rows;
+  const errors: CellError[] = session.pending
+    .problems()
+    .map(({ recordId, fieldId, message, retry, dismiss }) => ({
+      recordId,
+      fieldId,
+      errorMsg: message,
+      onRetry: retry,
+      onDismiss: dismiss,
+    }));
+  const draftRow = draftId === null ? undefined : rows.indexOf(draftId);
+  const isFlat = !groups && !rows.tree && view.sorts.length === 0;
+
+  const props: GridProps = {
+    theme,
+    rows,
+    columns: fields.map((field, index) => ({
+      id: field.id,
+      name: field.name,
+      width: resized?.fieldId === field.id ? resized.width : columnWidth(view, field),
+      icon: field.field_type,
+      hasMenu: true,
+      isPrimary: field.is_primary,
+      readonly: isSystemField(field.field_type),
+      statisticLabel: { showAlways: index === 0, label: t("grid.summary", "统计") },
+      ...(field.description.trim() && { description: field.description.trim() }),
+    })),
+    groupPoints: groups && groupPoints(groups),
+    groupCollection: groups && groupCollection(groups, allFields, scene, t("grid.emptyGroup", "（空）")),
+    rowHeight: Math.max(ROW_HEIGHT, Math.min(160, Math.round(Number(view.config.row_height) || ROW_HEIGHT))),
+    freezeColumnCount: Number(view.config["frozen_columns"] ?? 1),
+    getCellContent([column, row]) {
+      const record = recordAt(place, row);
+      const field = fields[column];
+      return record && field ? contentOf(record, field) : LOADING;
+    },
+    getCellEditor([column, row]) {
+      const record = rights.records ? recordAt(place, row) : undefined;
+      const field = fields[column];
+      return record && field
+        ? cellEditor(record, field, {
+            people: members,
+            addChoice: rights.fields ? addChoice : undefined,
+            open: openCell,
+          })
+        : null;
+    },
+    rowControls: [
+      ...(rights.records && isFlat ? [{ type: "Drag" as const }] : []),
+      { type: "Checkbox" as const },
+    ],
+    rowIndexVisible: true,
+    selectable: "All",
+    draggable: mayLayOut
+      ? rights.records && isFlat
+        ? "All"
+        : "Column"
+      : rights.records && isFlat
+        ? "Row"
+        : "None",
+    isMultiSelectionEnable: true,
+    isRowAppendEnable: rights.records,
+    isColumnAppendEnable: rights.fields,
+    isColumnResizable: mayLayOut,
+    isColumnFreezable: mayLayOut,
+    isColumnHeaderMenuVisible: true,
+    columnStatistics: statistics,
+    rowCountLabel: t("toolbar.rows", "{{count}} 行", { count: rows.count }),
+    commentCountMap: {},
+    collaborators: people.flatMap((person) =>
+      person.recordId && person.fieldId
+        ? [{ ...person, cellId: `${person.recordId}-${person.fieldId}` }]
+        : [],
+    ),
+    searchHits: NONE,
+    searchCursor: null,
+    prefillingRowIndexes: draftRow === undefined ? NONE : new Set([draftRow]),
+    prefilling:
+      draftRow === undefined
+        ? null
+        : { isLoading: false, onCancel: () => endDraft("drop"), onClickOutside: () => endDraft("leave") },
+    cellErrors: [...errors, ...refusals],
+
+    onRowExpand: (row) => {
+      const id = rows.idAt(row);
+      if (id) setOverlay({ kind: "record", recordId: id });
+    },
+    onReadonlyCellOpen: ([, row]) => {
+      const id = rows.idAt(row);
+      if (id) setOverlay({ kind: "record", recordId: id });
+    },
+    onGroupToggle: (path) => toggleGroup(surface, path),
+    onHeaderMenuClick: (column, at) =>
+      setOverlay({ kind: "fieldMenu", fields: [fields[column]!], at: inWindow(at) }),
+    onHeaderCellDoubleClick: (column, at) =>
+      rights.fields && setOverlay({ kind: "fieldForm", field: fields[column]!, at: inWindow(at) }),
+    onColumnStatisticClick: (column, at) =>
+      mayLayOut && setOverlay({ kind: "statisticMenu", field: fields[column]!, at: inWindow(at) }),
+    onGridContextMenu: (selection, at) => {
+      const size = { rowCount: rows.count, columnCount: fields.length };
+      const cells = selectedCells(selection, size);
+      if (!cells) return;
+      const [first, last] = cells.columns;
+      const chosen = fields.slice(first, last + 1);
+      if (selection.type === "Columns") setOverlay({ kind: "fieldMenu", fields: chosen, at });
+      else setOverlay({ kind: "recordMenu", selection, at });
+    },
+    onSelectionChanged: (selection) => {
+      onSelectionChanged(selection);
+    },
+    onActiveCellChanged: (cell) => {
+      const recordId = cell ? rows.idAt(cell[1]) : undefined;
+      const fieldId = cell && fields[cell[0]]?.id;
+      remember(surface, recordId && fieldId ? { recordId, fieldId } : null);
+      if (recordId && draftId && recordId !== draftId) endDraft("leave");
+    },
+    onEditingChanged: (cell) => {
+      hold.current?.();
+      hold.current = cell ? rows.hold() : null;
+    },
+    onCopy: (selection, event) => void copySelection(place, selection, event),
+  };
+  if (rights.records)
+    Object.assign(props, {
+      onCellDataChange: changeCell,
+      onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
+      onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
+      onCut(selection, event) {
+        if (copySelection(place, selection, event)) void clearSelection(place, selection).catch(warn);
+      },
+      onPaste(selection, event) {
+        const cells = selectedCells(selection, { rowCount: rows.count, columnCount: fields.length });
+        if (cells) pasteAt(place, [cells.columns[0], cells.rows[0]], event);
+      },
+      onClear: (selection) => void clearSelection(place, selection).catch(warn),
+      ...(isFlat && { onRowsDrop: (moved, { index }) => moveRows(moved, index) }),
+    } satisfies Partial<GridProps>);
+  if (rights.fields) props.onColumnAppend = (at) => setOverlay({ kind: "fieldForm", at: inWindow(at) });
+  if (mayLayOut) {
+    props.onColumnWidthChange = setWidth;
+    props.onColumnsDrop = moveColumns;
+    props.onFreezeCountChange = (count) =>
+      void changeLayout(surface, { config: { frozen_columns: count } }).catch(warn);
+  }
+
+  return (
+    <div ref={box} className="relative min-h-0 flex-1">
+      <Grid gridRef={grid} {...props} />
+      <GridOverlay
+        open={overlay}
+        place={place}
+        onOpen={setOverlay}
+        onShowRecord={show}
+        onClose={() => setOverlay(null)}
+      />
+    </div>
+  );
+}
+
+function remember({ memory }: TableSurface, activeCell: TableSurface["memory"]["activeCell"]): void {
+  memory.activeCell = activeCell;
+}

@@ -1,0 +1,68 @@
+import type { TableField } from "#protocol/tables/model.ts";
+import type { SelectionValue } from "../engine/types.ts";
+import { DeleteFieldQuestion } from "./fields/deleteField.tsx";
+import { FieldForm } from "./fields/fieldForm.tsx";
+import { FieldMenu } from "./fields/fieldMenu.tsx";
+import { StatisticMenu } from "./fields/statisticMenu.tsx";
+import type { GridPlace } from "./gridPlace.ts";
+import { DeleteRecordsQuestion } from "./records/deleteRecords.tsx";
+import { FilesDialog } from "./records/filesDialog.tsx";
+import { LinkDialog } from "./records/linkDialog.tsx";
+import { RecordMenu } from "./records/recordMenu.tsx";
+import { RecordSheet } from "./records/recordSheet.tsx";
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** What is open over the grid: one thing at a time. Points are those of the window. */
+export type OpenOverlay =
+  | { kind: "recordMenu"; selection: SelectionValue; at: Point }
+  | { kind: "fieldMenu"; fields: readonly TableField[]; at: Point }
+  | { kind: "statisticMenu"; field: TableField; at: Point }
+  /** Without a field: for a new one, beside another where that is given. */
+  | {
+      kind: "fieldForm";
+      field?: TableField;
+      beside?: { fieldId: string; position: "before" | "after" };
+      at: Point;
+    }
+  | { kind: "deleteFields"; fields: readonly TableField[] }
+  | { kind: "deleteRecords"; selection: SelectionValue }
+  | { kind: "links"; recordId: string; field: TableField }
+  | { kind: "files"; recordId: string; field: TableField }
+  | { kind: "record"; recordId: string };
+
+export interface OverlayProps {
+  place: GridPlace;
+  onOpen: (overlay: OpenOverlay) => void;
+  onClose: () => void;
+  /** Gives the keyboard to a record that was just made. */
+  onShowRecord: (id: string) => void;
+}
+
+export function GridOverlay({ open, ...rest }: OverlayProps & { open: OpenOverlay | null }) {
+  switch (open?.kind) {
+    case "recordMenu":
+      return <RecordMenu {...rest} {...open} />;
+    case "fieldMenu":
+      return <FieldMenu {...rest} {...open} />;
+    case "statisticMenu":
+      return <StatisticMenu {...rest} {...open} />;
+    case "fieldForm":
+      return <FieldForm key={open.field?.id ?? "new"} {...rest} {...open} />;
+    case "deleteFields":
+      return <DeleteFieldQuestion {...rest} {...open} />;
+    case "deleteRecords":
+      return <DeleteRecordsQuestion {...rest} {...open} />;
+    case "links":
+      return <LinkDialog {...rest} {...open} />;
+    case "files":
+      return <FilesDialog {...rest} {...open} />;
+    case "record":
+      return <RecordSheet {...rest} {...open} />;
+    default:
+      return null;
+  }
+}

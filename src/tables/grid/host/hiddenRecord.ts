@@ -1,0 +1,39 @@
+import i18n from "#src/services/i18n.ts";
+import type { TableSurface } from "#src/tables/data/types.ts";
+import { changeQuery, search } from "#src/tables/data/views.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+const WATCHED_MS = 10_000;
+
+/** A new record that the view doesn't show is there all the same: people learn how to see it. */
+export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: string) => void): void {
+  const { rows } = surface;
+  const check = () => {
+    // until the rows are read again it stands where it was made
+    if (rows.indexOf(id) !== undefined) return;
+    end();
+    void rows.find(id).then((row) => row === null && tell());
+  };
+  const stop = rows.subscribe(check);
+  const timer = setTimeout(stop, WATCHED_MS);
+  const end = () => {
+    clearTimeout(timer);
+    stop();
+  };
+
+  const tell = () =>
+    toast({
+      title: i18n.t("table:record.createdTitle", "记录已创建"),
+      description: i18n.t("table:record.createdHiddenDesc", "有 {{count}} 条新记录当前未显示在此视图中", {
+        count: 1,
+      }),
+      action: {
+        label: i18n.t("table:record.createdHiddenAction", "清空筛选并定位"),
+        onClick: () => {
+          changeQuery(surface, { filters: [] });
+          search(surface, null);
+          void rows.find(id).then((row) => row !== null && show(id));
+        },
+      },
+    });
+}

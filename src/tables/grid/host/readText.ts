@@ -1,0 +1,83 @@
+import type { TableField } from "#protocol/tables/model.ts";
+import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
+import { parseDateInput } from "../editors/dateText.ts";
+
+type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
+
+/** Finds members by the names that people write. */
+export type PersonNamed = (name: string) => string | undefined;
+
+/** What a typed or pasted text makes of a cell, or why it can't be in there. */
+export function readCellText(field: Field, text: string, personNamed?: PersonNamed): CellCheck {
+  if (text.trim() === "") return { valid: true, value: null };
+  const { field_type } = field;
+  if (field_type === "link" || field_type === "attachment")
+    return { valid: false, errorCode: "invalid_value" };
+  if (field_type !== "user") return normalizeCell(field, meaningOf(field, text));
+  const ids = splitChoices(text).map((name) => personNamed?.(name));
+  return ids.includes(undefined) ? { valid: false, errorCode: "invalid_value" } : normalizeCell(field, ids);
+}
+
+function meaningOf({ field_type, options }: Field, text: string): unknown {
+  switch (field_type) {
+    case "text":
+    case "long_text":
+      return text.replaceAll("\0", "");
+    case "number":
+    case "currency":
+      return parseNumber(text);
+    case "percent": {
+      const number = parseNumber(text);
+      // 7.3 % is 0.073, not 0.07300000000000001
+      return typeof number === "number" ? Number((number / 100).toPrecision(15)) : number;
+    }
+    case "rating": {
+      const number = parseNumber(text);
+      return typeof number === "number" && number >= 0 ? Math.round(number) || null : text;
+    }
+    case "date":
+      return parseDateInput(text, options.formatting ?? null) ?? text;
+    case "multi_select":
+      return splitChoices(text);
+    default:
+      return text.trim();
+  }
+}
+
+const MONEY = "[\\s¥$€£₩₹₽₫₺￥]+";
+const MONEY_AROUND = new RegExp(`^${MONEY}|${MONEY}$`, "g");
+
+/** "1,234.50", "(12)", "¥ 3", "12 %"; the text itself when it is no number. */
+export function parseNumber(text: string): number | string {
+  let rest = text.replaceAll(MONEY_AROUND, "");
+  const isNegative = /^\([\d,.\s]+\)$/.test(rest);
+  if (isNegative) rest = rest.slice(1, -1);
+  rest = rest.replace(/\s*%$/, "").replaceAll(/\s/g, "");
+  const hasDecimalComma = /,(?!\d{3}(\D|$))\d+$/.test(rest) && !/,.*,/.test(rest);
+  rest = hasDecimalComma ? rest.replaceAll(".", "").replace(",", ".") : rest.replaceAll(",", "");
+  if (!/^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(rest)) return text;
+  // as text, so that too many digits are told instead of being changed
+  if (rest.replaceAll(/\D/g, "").length > 15 && !isNegative) return rest;
+  return isNegative ? -Number(rest) : Number(rest);
+}
+
+/** At commas, but for those within quotation marks. */
+export function splitChoices(text: string): string[] {
+  const parts: string[] = [];
+  let part = "";
+  let isQuoted = false;
+  for (let at = 0; at < text.length; at++) {
+    const letter = text[at]!;
+    if (isQuoted && letter === '"' && text[at + 1] === '"') {
+      part += letter;
+      at++;
+    } else if (letter === '"' && (isQuoted || part.trim() === "")) {
+      if (!isQuoted) part = "";
+      isQuoted = !isQuoted;
+    } else if (!isQuoted && (letter === "," || letter === "，")) {
+      parts.push(part);
+      part = "";
+    } else part += letter;
+  }
+  return [...parts, part].map((one) => one.trim()).filter(Boolean);
+}

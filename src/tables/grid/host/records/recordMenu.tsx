@@ -1,0 +1,143 @@
+import { ArrowDownToLine, ArrowUpToLine, Copy, Expand, Link, MessageSquareShare, Trash2 } from "lucide-react";
+import { type ReactNode, use, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
+import { PanePlace } from "#src/shell/panePlace.ts";
+import { useTable } from "#src/tables/data/scope.tsx";
+import { ContextMenu, useContextMenu } from "#src/ui/contextMenu.tsx";
+import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import type { SelectionValue } from "../../engine/types.ts";
+import type { OverlayProps } from "../gridOverlay.tsx";
+import { recordAt } from "../gridPlace.ts";
+import { copyRecordLink, duplicateRecord, insertRecords } from "../rowCommands.ts";
+import { countRows, selectedRows } from "../selectedCells.ts";
+import { sendToChat } from "../sendToChat.ts";
+
+interface RecordMenuProps extends OverlayProps {
+  selection: SelectionValue;
+  at: { x: number; y: number };
+}
+
+/** What can be done with the chosen records. */
+export function RecordMenu({ place, selection, at, onOpen, onClose, onShowRecord }: RecordMenuProps) {
+  const { t } = useTranslation("table");
+  const mayChange = useTable(({ rights }) => rights.records);
+  const pane = use(PanePlace);
+  const { surface } = place;
+  const ranges = selectedRows(selection, surface.rows.count);
+  const count = countRows(ranges);
+  const record = count === 1 ? recordAt(place, ranges[0]![0]) : undefined;
+  if (count === 0 || (count === 1 && !record)) return null;
+
+  const insert = (position: "before" | "after", rows: number) =>
+    onShowRecord(insertRecords(surface, record!, position, rows));
+  const { tableId } = surface.session;
+  return (
+    <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={t("menu.record", "记录")}>
+      {record && mayChange && (
+        <>
+          <InsertRows
+            icon={<ArrowUpToLine size={16} />}
+            label={t("menu.insertRecordAbove", "在上方插入")}
+            onInsert={(rows) => insert("before", rows)}
+          />
+          <InsertRows
+            icon={<ArrowDownToLine size={16} />}
+            label={t("menu.insertRecordBelow", "在下方插入")}
+            onInsert={(rows) => insert("after", rows)}
+          />
+        </>
+      )}
+      <ContextMenuEntries
+        entries={[
+          record && {
+            label: t("menu.openRecord", "打开记录"),
+            icon: <Expand size={16} />,
+            onSelect: () => onOpen({ kind: "record", recordId: record.id }),
+          },
+          record &&
+            mayChange && {
+              label: t("menu.duplicateRecord", "复制记录"),
+              icon: <Copy size={16} />,
+              onSelect: () => onShowRecord(duplicateRecord(surface, record)),
+            },
+          record && {
+            label: t("menu.copyRecordLink", "复制链接"),
+            icon: <Link size={16} />,
+            onSelect: () =>
+              void copyRecordLink(
+                serializeSelfFormat({ type: "table", id: tableId, meta: { recordId: record.id } }),
+              ),
+          },
+          pane && {
+            label: record
+              ? t("menu.sendToChat", "添加到对话")
+              : t("menu.sendMultipleToChat", "将所选记录添加到对话"),
+            icon: <MessageSquareShare size={16} />,
+            onSelect: () => void sendToChat(place, selection, pane),
+          },
+          "separator",
+          mayChange && {
+            label: record
+              ? t("menu.deleteRecord", "删除记录")
+              : t("menu.deleteAllSelectedRecords", "删除所选记录"),
+            icon: <Trash2 size={16} />,
+            danger: true,
+            onSelect: () => onOpen({ kind: "deleteRecords", selection }),
+          },
+        ]}
+      />
+    </ContextMenu>
+  );
+}
+
+const MOST_ROWS = 1_000;
+
+interface InsertRowsProps {
+  icon: ReactNode;
+  label: string;
+  onInsert: (count: number) => void;
+}
+
+/** An entry with a number in it: so many rows at once. */
+function InsertRows({ icon, label, onInsert }: InsertRowsProps) {
+  const { t } = useTranslation("table");
+  const menu = useContextMenu();
+  const [typed, setTyped] = useState("1");
+  const run = () => {
+    const count = Math.round(Math.abs(Number(typed))) || 1;
+    menu?.onClose();
+    onInsert(Math.min(MOST_ROWS, count));
+  };
+  const unit = t("menu.recordRowUnit", "行");
+  return (
+    <div
+      role="menuitem"
+      tabIndex={0}
+      className="flex h-8 cursor-default items-center gap-2 rounded-control px-2 outline-none hover:bg-hover focus:bg-hover"
+      onClick={run}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" && event.key !== " ") return;
+        event.preventDefault();
+        event.stopPropagation();
+        run();
+      }}
+    >
+      <span className="text-muted">{icon}</span>
+      <span className="flex-1">{label}</span>
+      <input
+        aria-label={`${label}: ${unit}`}
+        inputMode="numeric"
+        value={typed}
+        className="h-6 w-11 rounded-control border border-line bg-surface px-1 text-right tabular-nums"
+        onChange={(event) => setTyped(event.target.value.replaceAll(/\D/g, "").slice(0, 4))}
+        onBlur={() => setTyped(String(Math.min(MOST_ROWS, Number(typed) || 1)))}
+        onClick={(event) => event.stopPropagation()}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" && event.key !== "Escape" && event.key !== "Tab") event.stopPropagation();
+        }}
+      />
+      <span className="text-muted">{unit}</span>
+    </div>
+  );
+}

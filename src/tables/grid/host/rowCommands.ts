@@ -1,0 +1,58 @@
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { newId } from "#protocol/ids.ts";
+import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
+import { copyText } from "#src/ui/copy.tsx";
+import i18n from "#src/services/i18n.ts";
+import { createRecords } from "#src/tables/data/changes.ts";
+import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import { rulesOf, viewOf } from "#src/tables/data/views.ts";
+import { tellChange } from "./notices.ts";
+
+/** Whether a new, empty record might not show, or not where it was made. */
+export function mayHideNewRecords(surface: TableSurface): boolean {
+  const state = surface.store.getState();
+  const { filters, sorts } = rulesOf(viewOf(surface), state);
+  const isFiltered = filters.some(({ enabled }) => enabled !== false);
+  return isFiltered || sorts.length > 0 || Boolean(state.search?.hidesOthers && state.search.text.trim());
+}
+
+/** In the group of the row beside which they are made. */
+export function placeBeside(
+  { rows }: TableSurface,
+  record: TableRecord,
+  position: "before" | "after",
+): RecordPlace {
+  const row = rows.indexOf(record.id) ?? -1;
+  const group = rows.groups?.nodes.findLast(
+    ({ firstRow, rowCount, isHidden }) => !isHidden && row >= firstRow && row < firstRow + rowCount,
+  );
+  return { anchorId: record.id, position, ...(group && { groupValues: group.values }) };
+}
+
+/** Empty ones; answers the id of the first. */
+export function insertRecords(
+  surface: TableSurface,
+  record: TableRecord,
+  position: "before" | "after",
+  count: number,
+): string {
+  const made = Array.from({ length: count }, () => ({ id: newId(), fields: {} }));
+  tellChange(createRecords(surface.session, made, placeBeside(surface, record, position)));
+  return made[0]!.id;
+}
+
+export function duplicateRecord(surface: TableSurface, record: TableRecord): string {
+  const id = newId();
+  const own = surface.session.store.getState().fields.filter(({ field_type }) => !isSystemField(field_type));
+  const fields = Object.fromEntries(
+    own.flatMap((field): [string, CellValue][] => {
+      const value = record.fields[field.id];
+      return value === undefined ? [] : [[field.id, value]];
+    }),
+  );
+  tellChange(createRecords(surface.session, [{ id, fields }], placeBeside(surface, record, "after")));
+  return id;
+}
+
+export const copyRecordLink = (link: string) =>
+  copyText(link, { done: i18n.t("table:record.linkCopied", "记录链接已复制") });

@@ -1,0 +1,28 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import { useTableMembers } from "#src/tables/data/members.ts";
+import { type CellScene, createCellContents } from "./cellContent.ts";
+import type { PersonNamed } from "./readText.ts";
+
+/** What cells need to show names, days and numbers as this person reads them. */
+export function useCellScene() {
+  const { t, i18n } = useTranslation("table");
+  const { people, nameById } = useTableMembers();
+  const { language } = i18n;
+  const unknownPerson = t("cell.unknownPerson", "未知用户");
+  const untitledRecord = t("cell.untitledRecord", "未命名记录");
+  return useMemo(() => {
+    const known = new Map(people.map((person) => [person.id, person]));
+    const scene: CellScene = {
+      language,
+      unknownPerson,
+      untitledRecord,
+      people: Object.fromEntries(
+        Object.entries(nameById).map(([id, name]) => [id, { name, avatarUrl: known.get(id)?.avatarUrl }]),
+      ),
+    };
+    const personNamed: PersonNamed = (name) =>
+      people.find((person) => [person.name, person.email, person.id].includes(name.trim()))?.id;
+    return { scene, people, personNamed, contentOf: createCellContents(scene) };
+  }, [people, nameById, language, unknownPerson, untitledRecord]);
+}

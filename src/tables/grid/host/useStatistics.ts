@@ -1,0 +1,123 @@
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { VIEW, type ViewStatistics } from "#protocol/api/table.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { STATISTIC_FUNCTIONS, type StatisticFunction } from "#protocol/tables/statistics.ts";
+import { apiService } from "#src/services/api.ts";
+import { createLogger } from "#src/services/log.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { queryOf } from "#src/tables/data/views.ts";
+import type { ColumnStatistics } from "../engine/types.ts";
+
+/** While others work, sums follow at this distance. */
+const READ_AGAIN_MS = 2_000;
+const log = createLogger("GridStatistics");
+
+/** What stands below the columns: counted by the server over all records of the view, not only those that were read. */
+export function useStatistics(
+  fields: readonly TableField[],
+  view: TableView | undefined,
+  language: string,
+): ColumnStatistics {
+  const surface = useTableSurface();
+  const version = useTable((state) => state.version);
+  const nameOf = useStatisticNames();
+  const [answer, setAnswer] = useState<{ key: string; statistics: ViewStatistics } | null>(null);
+  const columns = fields.flatMap(({ id }) => {
+    const func = statisticOf(view, id);
+    return func ? [{ field_id: id, func }] : [];
+  });
+  const byGroup = (view?.groups.length ?? 0) > 0;
+  const body = { columns, query: queryOf(surface), ...(byGroup && { by_group: true }) };
+  const key = columns.length > 0 && view ? JSON.stringify([view.id, body]) : "";
+  const isNew = answer?.key !== key;
+
+  useEffect(() => {
+    if (!key) return undefined;
+    let isCurrent = true;
+    const [viewId, request] = JSON.parse(key) as [string, typeof body];
+    const timer = setTimeout(
+      () =>
+        apiService.call(VIEW.STATISTICS(viewId), { body: request }).then(
+          (statistics) => isCurrent && setAnswer({ key, statistics }),
+          (error: unknown) => log.warn("the columns aren't counted:", error),
+        ),
+      isNew ? 0 : READ_AGAIN_MS,
+    );
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+    // oxlint-disable-next-line react/exhaustive-deps -- a first answer doesn't ask for a second one
+  }, [key, version]);
+
+  if (isNew || !key) return NOTHING;
+  const labelled = (values: ViewStatistics["values"], hasName: boolean) =>
+    Object.fromEntries(
+      columns.flatMap(({ field_id, func }): [string, string][] => {
+        const value = values[field_id];
+        if (value === undefined || value === null) return [];
+        const text = statisticText(func, value, language);
+        return [[field_id, hasName ? `${nameOf(func)} ${text}` : text]];
+      }),
+    );
+  const groups = Object.fromEntries(
+    Object.entries(answer.statistics.groups ?? {}).map(([path, values]) => [path, labelled(values, false)]),
+  );
+  return { total: labelled(answer.statistics.values, true), groups };
+}
+
+const NOTHING: ColumnStatistics = { total: {} };
+
+export function statisticOf(view: TableView | undefined, fieldId: string): StatisticFunction | undefined {
+  const name = view?.column_meta[fieldId]?.statistic;
+  return STATISTIC_FUNCTIONS.find((known) => known === name);
+}
+
+function statisticText(func: StatisticFunction, value: number | string, language: string): string {
+  if (typeof value === "string") return value.slice(0, 10);
+  const digits = { maximumFractionDigits: 2 };
+  return `${new Intl.NumberFormat(language, digits).format(value)}${func.startsWith("Percent") ? "%" : ""}`;
+}
+
+const COUNTS = ["Filled", "Empty", "Unique", "PercentFilled"] as const;
+
+/** What can be counted of a field's cells. */
+export function statisticsFor({ field_type }: TableField): readonly OfferedStatistic[] {
+  switch (classOfField(field_type)) {
+    case "number":
+      return ["Sum", "Average", "Min", "Max", ...COUNTS];
+    case "date":
+      return ["EarliestDate", "LatestDate", ...COUNTS];
+    case "checkbox":
+      return ["Checked", "Unchecked", "PercentChecked"];
+    default:
+      return COUNTS;
+  }
+}
+
+type OfferedStatistic = Exclude<
+  StatisticFunction,
+  "Count" | "PercentEmpty" | "PercentUnique" | "PercentUnchecked" | "DateRangeOfDays" | "DateRangeOfMonths"
+>;
+
+export function useStatisticNames(): (func: StatisticFunction) => string {
+  const { t } = useTranslation("table");
+  const names: Partial<Record<StatisticFunction, string>> = {
+    Sum: t("statistics.sum", "求和"),
+    Average: t("statistics.average", "平均值"),
+    Min: t("statistics.min", "最小值"),
+    Max: t("statistics.max", "最大值"),
+    Filled: t("statistics.filled", "已填写"),
+    Empty: t("statistics.empty", "未填写"),
+    Unique: t("statistics.unique", "不重复"),
+    PercentFilled: t("statistics.percentFilled", "填写率"),
+    EarliestDate: t("statistics.earliest", "最早"),
+    LatestDate: t("statistics.latest", "最晚"),
+    Checked: t("statistics.checked", "已勾选"),
+    Unchecked: t("statistics.unchecked", "未勾选"),
+    PercentChecked: t("statistics.percentChecked", "勾选率"),
+  };
+  return (func) => names[func] ?? func;
+}

@@ -1,0 +1,138 @@
+import { Archive, ArchiveRestore, RotateCw, Table2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { failureText } from "#src/services/failureText.ts";
+import { EditorActions } from "#src/sharing/editorActions.tsx";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { archiveTable, renameTable } from "./tableInfo.ts";
+import { ViewTabs } from "./viewTabs.tsx";
+
+/** What the table is called, its views, and what can be done with it as a whole. */
+export function TableBar() {
+  const { t } = useTranslation("table");
+  const { session } = useTableSurface();
+  const table = useTable((state) => state.table);
+  const isOnline = useTable((state) => state.isOnline);
+  const rights = useTable((state) => state.rights);
+  const [isArchiving, setIsArchiving] = useState(false);
+  const rename = useInlineEdit();
+  const name = table?.name ?? "";
+  const isOffline = useAfter(!isOnline, SHORT_CUT_MS);
+  useTabLook(session.tableId, name, table?.icon);
+  const canManage = table?.current_user_role === "manager";
+
+  const saveName = (next: string) =>
+    renameTable(session, next).catch((error: unknown) =>
+      toast.error(failureText(error, t("pane.renameFailed", "重命名失败"))),
+    );
+  const archive = async (isArchived: boolean) => {
+    try {
+      await archiveTable(session, isArchived);
+    } catch (error) {
+      toast.error(failureText(error, t("pane.archiveFailed", "更改归档状态失败")));
+    }
+  };
+
+  return (
+    <header className="flex h-10 shrink-0 items-center gap-2 pr-2 pl-4 select-none">
+      {table?.icon ? (
+        <span aria-hidden>{table.icon}</span>
+      ) : (
+        <Table2 size={16} aria-hidden className="shrink-0" />
+      )}
+      {rename.isActive ? (
+        <input
+          {...rename.getInputProps(saveName)}
+          aria-label={t("toolbar.tableNamePlaceholder", "表格名称")}
+          maxLength={200}
+          className="h-7 w-48 rounded-control border border-line bg-surface px-1.5 font-semibold"
+        />
+      ) : (
+        <button
+          type="button"
+          disabled={!rights.fields}
+          className="max-w-64 min-w-12 truncate font-semibold"
+          onClick={() => rename.start(name, session.tableId)}
+        >
+          {name || t("context:label.untitledTable", "未命名表格")}
+        </button>
+      )}
+      <ViewTabs />
+      <span className="flex-1" />
+      {isOffline && (
+        <span role="status" className="whitespace-nowrap text-danger">
+          {t("pane.offline", "连接已断开")}
+        </span>
+      )}
+      {rights.reason === "archived" && (
+        <span className="whitespace-nowrap text-muted">{t("pane.archived", "已归档，只能查看")}</span>
+      )}
+      {rights.reason === "archived" && canManage && (
+        <Button size="small" icon={<ArchiveRestore size={14} />} onClick={() => void archive(false)}>
+          {t("pane.unarchive", "取消归档")}
+        </Button>
+      )}
+      {rights.reason === "viewer" && (
+        <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
+      )}
+      <EditorActions
+        type="kivdata"
+        id={session.tableId}
+        people={[]}
+        canTrash={canManage}
+        onRename={rights.fields ? () => rename.start(name, session.tableId) : undefined}
+        entries={[
+          {
+            label: t("toolbar.refresh", "刷新"),
+            icon: <RotateCw size={16} />,
+            onSelect: () => void session.rebuild().catch(() => undefined),
+          },
+          canManage &&
+            rights.reason !== "archived" && {
+              label: t("pane.archive", "归档"),
+              icon: <Archive size={16} />,
+              onSelect: () => setIsArchiving(true),
+            },
+        ]}
+      />
+      <ConfirmDialog
+        open={isArchiving}
+        onOpenChange={setIsArchiving}
+        title={t("pane.archiveTitle", "归档表格")}
+        description={t("pane.archiveQuestion", "归档后「{{name}}」只能查看，可随时取消归档。", { name })}
+        confirmText={t("pane.archive", "归档")}
+        onConfirm={() => archive(true)}
+      />
+    </header>
+  );
+}
+
+/** Nobody needs to hear of a connection that is back at once. */
+const SHORT_CUT_MS = 3_000;
+
+function useAfter(isTrue: boolean, delayMs: number): boolean {
+  const [hasPassed, setHasPassed] = useState(false);
+  useEffect(() => {
+    if (!isTrue) return undefined;
+    const timer = setTimeout(() => setHasPassed(true), delayMs);
+    return () => {
+      clearTimeout(timer);
+      setHasPassed(false);
+    };
+  }, [isTrue, delayMs]);
+  return isTrue && hasPassed;
+}
+
+/** Its tabs bear its name and sign, whoever has changed them. */
+function useTabLook(id: string, title: string, icon: string | undefined): void {
+  useEffect(() => {
+    const { syncOpenResourceTabTitle, syncOpenResourceTabIcon } = useSpaceContextTabsStore.getState();
+    if (title) syncOpenResourceTabTitle({ type: "kivdata", id, title });
+    if (icon !== undefined) syncOpenResourceTabIcon({ type: "kivdata", id, ...(icon && { icon }) });
+  }, [id, title, icon]);
+}

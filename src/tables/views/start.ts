@@ -1,0 +1,61 @@
+import { Table2 } from "lucide-react";
+import { createElement, lazy } from "react";
+import { TABLE } from "#protocol/api/table.ts";
+import { text } from "#src/bridge/values.ts";
+import { accounts } from "#src/services/accountsPort.ts";
+import { apiService } from "#src/services/api.ts";
+import i18n from "#src/services/i18n.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
+
+const load = () => import("./pane/tablePane.tsx");
+const TablePane = lazy(async () => ({ default: (await load()).TablePane }));
+
+const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
+
+/** Called once, when the window starts. Nothing else of the tables loads before one is opened. */
+export function start(): void {
+  contextRegistry.register({
+    type: "kivdata",
+    appId: "kivdata",
+    displayLabel: "Tables",
+    displayEmoji: "📊",
+    backendAliases: ["table"],
+    persistOnly: true,
+    keepAlive: true,
+    keepAliveSuspendMode: "visibility",
+    transientMeta: ["recordId", "commentId", "openComments"],
+    prefetch: load,
+    renderPane: ({ id, meta = {} }, { isPaneActive }) =>
+      createElement(TablePane, {
+        key: id,
+        tableId: id,
+        viewId: text(meta["viewId"]),
+        recordId: text(meta["recordId"]),
+        isPaneActive,
+      }),
+    getTabLabel: ({ title }) => title || untitled(),
+    getTabIcon: ({ meta }) => text(meta?.["icon"]) ?? createElement(Table2),
+    appMeta: { idField: "current_table_id", titleField: "current_table_title" },
+    attachToChat: {
+      refType: "table",
+      buildRef: ({ id, title }) => (id ? { resourceId: id, label: title || untitled() } : undefined),
+    },
+    async create({ spaceId }, title = "") {
+      const organization_id = accounts().organizationId();
+      if (!organization_id) return undefined;
+      const body = {
+        organization_id,
+        space_id: spaceId,
+        name: title.trim() || untitled(),
+        use_default_fields: true,
+      };
+      const table = await apiService.call(TABLE.CREATE, { body });
+      return { id: table.id, title: table.name };
+    },
+    quickAction: {
+      icon: createElement(Table2, { size: 16 }),
+      labelKey: "context:home.quickActions.newTable",
+      shortLabelKey: "context:home.quickActions.shortTable",
+    },
+  });
+}

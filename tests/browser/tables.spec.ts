@@ -1,0 +1,64 @@
+import type { Page } from "@playwright/test";
+import { expect, open, test } from "./demo.ts";
+
+/** As a screen reader finds it: within the canvas stand the cells in sight, which the page itself doesn't draw. */
+const cell = (page: Page, text: string, role: "gridcell" | "columnheader" = "gridcell") =>
+  page.locator(`canvas [role=${role}]`, { hasText: new RegExp(`^${text}$`) });
+
+/** What another program has copied. */
+const paste = (page: Page, text: string) =>
+  page.evaluate((copied) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", copied);
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, text);
+
+test("a new table gets fields and rows, takes a paste back, and shows the same in another window and after a reload", async ({
+  context,
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await page.getByRole("radio", { name: "对话和文件" }).click();
+  await page.getByRole("button", { name: "表格", exact: true }).first().click();
+  await page.getByRole("radio", { name: "只看文件" }).click();
+  const canvas = page.locator("canvas");
+  await expect(canvas).toBeVisible();
+
+  // behind the four fields that a new table has
+  await canvas.locator("..").click({ position: { x: 64 + 4 * 150 + 20, y: 18 } });
+  await page.getByRole("textbox", { name: "字段名称" }).fill("Pieces");
+  await page.getByRole("combobox", { name: "字段类型" }).click();
+  await page.getByRole("option", { name: "数字" }).click();
+  await page.getByRole("button", { name: "新建字段" }).click();
+  await expect(cell(page, "Pieces", "columnheader")).toBeAttached();
+
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await page.keyboard.type("Boats");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Boats")).toBeAttached();
+
+  await paste(page, "Sails\t进行中\t2027-01-05\t\t1,200\nOars\t\t\t\tmany");
+  await expect(cell(page, "1,200")).toBeAttached();
+  await expect(cell(page, "Oars")).toBeAttached();
+  await expect(page.getByText("未粘贴的单元格：1")).toBeVisible();
+  await page.keyboard.press("Control+z");
+  await expect(cell(page, "Boats")).toBeAttached();
+  await expect(cell(page, "Oars")).not.toBeAttached();
+  await page.keyboard.press("Control+y");
+  await expect(cell(page, "Oars")).toBeAttached();
+
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await expect(cell(other, "Oars")).toBeAttached();
+  await page.bringToFront();
+  await page.keyboard.type("Masts");
+  await page.keyboard.press("Enter");
+  await expect(cell(other, "Masts")).toBeAttached();
+  await other.close();
+
+  await page.reload();
+  await expect(cell(page, "Masts")).toBeAttached();
+});
