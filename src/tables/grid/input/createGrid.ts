@@ -300,6 +300,8 @@ export function createGrid(
   on(scroller, "dblclick", (event) => pointer.doubleClick(pressAt(event)));
   on(scroller, "contextmenu", (event) => {
     event.preventDefault();
+    // The menu gives the focus back to whoever had it.
+    focus();
     pointer.contextMenu(pressAt(event));
   });
   on(

@@ -74,7 +74,10 @@ export class CellEditing {
     const isBlank = !isComposing && textarea.value.trim() === "";
     const editor = activeCell && !isBlank && this.takesText() ? this.grid.editorOf(activeCell) : null;
     if (activeCell && editor) this.begin(activeCell, editor);
-    else textarea.value = "";
+    else {
+      textarea.value = "";
+      if (activeCell && !isBlank && this.grid.props.getCellContent(activeCell).type === "Link") this.open();
+    }
   }
 
   /** The only end of each edit. `value`: what a list or panel has chosen in place of the text. */

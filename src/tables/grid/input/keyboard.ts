@@ -33,7 +33,7 @@ export class GridKeyboard {
   }
 
   private whileEditing(event: KeyboardEvent): boolean {
-    const { editing, grid } = this;
+    const { editing } = this;
     if (editing.offerKey(event)) return true;
     const kind = editing.session?.editor;
     switch (event.key) {
@@ -52,8 +52,8 @@ export class GridKeyboard {
       case "F2":
         return true;
       default:
-        // Undo and other keys of the page don't act on the table while a text is written.
-        if (grid.isEditing) event.stopPropagation();
+        // What is taken back is the text, not the table's last change.
+        if (isMod(event) && /^[zy]$/i.test(event.key)) event.stopPropagation();
         return false;
     }
   }

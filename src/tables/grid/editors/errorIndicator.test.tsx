@@ -1,0 +1,40 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { testGeometry } from "../input/testGrid.ts";
+import { ErrorIndicator, type PlacedCellError } from "./errorIndicator.tsx";
+
+const { coordInstance } = testGeometry();
+const errorAt = (column: number, row: number, more: Partial<PlacedCellError> = {}): PlacedCellError => ({
+  cellItem: [column, row],
+  errorMsg: `${column}, ${row}`,
+  ...more,
+});
+
+function show(cellErrors: PlacedCellError[], scrollLeft = 0) {
+  const scrollState = { scrollLeft, scrollTop: 0 };
+  render(<ErrorIndicator cellErrors={cellErrors} coordInstance={coordInstance} scrollState={scrollState} />);
+  return screen.queryAllByRole("button");
+}
+
+test("each cell's sign shows what went wrong there, until something else is pressed", () => {
+  const onRetry = vi.fn();
+  const [first, second] = show([errorAt(1, 1, { onRetry }), errorAt(2, 1)]);
+  fireEvent.click(first!);
+  fireEvent.click(second!);
+  expect(screen.getByRole("tooltip").textContent).toContain("2, 1");
+  fireEvent.click(second!);
+  expect(screen.queryByRole("tooltip")).toBeNull();
+
+  fireEvent.click(first!);
+  fireEvent.pointerDown(document.body);
+  expect(screen.queryByRole("tooltip")).toBeNull();
+  fireEvent.click(first!);
+  fireEvent.click(screen.getByRole("tooltip").querySelector("button")!);
+  expect(onRetry).toHaveBeenCalledOnce();
+  expect(screen.queryByRole("tooltip")).toBeNull();
+});
+
+test("cells below the frozen columns and behind the edges have no sign", () => {
+  // the second column ends 20 px beside the frozen one
+  expect(show([errorAt(0, 1), errorAt(1, 1), errorAt(2, 1), errorAt(2, 15)], 130)).toHaveLength(2);
+});
