@@ -1,3 +1,4 @@
+import type { SQLInputValue } from "node:sqlite";
 import type { CellValue, LinkedRecord } from "#protocol/tables/model.ts";
 import type { Database } from "../../core/database.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
@@ -28,6 +29,8 @@ export interface DeletedRecord {
   created_by: string;
   /** Who linked to it by fields that go one way: ids of records by field id. */
   links: Record<string, string[]>;
+  /** What stands in the columns of deleted fields, by their ids: these can still come back. */
+  hidden: Record<string, SQLInputValue>;
 }
 
 export interface HistoryRow {

@@ -63,8 +63,7 @@ export function planRecordsBack(
         if ("to" in plan) position = plan.to as string;
       } else if (!now || !field) skipped.push({ record_id: id, field_id: key });
       else {
-        const isSame = (one: unknown, other: unknown) => isSameCell(field.field_type, one, other);
-        const plan = planTakeBack(own, now.cells[key] ?? null, isSame);
+        const plan = planTakeBack(own, now.cells[key] ?? null, (one, other) => isSame(field, one, other));
         if ("to" in plan) cells[key] = field.link === null ? plan.to : free(field, id, plan.to);
         else skipped.push({ record_id: id, field_id: key });
       }
@@ -78,7 +77,10 @@ export function planRecordsBack(
     const links = (value ?? []) as readonly LinkedRecord[];
     const taken = takenLinks(db, field, recordId, links)
       // those that give it up in the same step don't count
-      .filter(({ holder }) => !byRecord.get(holder)?.some(({ changes }) => field.id in changes))
+      .filter(
+        ({ holder }) =>
+          !byRecord.get(holder)?.some(({ action, changes }) => action === "create" || field.id in changes),
+      )
       .map(({ id }) => id);
     if (taken.length > 0) skipped.push({ record_id: recordId, field_id: field.id });
     return links.filter(({ id }) => !taken.includes(id));
@@ -169,10 +171,19 @@ function changedSince(
     else others.push(JSON.parse(changes) as RecordHistory);
   }
   return fields
-    .filter(({ id, field_type }) => {
-      const changes = others.flatMap((one) => (one[id] ? [one[id]] : []));
+    .filter((field) => {
+      const changes = others.flatMap(({ [field.id]: change }) => (change ? [change] : []));
       // what was taken back again changes nothing
-      return changes.length > 0 && !isSameCell(field_type, changes[0]![0], changes.at(-1)![1]);
+      return changes.length > 0 && !isSame(field, changes[0]![0], changes.at(-1)![1]);
     })
     .map(({ id }) => id);
+}
+
+/** The order of links changes when linked records go and come back: it is nobody's word. */
+function isSame({ field_type, link }: StoredField, one: unknown, other: unknown): boolean {
+  if (link === null) return isSameCell(field_type, one, other);
+  const [ids, otherIds] = [one, other].map((links) =>
+    ((links ?? []) as readonly LinkedRecord[]).map(({ id }) => id).toSorted(),
+  );
+  return String(ids) === String(otherIds);
 }

@@ -134,14 +134,19 @@ export function writeRecords(
     const touched: Touched = new Map();
     let linking: StoredField[] | undefined;
     const linkingFields = () => (linking ??= fieldsLinkingTo(db, tableId));
+    let deleted: { id: string; slot: number }[] | undefined;
+    const deletedFields = () =>
+      (deleted ??= db.all`SELECT id, slot FROM table_fields
+        WHERE table_id = ${tableId} AND deleted_at IS NOT NULL AND slot IS NOT NULL`);
     const changed = new Set<number>();
     const gone = new Set<number>();
     const counts = { created: 0, updated: 0, moved: 0, removed: 0 };
 
     giveKeys(spread);
+    // first of all, so that those who get its links don't take them away before they are noted
+    removeAll();
     createAll();
     updateAll();
-    removeAll();
     settle();
     return written;
 
@@ -149,7 +154,7 @@ export function writeRecords(
       const sent = create.map((record) => ({ ...record, id: record.id ?? newId(now()) }));
       const known = new Set(findRows(sent.map(({ id }) => id)).keys());
       // made, deleted, and sent once more since the answer got lost: it has no second life
-      const deleted = new Set(
+      const dead = new Set(
         goneRecords(
           db,
           create.flatMap(({ id }) => id ?? []),
@@ -168,7 +173,7 @@ export function writeRecords(
       const fresh = sent.flatMap((record, index) => {
         const { id } = record;
         if (known.has(id)) written.created.push(id);
-        else if (deleted.has(id) && !record.returning)
+        else if (dead.has(id) && !record.returning)
           written.refused.push({ record_id: id, index, code: "RECORD_GONE" });
         else if (isTaken(id)) written.refused.push({ record_id: id, index, code: "RECORD_ID_TAKEN" });
         else {
@@ -221,7 +226,10 @@ export function writeRecords(
           const value = record.cells.get(field.id);
           if (value) linkTo(field, n, value);
         }
-        if (record.returning) restoreLinksInto(db, linkingFields(), n, record.returning.links, touched);
+        if (!record.returning) continue;
+        restoreLinksInto(db, linkingFields(), n, record.returning.links, touched);
+        const { hidden } = record.returning;
+        for (const { id, slot } of deletedFields()) if (id in hidden) set(n, [column(slot)], [hidden[id]!]);
       }
     }
 
@@ -295,22 +303,35 @@ export function writeRecords(
     }
 
     function removeAll() {
-      for (const row of findRows(remove).values()) {
+      const leaving = [...findRows(remove).values()].map((row) => {
         const cells = fields.flatMap((field): [string, [unknown, null]][] => {
           const value = currentCell(field, row);
           return value === null ? [] : [[field.id, [withoutTitles(value), null]]];
         });
         const { position, created_at, created_by } = row;
-        const links = linksInto(db, linkingFields(), row.n);
-        const own: DeletedRecord = { position, created_at, created_by, links };
+        const own: DeletedRecord = {
+          position,
+          created_at,
+          created_by,
+          links: linksInto(db, linkingFields(), row.n),
+          hidden: Object.fromEntries(
+            deletedFields().flatMap(({ id, slot }) => {
+              const value = row[column(slot)] as SQLInputValue;
+              return value === null ? [] : [[id, value]];
+            }),
+          ),
+        };
+        return { row, changes: { ...Object.fromEntries(cells), [RECORD]: [own, null] } };
+      });
+      // only now: they may link to each other
+      for (const { row, changes } of leaving) {
         removeLinks(db, tableId, linkingFields(), row.n, touched);
         db.query({ text: `DELETE FROM ${name} WHERE n = ?`, values: [row.n] });
         db.run`DELETE FROM record_places WHERE record_id = ${row.id}`;
-        noteChange(db, moment, row.id, "delete", { ...Object.fromEntries(cells), [RECORD]: [own, null] });
+        noteChange(db, moment, row.id, "delete", changes);
         written.removed.push(row.id);
-        changed.delete(row.n);
-        counts.removed++;
         gone.add(row.n);
+        counts.removed++;
       }
     }
 
