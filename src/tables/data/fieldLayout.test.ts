@@ -1,0 +1,59 @@
+import { expect, test, vi } from "vitest";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { addField } from "./addField.ts";
+import { columnWidth, mergeVisibleFieldOrder, shownFields } from "./fieldLayout.ts";
+import { openTestTable } from "./testing.ts";
+import { viewOf } from "./views.ts";
+
+const FIELDS = ["a", "b", "c", "d"].map((id, sort_order) => ({ id, sort_order, width: null }) as TableField);
+const layout = (view: Partial<TableView>) => ({
+  visible_fields: [],
+  field_order: [],
+  column_meta: {},
+  config: {},
+  ...view,
+});
+
+test.each<[Partial<TableView>, string]>([
+  [{}, "abcd"],
+  [{ visible_fields: ["c", "a", "gone"] }, "ac"],
+  // a field that came later stands at the end
+  [{ field_order: ["d", "b", "a"] }, "dbac"],
+  [{ field_order: ["d"], visible_fields: ["a"] }, "a"],
+  [{ column_meta: { a: { hidden: true }, b: { order: 3 }, d: { order: 1 } } }, "dbc"],
+  [{ column_meta: Object.fromEntries(FIELDS.map(({ id }) => [id, { visible: false }])) }, "abcd"],
+])("a view with %j shows %s", (view, ids) => {
+  expect(shownFields(FIELDS, layout(view)).map(({ id }) => id)).toEqual(Array.from(ids));
+});
+
+test("a width is what somebody has set, and no nonsense", () => {
+  const widthOf = (width: number, column_widths = {}) =>
+    columnWidth(layout({ column_meta: { a: { width } }, config: { column_widths } }), FIELDS[0]!);
+  expect([widthOf(149.6), widthOf(0), widthOf(-5, { a: 80.4 })]).toEqual([150, 150, 80]);
+});
+
+test("moving columns leaves the hidden ones where they are", () => {
+  const order = mergeVisibleFieldOrder(["a", "hidden", "b", "c"], ["a", "b", "c"], ["c", "a", "b"]);
+  expect(order).toEqual(["c", "hidden", "a", "b"]);
+});
+
+test("a new field shows where it was made, also in a view that shows only some fields", async () => {
+  const view = {
+    visible_fields: ["f2", "f0"],
+    field_order: ["f2", "f1", "f0"],
+    column_meta: { f1: { width: 9 } },
+  };
+  const { session } = openTestTable({ records: 10, fields: [{}, {}, {}], view });
+  const surface = session.surface("pane");
+  await vi.waitFor(() => expect(surface.store.getState().status).toBe("ready"));
+  const settings = {
+    name: "New",
+    field_type: "text",
+    reference_field_id: "f2",
+    insert_position: "after",
+  } as const;
+  const { id } = await addField(surface, settings);
+  const shown = () => shownFields(session.store.getState().fields, viewOf(surface)!).map((field) => field.id);
+  expect(shown()).toEqual(["f2", id, "f0"]);
+  expect(viewOf(surface)!.column_meta).toEqual({ f1: { width: 9 } });
+});
