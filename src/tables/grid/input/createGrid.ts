@@ -170,7 +170,7 @@ export function createGrid(
     } catch (error) {
       log.error("[RenderLayer] drawGrid failed", error);
     }
-    reader.writeSoon();
+    reader.writeSoon(core.scrollState.isScrolling);
   }
 
   function tellOverlays() {

@@ -114,9 +114,14 @@ export function createScreenReaderGrid(
 
   return {
     label,
-    writeSoon() {
+    /** Once the grid stands still; cells that others change all the time don't put it off. */
+    writeSoon(isMoving: boolean) {
+      if (timer !== undefined && !isMoving) return;
       clearTimeout(timer);
-      timer = setTimeout(write, QUIET_MS);
+      timer = setTimeout(() => {
+        timer = undefined;
+        write();
+      }, QUIET_MS);
     },
     /** Not each cell on the way of a held arrow key. */
     announce() {
