@@ -156,7 +156,11 @@ export async function changeLayout(
     }));
 }
 
-export const discardDraft = (surface: TableSurface): void => insideOfSurface(surface).change({ draft: null });
+/** Back to what the view has for everybody; one's own view stays switched on. */
+export function discardDraft(surface: TableSurface): void {
+  const { personal } = surface.store.getState();
+  insideOfSurface(surface).change({ draft: null, personal: personal && {} });
+}
 
 /** Into the view, for everybody. */
 export async function saveDraft(surface: TableSurface): Promise<void> {

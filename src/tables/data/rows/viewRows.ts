@@ -187,6 +187,11 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
     options.onStatus(total === undefined ? (error ? "failed" : "loading") : "ready");
     options.onRead();
     changed();
+    const { count } = lay();
+    if (count === 0 || wanted[0] < count) return;
+    // the rows in sight have gone: those that end the view now are
+    wanted = [Math.max(0, count - 1 - (wanted[1] - wanted[0])), count - 1];
+    ask();
   }
 
   function lay(): RowLayout {
@@ -223,20 +228,20 @@ export function createServerRows(options: ServerRowsOptions): ServerRows {
   function placeChanges(reading: Reading, total: number, folded: ReadonlySet<string>) {
     const hidden: (readonly [number, number])[] = [];
     const inserted: { place: number; isEnd: boolean; ids: string[] }[] = [];
+    let unseen = 0;
     for (const { kind, ids, place, version } of placements()) {
       if (version !== null && version <= reading.version) continue;
-      let unseen = 0;
       for (const id of kind === "create" ? [] : ids) {
         const item = reading.items.get(id);
         if (item) hidden.push([item.place, item.place + 1]);
         else if (kind === "remove" && !dropInserted(id)) unseen++;
       }
-      // those that were never read stand somewhere: the last rows go in their place
-      if (unseen > 0 && !isNarrowed(reading)) hidden.push([Math.max(0, total - unseen), total]);
       if (kind === "remove") continue;
       const news = kind === "create" ? ids.filter((id) => !reading.items.has(id)) : ids;
       if (news.length > 0) insert([...news], place);
     }
+    // those that were never read stand somewhere: the last rows go in their place
+    if (unseen > 0 && !isNarrowed(reading)) hidden.push([Math.max(0, total - unseen), total]);
     return { hidden, inserted };
 
     function dropInserted(id: string): boolean {

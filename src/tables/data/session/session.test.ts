@@ -111,6 +111,20 @@ test("rows that are removed or moved show so before the server knows", async () 
   expect([ids(0, 2), rows.count]).toEqual([["r6", "r1", "r3"], 997]);
 });
 
+test("half a table that was never read can be removed", async () => {
+  const { session, rows } = await open({ records: 10_000 });
+  const ids = await rows.idsBetween(0, 4_999);
+  rows.want(9_900, 9_940);
+  await vi.waitFor(() => expect(rows.idAt(9_920)).toBe("r9920"));
+  const removed = removeRecords(session, ids);
+  expect(rows.count).toBe(5_000);
+  await removed;
+  await vi.waitFor(() => expect([rows.count, rows.idAt(4_999)]).toEqual([5_000, "r9999"]), {
+    timeout: 3_000,
+  });
+  expect(insideOf(session).pending.placements).toEqual([]);
+});
+
 test("others' changes arrive, also those whose events were lost, and stay below what is typed here", async () => {
   const { session, server, cell } = await open();
   server.editAsOther("r1", "f0", "theirs");

@@ -13,7 +13,8 @@ import { Tooltip } from "#src/ui/tooltip.tsx";
 export function DraftActions() {
   const { t } = useTranslation("view");
   const surface = useTableSurface();
-  const isUnsaved = useSurface(({ draft }) => draft !== null);
+  const isPersonal = useSurface(({ personal }) => personal !== null);
+  const isUnsaved = useSurface(({ draft, personal }) => Object.keys(draft ?? personal ?? {}).length > 0);
   const mayChange = useTable(({ rights }) => rights.views);
   const view = useShownView();
   const [isSaving, setIsSaving] = useState(false);
@@ -47,6 +48,7 @@ export function DraftActions() {
         {t("actions.discard", "放弃更改")}
       </Button>
       {mayChange &&
+        !isPersonal &&
         (view.is_locked ? (
           <Tooltip content={t("actions.locked", "此视图已锁定")}>{saveButton}</Tooltip>
         ) : (
