@@ -4,7 +4,7 @@ import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
 import { fillValues } from "./fillValues.ts";
-import { readCellText } from "./readText.ts";
+import { readCellText } from "#src/tables/data/readCellText.ts";
 
 const field = (field_type: TableField["field_type"], more: Partial<TableField> = {}): TableField => ({
   id: field_type,

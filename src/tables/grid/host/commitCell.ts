@@ -3,7 +3,7 @@ import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import type { TableSession } from "#src/tables/data/types.ts";
 import { tellChange } from "./notices.ts";
-import { readCellText } from "./readText.ts";
+import { readCellText } from "#src/tables/data/readCellText.ts";
 
 interface CellChange {
   recordId: string;

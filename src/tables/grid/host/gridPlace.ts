@@ -1,7 +1,7 @@
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
 import type { GridCell } from "../engine/types.ts";
-import type { PersonNamed } from "./readText.ts";
+import type { PersonNamed } from "#src/tables/data/readCellText.ts";
 
 /** What commands of the grid work on, as it shows at that moment. */
 export interface GridPlace {

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { useTranslation } from "react-i18next";
 import { useTableMembers } from "#src/tables/data/members.ts";
 import { type CellScene, createCellContents } from "./cellContent.ts";
-import type { PersonNamed } from "./readText.ts";
+import type { PersonNamed } from "#src/tables/data/readCellText.ts";
 
 /** What cells need to show names, days and numbers as this person reads them. */
 export function useCellScene() {

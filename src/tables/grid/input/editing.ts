@@ -1,6 +1,6 @@
 import type { CellAddress, CellEditor } from "../engine/types.ts";
 import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
-import { parseDateInput } from "../editors/dateText.ts";
+import { parseDateInput } from "#src/tables/data/dateInput.ts";
 import type { GridCore } from "./core.ts";
 
 /** What is being written, as the lists and panels beside the cell see it. */

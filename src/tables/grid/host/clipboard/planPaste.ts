@@ -3,7 +3,7 @@ import { readInstant } from "#protocol/tables/dates.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import type { CellEdit } from "#src/tables/data/types.ts";
-import { type PersonNamed, readCellText } from "../readText.ts";
+import { type PersonNamed, readCellText } from "#src/tables/data/readCellText.ts";
 import type { PastedCell } from "./readPaste.ts";
 
 export interface PastePlan {

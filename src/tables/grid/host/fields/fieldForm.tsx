@@ -8,9 +8,9 @@ import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 import type { FieldChoice, FieldOptions, TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { createField, updateField } from "#src/tables/data/fields.ts";
+import { addField } from "#src/tables/data/addField.ts";
+import { updateField } from "#src/tables/data/fields.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { changeLayout, viewOf } from "#src/tables/data/views.ts";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { choiceChipColors } from "#src/ui/colors.ts";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
@@ -51,11 +51,7 @@ export function FieldForm({ field, beside, at, onClose }: FieldFormProps) {
       if (field) await updateField(session, field.id, settings);
       else {
         const place = beside && { reference_field_id: beside.fieldId, insert_position: beside.position };
-        const made = await createField(session, { ...settings, ...place, field_type: type });
-        // a view that names what it shows would hide it
-        const shown = viewOf(surface)?.visible_fields ?? [];
-        if (shown.length > 0 && !shown.includes(made.id))
-          await changeLayout(surface, { visible_fields: [...shown, made.id] });
+        await addField(surface, { ...settings, ...place, field_type: type });
       }
       onClose();
     } catch (error) {

@@ -1,6 +1,6 @@
 import type { TableField } from "#protocol/tables/model.ts";
 import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
-import { parseDateInput } from "../editors/dateText.ts";
+import { parseDateInput } from "./dateInput.ts";
 
 type Field = Pick<TableField, "field_type" | "options" | "validation_rules">;
 
