@@ -105,7 +105,7 @@ function paintAttachment(
     paintBox(ctx, box, { fill: theme.columnHeaderBg, stroke: theme.scrollBarBg, radius: 4 });
     const extension = extensionOf(name);
     const isCard = !isPicture(attachment) && box.height >= CARD_HEIGHT;
-    if (isCard) paintFileCard(ctx, { name, extension }, box, theme);
+    if (isCard) paintFileChip(ctx, { name, extension }, box, theme);
     else {
       const size = Math.min(24, Math.max(12, box.height * 0.4));
       spriteManager.drawSprite(ctx, {
@@ -127,7 +127,7 @@ function paintAttachment(
   );
 }
 
-function paintFileCard(
+function paintFileChip(
   ctx: CanvasRenderingContext2D,
   { name, extension }: { name: string; extension: string },
   { x, y, width, height }: Box,

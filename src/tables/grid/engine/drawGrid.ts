@@ -1,7 +1,7 @@
 import { paintBox } from "../cells/shapes.ts";
 import { createBrush, rowsInSight } from "./brush.ts";
 import type { GridFrameInputs } from "./frame.ts";
-import { paintBody } from "./paintBody.ts";
+import { paintBodyLayer } from "./paintBody.ts";
 import {
   paintColumnDragIndicator,
   paintColumnFreezeGrip,
@@ -10,7 +10,7 @@ import {
   paintFillPreview,
   paintRowDragIndicator,
 } from "./paintGestures.ts";
-import { paintFreezeDivider, paintHeader, paintSummaryBar } from "./paintHeader.ts";
+import { paintColumnHeaderBand, paintFreezeDivider, paintSummaryBar } from "./paintHeader.ts";
 import {
   paintActiveCell,
   paintCollaboratorCursors,
@@ -39,8 +39,8 @@ export function drawGrid(canvas: HTMLCanvasElement, frame: GridFrameInputs): voi
 
   frame.spriteManager.pixelRatio = ratio;
   const brush = createBrush(ctx, frame, ratio);
-  paintBody(brush);
-  paintHeader(brush);
+  paintBodyLayer(brush);
+  paintColumnHeaderBand(brush);
   paintFreezeDivider(brush, "Top");
   paintCollaboratorCursors(brush);
   paintSearchCursor(brush);

@@ -18,7 +18,7 @@ import type {
 } from "./types.ts";
 
 /** Rows, groups and the lines that add a row. Column by column: what follows each other is alike, and paints fastest. */
-export function paintBody(brush: Brush): void {
+export function paintBodyLayer(brush: Brush): void {
   const rows = rowsInSight(brush);
   const dataRows = rows.flatMap(({ row, ...place }) =>
     row.kind === "Row" ? [dataRow(brush, row, place)] : [],
@@ -29,7 +29,7 @@ export function paintBody(brush: Brush): void {
         if (row.kind === "Group") paintGroupRow(brush, part, row, place);
         else if (row.kind === "Append") paintAppendRow(brush, part, place);
       }
-      if (part.isFrozen) for (const row of dataRows) paintRowHeader(brush, row);
+      if (part.isFrozen) for (const row of dataRows) paintRowHeaderCell(brush, row);
       for (const column of part.columns) for (const row of dataRows) paintCell(brush, column, row);
       paintLines(brush, part, rows);
     });
@@ -114,7 +114,7 @@ function isSelected({ type, ranges }: SelectionValue, column: number, row: numbe
   return ranges.some(([start, end]) => start <= at && at <= end);
 }
 
-function paintRowHeader(brush: Brush, { y, height, real, displayIndex, isHovered }: DataRow): void {
+function paintRowHeaderCell(brush: Brush, { y, height, real, displayIndex, isHovered }: DataRow): void {
   const { ctx, frame } = brush;
   const { theme, rowControls, spriteManager, coordInstance, selection } = frame;
   const width = coordInstance.columnInitSize;

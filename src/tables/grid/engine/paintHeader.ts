@@ -6,7 +6,7 @@ import { paintTick } from "./paintBody.ts";
 import { ADD_COLUMN_WIDTH, HEADER_MENU_GAP, HEADER_PADDING, SMALL_ICON } from "./sizes.ts";
 
 /** The names of the columns, the box that selects all rows, and where a column is added. */
-export function paintHeader(brush: Brush): void {
+export function paintColumnHeaderBand(brush: Brush): void {
   const { ctx, frame, line } = brush;
   const { theme, coordInstance } = frame;
   const { containerWidth: width, rowInitSize: height } = coordInstance;
