@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import type { FoundCells } from "#src/tables/data/search.ts";
 import type { SelectionValue } from "./engine/types.ts";
 import { GridBar } from "./host/gridBar.tsx";
 import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
@@ -16,10 +17,11 @@ export interface GridViewProps {
 export function GridView({ isPaneActive, recordId }: GridViewProps) {
   const body = useRef<GridBodyHandle>(null);
   const [selection, setSelection] = useState(NOTHING);
+  const [found, setFound] = useState<FoundCells | null>(null);
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} />
-      <GridBody ref={body} recordId={recordId} onSelectionChanged={setSelection} />
+      <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} onFound={setFound} />
+      <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
     </div>
   );
 }

@@ -6,8 +6,8 @@ import type {
   TableRecord,
 } from "#protocol/tables/model.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { formatDateFieldValue, formatNumberFieldValue } from "#src/tables/data/cellDisplay.ts";
 import { choiceChipColors } from "#src/ui/colors.ts";
-import { formatDateStoredValue, normalizeDateFieldFormatting } from "#src/ui/dateFormats.ts";
 import type { CellChoice, GridCell } from "../engine/types.ts";
 
 /** What cells need besides their values. */
@@ -53,7 +53,7 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
       return {
         type: "Number",
         data: number,
-        displayData: number === null ? "" : numberText(type, number, scene.language),
+        displayData: number === null ? "" : formatNumberFieldValue(number, type, scene.language),
         contentAlign: "right",
       };
     }
@@ -79,7 +79,7 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
     case "date":
     case "created_time":
     case "last_modified_time":
-      return text(dateText(field, value));
+      return text(value === undefined ? "" : formatDateFieldValue(value, field));
     case "user":
     case "created_by":
     case "last_modified_by": {
@@ -131,29 +131,6 @@ export const listOf = (value: CellValue | null | undefined): readonly unknown[] 
 export function maxRating({ options }: Pick<TableField, "options">): number {
   const max = Number(options["max"]);
   return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;
-}
-
-export const dateText = ({ field_type, options }: Omit<Field, "id">, value: unknown): string => {
-  const given = options.formatting ?? (field_type === "date" ? null : { time: "HH:mm" });
-  return typeof value === "string"
-    ? formatDateStoredValue(value, normalizeDateFieldFormatting(given)) || value
-    : "";
-};
-
-const formats = new Map<string, Intl.NumberFormat>();
-
-function numberText(type: "number" | "currency" | "percent", value: number, language: string): string {
-  const key = `${type} ${language}`;
-  let format = formats.get(key);
-  if (!format) {
-    format = new Intl.NumberFormat(language, {
-      maximumFractionDigits: type === "number" ? 15 : 2,
-      ...(type === "percent" && { style: "percent" }),
-      ...(type === "currency" && { minimumFractionDigits: 2 }),
-    });
-    formats.set(key, format);
-  }
-  return format.format(value);
 }
 
 const choices = new WeakMap<object, ReturnType<typeof readChoices>>();

@@ -1,18 +1,17 @@
-import { MessageSquareShare, Plus, Redo2, Search, Trash2, Undo2, X } from "lucide-react";
-import { type RefObject, use, useRef, useState } from "react";
-import { flushSync } from "react-dom";
+import { MessageSquareShare, Plus, Redo2, Trash2, Undo2 } from "lucide-react";
+import { type RefObject, use } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
-import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { search } from "#src/tables/data/views.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import type { FoundCells } from "#src/tables/data/search.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { Input } from "#src/ui/input.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { SelectionValue } from "../engine/types.ts";
 import type { GridBodyHandle } from "./gridBody.tsx";
+import { GridSearch } from "./gridSearch.tsx";
 import { countRows, selectedRows } from "./selectedCells.ts";
 import { sendToChat } from "./sendToChat.ts";
 
@@ -20,10 +19,11 @@ interface GridBarProps {
   isPaneActive: boolean;
   selection: SelectionValue;
   bodyRef: RefObject<GridBodyHandle | null>;
+  onFound: (found: FoundCells | null) => void;
 }
 
 /** What the view asks for, or what can be done with the chosen rows; at the right what concerns all of them. */
-export function GridBar({ isPaneActive, selection, bodyRef }: GridBarProps) {
+export function GridBar({ isPaneActive, selection, bodyRef, onFound }: GridBarProps) {
   const { t } = useTranslation("table");
   const mayChange = useTable(({ rights }) => rights.records);
   const hasRows = selection.type === "Rows" && selection.ranges.length > 0;
@@ -32,7 +32,7 @@ export function GridBar({ isPaneActive, selection, bodyRef }: GridBarProps) {
       <div className="flex min-w-0 flex-1 items-center overflow-clip">
         {hasRows ? <SelectedRows selection={selection} bodyRef={bodyRef} /> : <QueryBar />}
       </div>
-      <RowSearch isPaneActive={isPaneActive} />
+      <GridSearch isPaneActive={isPaneActive} onFound={onFound} />
       {mayChange && <UndoButtons isPaneActive={isPaneActive} />}
       {mayChange && (
         <Button
@@ -139,47 +139,4 @@ function isWriting(): boolean {
   // the grid's own text area waits for a cell to be edited
   if (activeElement.dataset["editing"] === "false") return false;
   return activeElement.isContentEditable || activeElement.matches("input, textarea");
-}
-
-/** Only rows in which the words are found show. */
-function RowSearch({ isPaneActive }: { isPaneActive: boolean }) {
-  const { t } = useTranslation("table");
-  const surface = useTableSurface();
-  const searched = useSurface((state) => state.search?.text);
-  const [isOpen, setIsOpen] = useState(searched !== undefined);
-  const input = useRef<HTMLInputElement>(null);
-  const open = () => {
-    flushSync(() => setIsOpen(true));
-    input.current?.select();
-  };
-  const close = () => {
-    setIsOpen(false);
-    search(surface, null);
-  };
-  useShortcut({ id: "table.search", keys: "Mod+F", run: open, isEnabled: () => isPaneActive });
-  const label = t("toolbar.search", "搜索");
-  if (!isOpen)
-    return (
-      <IconButton label={label} onClick={open}>
-        <Search size={16} />
-      </IconButton>
-    );
-  return (
-    <Input
-      ref={input}
-      size="small"
-      icon={<Search size={14} />}
-      aria-label={label}
-      placeholder={t("toolbar.searchPlaceholder", "搜索…")}
-      boxClassName="w-48"
-      value={searched ?? ""}
-      onChange={({ target: { value: text } }) => search(surface, { text, fieldId: null, hidesOthers: true })}
-      onKeyDown={(event) => event.key === "Escape" && close()}
-      trailing={
-        <IconButton size="small" label={t("toolbar.searchClose", "关闭搜索")} onClick={close}>
-          <X size={14} />
-        </IconButton>
-      }
-    />
-  );
 }

@@ -23,8 +23,9 @@ import {
 } from "#src/tables/data/fieldLayout.ts";
 import { updateField } from "#src/tables/data/fields.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import type { FoundCells } from "#src/tables/data/search.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
-import { changeLayout, howViewChanges, toggleGroup } from "#src/tables/data/views.ts";
+import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
@@ -52,6 +53,7 @@ import { refusalText, tellChange } from "./notices.ts";
 import { mayHideNewRecords } from "./rowCommands.ts";
 import { selectedCells } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
+import { insertSubRecord, mayHaveSubRecords, subRecordMovePlan } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
 import { useStatistics } from "./useStatistics.ts";
 
@@ -66,6 +68,8 @@ interface GridBodyProps {
   ref: Ref<GridBodyHandle>;
   /** Gets the keyboard, wherever it stands. */
   recordId: string | undefined;
+  /** By the search. */
+  found: FoundCells | null;
   onSelectionChanged: (selection: SelectionValue) => void;
 }
 
@@ -73,7 +77,7 @@ const LOADING: GridCell = { type: "Text", data: "", displayData: "", readonly: t
 const NONE: ReadonlySet<never> = new Set<never>();
 
 /** Brings the table's rows and fields to the grid, and what people do there back to the table. */
-export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
+export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyProps) {
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session, rows } = surface;
@@ -82,6 +86,7 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
   const rights = useTable((state) => state.rights);
   const people = useTable((state) => state.people);
   useSurface((state) => state.folded);
+  useSurface((state) => state.openRows);
   const { scene, people: members, personNamed, contentOf } = useCellScene();
   const isDark = useIsDark();
   const grid = useRef<GridHandle>(null);
@@ -108,6 +113,8 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
   const place: GridPlace = { surface, fields, contentOf, personNamed };
   const howChanged = howViewChanges(surface);
   const mayLayOut = howChanged !== "draft";
+  /** Elsewhere rows stand where their values put them. */
+  const isMovable = !rows.groups && view?.sorts.length === 0;
   const warn = (error: unknown) =>
     toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试")));
   const statistics = useStatistics(fields, view, scene.language);
@@ -137,6 +144,19 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
   useEffect(() => {
     if (recordId && isRead) showLinked(recordId);
   }, [recordId, isRead]);
+
+  const searchHits = useMemo(
+    () => new Set(found?.hits.map((hit) => `${hit.id}-${hit.field_id}`)),
+    [found?.hits],
+  );
+  const hit = found?.hits[found.current];
+  const hitKey = hit && `${hit.id}-${hit.field_id}`;
+  const showHit = useEffectEvent(() => {
+    if (!hit) return;
+    // the focus stays with the words
+    void rows.find(hit.id).then((row) => row !== null && grid.current?.reveal(hit.id, hit.field_id));
+  });
+  useEffect(() => showHit(), [hitKey]);
 
   // ---- Records
 
@@ -230,13 +250,36 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
     void changeLayout(surface, { field_order, column_meta }).catch(warn);
   };
 
-  const moveRows = (moved: readonly number[], dropIndex: number) => {
+  const moveRows: GridProps["onRowsDrop"] = (moved, { index, dropMode, targetRowIndex = index }) => {
     const ids = moved.flatMap((row) => rows.idAt(row) ?? []);
-    const anchorId = rows.idAt(Math.min(dropIndex, rows.count - 1));
-    if (ids.length === 0 || !anchorId || ids.includes(anchorId)) return;
-    const position = dropIndex >= rows.count ? "after" : "before";
-    moveRecords(session, ids, { anchorId, position }).catch((error: unknown) =>
-      toast.error(failureText(error, t("record.reorderFailedTitle", "保存行顺序失败"))),
+    const targetRowId = rows.idAt(Math.min(targetRowIndex, rows.count - 1));
+    if (ids.length === 0 || !targetRowId) return;
+    const tell = (change: Promise<unknown>) =>
+      void change.catch((error: unknown) =>
+        toast.error(failureText(error, t("record.reorderFailedTitle", "保存行顺序失败"))),
+      );
+    const { tree } = rows;
+    const plan = tree && subRecordMovePlan(tree.placeOf, ids, { targetRowId, dropMode });
+    if (plan?.depthExceeded) toast.info(t("subRecord.maxDepthReached", "子记录最多 4 层"));
+    else if (plan) {
+      const parentFieldId = view?.config.subRecordParentFieldId;
+      const beside = dropMode === "inside" ? {} : { anchorId: targetRowId, position: dropMode };
+      const place = { ...beside, parentId: plan.newParentId, ...(parentFieldId && { parentFieldId }) };
+      tell(moveRecords(session, [plan.recordId], place));
+    } else if (isMovable && !ids.includes(targetRowId))
+      tell(
+        moveRecords(session, ids, {
+          anchorId: targetRowId,
+          position: dropMode === "inside" ? (index > targetRowIndex ? "after" : "before") : dropMode,
+        }),
+      );
+  };
+
+  const addSubRecord = (parentId: string) => {
+    if (!mayHaveSubRecords(surface, parentId))
+      return toast.info(t("subRecord.maxDepthReached", "子记录最多 4 层"));
+    return insertSubRecord(surface, parentId).then(show, (error: unknown) =>
+      toast.error(failureText(error, t("subRecord.createFailed", "创建子记录失败"))),
     );
   };
 
@@ -264,7 +307,7 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
       onDismiss: dismiss,
     }));
   const draftRow = draftId === null ? undefined : rows.indexOf(draftId);
-  const isFlat = !groups && !rows.tree && view.sorts.length === 0;
+  const mayDrag = rights.records && (isMovable || rows.tree !== null);
 
   const props: GridProps = {
     theme,
@@ -300,19 +343,24 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
           })
         : null;
     },
-    rowControls: [
-      ...(rights.records && isFlat ? [{ type: "Drag" as const }] : []),
-      { type: "Checkbox" as const },
-    ],
+    getRowTreeData: rows.tree
+      ? (row) => {
+          const id = rows.idAt(row);
+          const at = id === undefined ? undefined : rows.tree?.placeOf(id);
+          return (
+            at && {
+              treeDepth: at.depth,
+              treeHasChildren: at.hasChildren,
+              treeExpanded: at.isOpen,
+              rootDisplayIndex: at.rootNumber,
+            }
+          );
+        }
+      : undefined,
+    rowControls: [...(mayDrag ? [{ type: "Drag" as const }] : []), { type: "Checkbox" as const }],
     rowIndexVisible: true,
     selectable: "All",
-    draggable: mayLayOut
-      ? rights.records && isFlat
-        ? "All"
-        : "Column"
-      : rights.records && isFlat
-        ? "Row"
-        : "None",
+    draggable: mayLayOut ? (mayDrag ? "All" : "Column") : mayDrag ? "Row" : "None",
     isMultiSelectionEnable: true,
     isRowAppendEnable: rights.records,
     isColumnAppendEnable: rights.fields,
@@ -327,8 +375,10 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
         ? [{ ...person, cellId: `${person.recordId}-${person.fieldId}` }]
         : [],
     ),
-    searchHits: NONE,
-    searchCursor: null,
+    searchHits,
+    searchCursor: hit
+      ? [fields.findIndex(({ id }) => id === hit.field_id), rows.indexOf(hit.id) ?? -1]
+      : null,
     prefillingRowIndexes: draftRow === undefined ? NONE : new Set([draftRow]),
     prefilling:
       draftRow === undefined
@@ -343,6 +393,10 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
     onReadonlyCellOpen: ([, row]) => {
       const id = rows.idAt(row);
       if (id) setOverlay({ kind: "record", recordId: id });
+    },
+    onTreeToggle: (row) => {
+      const id = rows.idAt(row);
+      if (id) toggleRow(surface, id);
     },
     onGroupToggle: (path) => toggleGroup(surface, path),
     onHeaderMenuClick: (column, at) =>
@@ -374,22 +428,28 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
       hold.current = cell ? rows.hold() : null;
     },
     onCopy: (selection, event) => void copySelection(place, selection, event),
-  };
-  if (rights.records)
-    Object.assign(props, {
+    ...(rights.records && {
       onCellDataChange: changeCell,
       onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
-      onCut(selection, event) {
-        if (copySelection(place, selection, event)) void clearSelection(place, selection).catch(warn);
-      },
+      // emptied only when all of it is in the clipboard
+      onCut: (selection, event) =>
+        void copySelection(place, selection, event)
+          ?.then(() => clearSelection(place, selection))
+          .catch(warn),
       onPaste(selection, event) {
         const cells = selectedCells(selection, { rowCount: rows.count, columnCount: fields.length });
         if (cells) pasteAt(place, [cells.columns[0], cells.rows[0]], event);
       },
       onClear: (selection) => void clearSelection(place, selection).catch(warn),
-      ...(isFlat && { onRowsDrop: (moved, { index }) => moveRows(moved, index) }),
-    } satisfies Partial<GridProps>);
+    }),
+  };
+  if (mayDrag) props.onRowsDrop = moveRows;
+  if (rights.records && rows.tree)
+    props.onInsertSubRecord = (row) => {
+      const id = rows.idAt(row);
+      if (id) void addSubRecord(id);
+    };
   if (rights.fields) props.onColumnAppend = (at) => setOverlay({ kind: "fieldForm", at: inWindow(at) });
   if (mayLayOut) {
     props.onColumnWidthChange = setWidth;
@@ -406,6 +466,7 @@ export function GridBody({ ref, recordId, onSelectionChanged }: GridBodyProps) {
         place={place}
         onOpen={setOverlay}
         onShowRecord={show}
+        onAddSubRecord={(id) => void addSubRecord(id)}
         onClose={() => setOverlay(null)}
       />
     </div>

@@ -40,6 +40,7 @@ export interface OverlayProps {
   onClose: () => void;
   /** Gives the keyboard to a record that was just made. */
   onShowRecord: (id: string) => void;
+  onAddSubRecord: (parentId: string) => void;
 }
 
 export function GridOverlay({ open, ...rest }: OverlayProps & { open: OpenOverlay | null }) {

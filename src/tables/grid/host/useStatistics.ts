@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { VIEW, type ViewStatistics } from "#protocol/api/table.ts";
-import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { STATISTIC_FUNCTIONS, type StatisticFunction } from "#protocol/tables/statistics.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { formatStatisticValue } from "#src/tables/data/statistics.ts";
 import { queryOf } from "#src/tables/data/views.ts";
 import type { ColumnStatistics } from "../engine/types.ts";
 
@@ -56,9 +56,9 @@ export function useStatistics(
   const labelled = (values: ViewStatistics["values"], hasName: boolean) =>
     Object.fromEntries(
       columns.flatMap(({ field_id, func }): [string, string][] => {
-        const value = values[field_id];
-        if (value === undefined || value === null) return [];
-        const text = statisticText(func, value, language);
+        const field = fields.find(({ id }) => id === field_id)!;
+        const text = formatStatisticValue(func, values[field_id], field, language);
+        if (!text) return [];
         return [[field_id, hasName ? `${nameOf(func)} ${text}` : text]];
       }),
     );
@@ -75,49 +75,28 @@ export function statisticOf(view: TableView | undefined, fieldId: string): Stati
   return STATISTIC_FUNCTIONS.find((known) => known === name);
 }
 
-function statisticText(func: StatisticFunction, value: number | string, language: string): string {
-  if (typeof value === "string") return value.slice(0, 10);
-  const digits = { maximumFractionDigits: 2 };
-  return `${new Intl.NumberFormat(language, digits).format(value)}${func.startsWith("Percent") ? "%" : ""}`;
-}
-
-const COUNTS = ["Filled", "Empty", "Unique", "PercentFilled"] as const;
-
-/** What can be counted of a field's cells. */
-export function statisticsFor({ field_type }: TableField): readonly OfferedStatistic[] {
-  switch (classOfField(field_type)) {
-    case "number":
-      return ["Sum", "Average", "Min", "Max", ...COUNTS];
-    case "date":
-      return ["EarliestDate", "LatestDate", ...COUNTS];
-    case "checkbox":
-      return ["Checked", "Unchecked", "PercentChecked"];
-    default:
-      return COUNTS;
-  }
-}
-
-type OfferedStatistic = Exclude<
-  StatisticFunction,
-  "Count" | "PercentEmpty" | "PercentUnique" | "PercentUnchecked" | "DateRangeOfDays" | "DateRangeOfMonths"
->;
-
 export function useStatisticNames(): (func: StatisticFunction) => string {
   const { t } = useTranslation("table");
-  const names: Partial<Record<StatisticFunction, string>> = {
+  const names: Record<StatisticFunction, string> = {
     Sum: t("statistics.sum", "求和"),
     Average: t("statistics.average", "平均值"),
     Min: t("statistics.min", "最小值"),
     Max: t("statistics.max", "最大值"),
+    Count: t("statistics.count", "总数"),
     Filled: t("statistics.filled", "已填写"),
     Empty: t("statistics.empty", "未填写"),
     Unique: t("statistics.unique", "不重复"),
     PercentFilled: t("statistics.percentFilled", "填写率"),
+    PercentEmpty: t("statistics.percentEmpty", "未填写率"),
+    PercentUnique: t("statistics.percentUnique", "不重复率"),
     EarliestDate: t("statistics.earliest", "最早"),
     LatestDate: t("statistics.latest", "最晚"),
+    DateRangeOfDays: t("statistics.rangeOfDays", "相差天数"),
+    DateRangeOfMonths: t("statistics.rangeOfMonths", "相差月数"),
     Checked: t("statistics.checked", "已勾选"),
     Unchecked: t("statistics.unchecked", "未勾选"),
     PercentChecked: t("statistics.percentChecked", "勾选率"),
+    PercentUnchecked: t("statistics.percentUnchecked", "未勾选率"),
   };
-  return (func) => names[func] ?? func;
+  return (func) => names[func];
 }

@@ -22,7 +22,12 @@ export interface TablePaneProps {
 
 /** A table in a tab. */
 export function TablePane({ tableId, ...rest }: TablePaneProps) {
-  const hold = useCallback(() => openTable(tableId).release, [tableId]);
+  const hold = useCallback(() => {
+    const { session, release } = openTable(tableId);
+    // makes it, with the view that was shown last
+    session.surface("pane");
+    return release;
+  }, [tableId]);
   const surface = useSyncExternalStore(hold, () => peekSurface(tableId));
   return (
     surface && (

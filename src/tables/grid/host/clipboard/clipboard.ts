@@ -19,18 +19,22 @@ import { readPaste } from "./readPaste.ts";
 const MOST_CELLS = 500_000;
 const MOST_NEW_ROWS = 10_000;
 
-/** What is chosen, for this table and for other programs. False when there is nothing to copy. */
-export function copySelection(place: GridPlace, selection: SelectionValue, event: ClipboardEvent): boolean {
+/** What is chosen, for this table and for other programs. Settles when all of it is there; nothing without cells. */
+export function copySelection(
+  place: GridPlace,
+  selection: SelectionValue,
+  event: ClipboardEvent,
+): Promise<void> | undefined {
   const { surface, fields } = place;
   const size = { rowCount: surface.rows.count, columnCount: fields.length };
   const cells = selectedCells(selection, size);
-  if (!cells) return false;
+  if (!cells) return undefined;
   event.preventDefault();
   const [top, bottom] = cells.rows;
   const chosen = fields.slice(cells.columns[0], cells.columns[1] + 1);
   if ((bottom - top + 1) * chosen.length > MOST_CELLS) {
     toast.error(i18n.t("table:clipboard.tooMuch", "选中的单元格过多，无法复制"));
-    return false;
+    return undefined;
   }
   const contentsOf = (records: readonly TableRecord[]) =>
     copiedCells({
@@ -44,7 +48,7 @@ export function copySelection(place: GridPlace, selection: SelectionValue, event
     const { text, html } = contentsOf(records as TableRecord[]);
     event.clipboardData?.setData("text/plain", text);
     event.clipboardData?.setData("text/html", html);
-    return true;
+    return Promise.resolve();
   }
   // rows that nobody has scrolled to are read first
   const read = readRecords(surface, top, bottom).then(contentsOf);
@@ -54,11 +58,12 @@ export function copySelection(place: GridPlace, selection: SelectionValue, event
     "text/plain": blob("text/plain", "text"),
     "text/html": blob("text/html", "html"),
   });
-  navigator.clipboard.write([item]).then(
+  const written = navigator.clipboard.write([item]);
+  written.then(
     () => toast.success(i18n.t("table:actions.copiedToClipboard", "已复制到剪贴板")),
     (error: unknown) => toast.error(failureText(error, i18n.t("table:clipboard.copyFailed", "复制失败"))),
   );
-  return true;
+  return written;
 }
 
 function copiedText({ contentOf }: GridPlace, field: TableField, record: TableRecord): string {

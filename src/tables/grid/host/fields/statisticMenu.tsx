@@ -3,12 +3,13 @@ import type { TableField } from "#protocol/tables/model.ts";
 import type { StatisticFunction } from "#protocol/tables/statistics.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView } from "#src/tables/data/scope.tsx";
+import { statisticFunctionsFor } from "#src/tables/data/statistics.ts";
 import { changeLayout } from "#src/tables/data/views.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import type { OverlayProps } from "../gridOverlay.tsx";
-import { statisticOf, statisticsFor, useStatisticNames } from "../useStatistics.ts";
+import { statisticOf, useStatisticNames } from "../useStatistics.ts";
 
 /** What is counted below a column. */
 export function StatisticMenu({
@@ -38,7 +39,7 @@ export function StatisticMenu({
             exclusive: true,
             onSelect: () => choose(""),
           },
-          ...statisticsFor(field).map((func) => ({
+          ...statisticFunctionsFor(field).map((func) => ({
             label: nameOf(func),
             checked: current === func,
             exclusive: true,

@@ -1,4 +1,13 @@
-import { ArrowDownToLine, ArrowUpToLine, Copy, Expand, Link, MessageSquareShare, Trash2 } from "lucide-react";
+import {
+  ArrowDownToLine,
+  ArrowUpToLine,
+  Copy,
+  CornerDownRight,
+  Expand,
+  Link,
+  MessageSquareShare,
+  Trash2,
+} from "lucide-react";
 import { type ReactNode, use, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
@@ -19,7 +28,15 @@ interface RecordMenuProps extends OverlayProps {
 }
 
 /** What can be done with the chosen records. */
-export function RecordMenu({ place, selection, at, onOpen, onClose, onShowRecord }: RecordMenuProps) {
+export function RecordMenu({
+  place,
+  selection,
+  at,
+  onOpen,
+  onClose,
+  onShowRecord,
+  onAddSubRecord,
+}: RecordMenuProps) {
   const { t } = useTranslation("table");
   const mayChange = useTable(({ rights }) => rights.records);
   const pane = use(PanePlace);
@@ -55,6 +72,12 @@ export function RecordMenu({ place, selection, at, onOpen, onClose, onShowRecord
             icon: <Expand size={16} />,
             onSelect: () => onOpen({ kind: "record", recordId: record.id }),
           },
+          record &&
+            mayChange && {
+              label: t("menu.addSubRecord", "添加子记录"),
+              icon: <CornerDownRight size={16} />,
+              onSelect: () => onAddSubRecord(record.id),
+            },
           record &&
             mayChange && {
               label: t("menu.duplicateRecord", "复制记录"),

@@ -1,0 +1,72 @@
+import { RECORD } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import { apiService } from "#src/services/api.ts";
+import type { TableSurface, TreeRow } from "#src/tables/data/types.ts";
+import { changeView, toggleRow, viewOf } from "#src/tables/data/views.ts";
+
+type TreePlace = Pick<TreeRow, "parentId" | "depth">;
+
+interface RowDrop {
+  targetRowId: string;
+  dropMode: "before" | "inside" | "after";
+}
+
+export interface SubRecordMove {
+  recordId: string;
+  /** Null: below none. */
+  newParentId: string | null;
+  depthExceeded: boolean;
+}
+
+/**
+ * Below which record a dragged one would hang; null when that stays as it is, or when several are dragged that don't
+ * belong together. Records that hang below a dragged one go with it.
+ */
+export function subRecordMovePlan(
+  placeOf: (id: string) => TreePlace | undefined,
+  movedIds: readonly string[],
+  { targetRowId, dropMode }: RowDrop,
+): SubRecordMove | null {
+  const moved = new Set(movedIds);
+  const roots = [...moved].filter((id) => {
+    const place = placeOf(id);
+    return place && !(place.parentId && moved.has(place.parentId));
+  });
+  const [recordId] = roots;
+  if (!recordId || roots.length > 1) return null;
+  const own = placeOf(recordId)!;
+
+  const target = moved.has(targetRowId) ? undefined : placeOf(targetRowId);
+  const newParentId = target ? (dropMode === "inside" ? targetRowId : target.parentId) : null;
+  if (newParentId === own.parentId) return null;
+
+  const below = Math.max(0, ...[...moved].map((id) => (placeOf(id)?.depth ?? own.depth) - own.depth));
+  const depth = newParentId ? (placeOf(newParentId)?.depth ?? 0) + 1 : 0;
+  return { recordId, newParentId, depthExceeded: depth + below >= TABLE_LIMITS.depth };
+}
+
+export const mayHaveSubRecords = ({ rows }: TableSurface, recordId: string): boolean =>
+  (rows.tree?.placeOf(recordId)?.depth ?? 0) < TABLE_LIMITS.depth - 1;
+
+/** An empty one below the record; answers its id. The first one of a table also makes the field that links them. */
+export async function insertSubRecord(surface: TableSurface, parentId: string): Promise<string> {
+  const { session } = surface;
+  const id = newId();
+  const known = viewOf(surface)?.config.subRecordParentFieldId;
+  const { parent_field_id } = await apiService.call(RECORD.CREATE_SUB_RECORD, {
+    body: {
+      id,
+      table_id: session.tableId,
+      parent_record_id: parentId,
+      ...(known && { parent_field_id: known }),
+    },
+  });
+  const view = viewOf(surface);
+  if (!known && view)
+    await changeView(session, view.id, ({ config }) => ({
+      config: { ...config, subRecordParentFieldId: parent_field_id },
+    }));
+  if (!surface.store.getState().openRows.has(parentId)) toggleRow(surface, parentId);
+  return id;
+}
