@@ -1,6 +1,8 @@
+import { QueryClientProvider } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
 import i18n, { loadAllTexts } from "#src/services/i18n.ts";
+import { queryClient } from "#src/services/queryClient.ts";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { openTestTable } from "#src/tables/data/testing.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
@@ -49,18 +51,20 @@ function ShownGrid() {
 }
 
 createRoot(document.getElementById("root")!).render(
-  <TooltipProvider>
-    <TableScope surface={surface}>
-      <div className="flex h-screen flex-col bg-surface">
-        <div className="flex h-9 shrink-0 items-center px-3">
-          <QueryBar />
+  <QueryClientProvider client={queryClient}>
+    <TooltipProvider>
+      <TableScope surface={surface}>
+        <div className="flex h-screen flex-col bg-surface">
+          <div className="flex h-9 shrink-0 items-center px-3">
+            <QueryBar />
+          </div>
+          <div className="min-h-0 flex-1">
+            <ShownGrid />
+          </div>
         </div>
-        <div className="min-h-0 flex-1">
-          <ShownGrid />
-        </div>
-      </div>
-    </TableScope>
-  </TooltipProvider>,
+      </TableScope>
+    </TooltipProvider>
+  </QueryClientProvider>,
 );
 
 declare global {

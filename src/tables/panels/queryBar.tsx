@@ -138,7 +138,7 @@ function QueryButton({ icon, label, state, isWide = false, disabled, children }:
           {!isName && state && <span className="text-muted">{state}</span>}
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label={label} className={isWide ? "w-[600px]" : "w-96"}>
+      <PopoverContent aria-label={label} className={isWide ? "w-[720px] max-w-[calc(100vw-16px)]" : "w-96"}>
         {children}
       </PopoverContent>
     </Popover>

@@ -37,7 +37,7 @@ export function FieldsPanel({ fields, visible, onChange }: FieldsPanelProps) {
       )}
       <ul className="flex max-h-80 flex-col overflow-y-auto">
         {found.map((field) => (
-          <li key={field.id} className="flex h-7 items-center gap-2 px-1">
+          <li key={field.id} className="flex h-7 shrink-0 items-center gap-2 px-1">
             <FieldTypeIcon type={field.field_type} className="text-muted" />
             <span className="min-w-0 flex-1 truncate">{field.name}</span>
             <Switch
