@@ -1,27 +1,18 @@
-import type { GroupNode } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { groupPath } from "#protocol/tables/groupPath.ts";
+import { everyGroup, type GroupStretch } from "#protocol/tables/groupStretches.ts";
 import type { CellValue } from "#protocol/tables/model.ts";
 import { readRecords } from "../recordRows.ts";
 import type { Asked } from "./asked.ts";
-
-export interface Group {
-  /** Its stretch of the list, up to `to`, which isn't part of it. */
-  from: number;
-  to: number;
-  path: string;
-  value: CellValue | null;
-  children: Group[];
-}
 
 /** The groups are the first that the list is sorted by, so that each is a stretch of it. */
 export function groupsOf(
   { source, lists, table, groups }: Pick<Asked, "source" | "lists" | "table" | "groups">,
   list: readonly number[],
-): Group[] {
+): GroupStretch[] {
   const ranks = groups.map(({ field }) => lists.ranks.of(table, field, true).of);
-  const build = (level: number, from: number, to: number): Group[] => {
-    const found: Group[] = [];
+  const build = (level: number, from: number, to: number): GroupStretch[] => {
+    const found: GroupStretch[] = [];
     const own = ranks[level];
     if (!own) return found;
     for (let start = from; start < to;) {
@@ -39,7 +30,7 @@ export function groupsOf(
   const firsts = [...new Set(everyGroup(tree).map(({ from }) => list[from]!))];
   const records = readRecords(source, table, fields, firsts);
   const cells = new Map(records.map((record, index) => [firsts[index]!, record.fields]));
-  const name = (nodes: readonly Group[], level: number, outer: readonly (CellValue | null)[]) => {
+  const name = (nodes: readonly GroupStretch[], level: number, outer: readonly (CellValue | null)[]) => {
     const field = fields[level]!;
     for (const node of nodes) {
       // what was never filled counts as unchecked
@@ -52,31 +43,4 @@ export function groupsOf(
   };
   if (tree.length > 0) name(tree, 0, []);
   return tree;
-}
-
-/** Each before those within it. */
-export const everyGroup = (groups: readonly Group[]): Group[] =>
-  groups.flatMap((group) => [group, ...everyGroup(group.children)]);
-
-export const groupNode = ({ from, to, value, children }: Group): GroupNode => ({
-  group_value: value,
-  count: to - from,
-  ...(children.length > 0 && { children: children.map(groupNode) }),
-});
-
-export function withoutGroups(
-  list: readonly number[],
-  groups: readonly Group[],
-  skipped: ReadonlySet<string>,
-): readonly number[] {
-  if (skipped.size === 0) return list;
-  const shown: number[] = [];
-  const add = (nodes: readonly Group[]) => {
-    for (const { from, to, path, children } of nodes)
-      if (skipped.has(path)) continue;
-      else if (children.length > 0) add(children);
-      else for (let at = from; at < to; at++) shown.push(list[at]!);
-  };
-  add(groups);
-  return shown;
 }

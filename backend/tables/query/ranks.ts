@@ -1,8 +1,9 @@
+import type { CellKey } from "#protocol/tables/cellKeys.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
 import type { TableRow } from "../schema.ts";
-import { type Key, readKeys } from "./keys.ts";
+import { readKeys } from "./keys.ts";
 import { kept } from "./kept.ts";
 import { namesIn } from "./people.ts";
 import type { ReadingSource } from "./source.ts";
@@ -17,7 +18,7 @@ export interface Ranks {
 
 interface Column {
   version: number;
-  keys: (Key | undefined)[];
+  keys: (CellKey | undefined)[];
   /** The numbers of all records with a value, in the order of their keys; also of some that were deleted since. */
   sorted: number[];
   ranks: Ranks;
@@ -71,7 +72,11 @@ export function createRanks(source: ReadingSource) {
   };
 }
 
-function refresh(column: Column, { version }: TableRow, read: () => Iterable<readonly [number, Key]>): Ranks {
+function refresh(
+  column: Column,
+  { version }: TableRow,
+  read: () => Iterable<readonly [number, CellKey]>,
+): Ranks {
   if (column.version === version) return column.ranks;
   const { keys } = column;
   const changed: number[] = [];
@@ -129,7 +134,7 @@ function placeOf(
 function rank(sorted: readonly number[], keys: Column["keys"]): Ranks {
   const of = new Int32Array(keys.length).fill(-1);
   let count = 0;
-  let last: Key | undefined;
+  let last: CellKey | undefined;
   for (const n of sorted) {
     const key = keys[n]!;
     if (key !== last) count++;

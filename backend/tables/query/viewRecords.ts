@@ -1,9 +1,10 @@
 import type { ViewRecordsResponse } from "#protocol/api/table.ts";
+import { groupNode, withoutGroups } from "#protocol/tables/groupStretches.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { type Asked, clamp, readQuestion, type ViewQuestion } from "./asked.ts";
 import { calendarRecords } from "./calendar.ts";
 import { readChanges } from "./changes.ts";
-import { groupNode, groupsOf, withoutGroups } from "./groups.ts";
+import { groupsOf } from "./groups.ts";
 import { kanbanRecords } from "./kanban.ts";
 import type { Lists } from "./lists.ts";
 import { numberOf, pageRecords, wantsIdsOnly } from "./pageRecords.ts";

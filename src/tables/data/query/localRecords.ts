@@ -10,13 +10,14 @@ import type {
 import { dayInField, expandCalendarOccurrences, readDayRange } from "#protocol/tables/calendarDays.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { UNGROUPED } from "#protocol/tables/groupPath.ts";
+import { groupNode, withoutGroups } from "#protocol/tables/groupStretches.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { LinkedRecord, TableField, TableView } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatCellDisplayText } from "../cellDisplay.ts";
 import { itemsOf } from "./filterRules.ts";
 import { cellShowsWords, type LocalTable, once, readQuestion, searchedFields } from "./localTable.ts";
-import { buildGroups, groupNode, withoutGroups } from "./order.ts";
+import { buildGroups } from "./order.ts";
 import { orderSubRecordTree, type SubRecordTree } from "./subRecords.ts";
 
 type Rows = Pick<

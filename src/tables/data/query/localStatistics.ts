@@ -1,11 +1,12 @@
 import type { StatisticValue, ViewStatistics, ViewStatisticsRequest } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { everyGroup } from "#protocol/tables/groupStretches.ts";
 import type { CellValue, TableField, TableView } from "#protocol/tables/model.ts";
 import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { type StatisticFunction, wholeMonthsBetween } from "#protocol/tables/statistics.ts";
 import { itemsOf } from "./filterRules.ts";
 import { type LocalTable, readQuestion } from "./localTable.ts";
-import { buildGroups, everyGroup } from "./order.ts";
+import { buildGroups } from "./order.ts";
 
 const MS_PER_DAY = 86_400_000;
 

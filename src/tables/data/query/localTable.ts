@@ -1,3 +1,4 @@
+import { createCellKeys } from "#protocol/tables/cellKeys.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
@@ -6,7 +7,7 @@ import { isEmptyValue } from "#protocol/tables/rules.ts";
 import { formatCellDisplayText } from "../cellDisplay.ts";
 import { shownFields } from "../fieldLayout.ts";
 import { contains, recordMatchesViewFilter, type RuledField } from "./filterRules.ts";
-import { type GroupColumn, keyMaker, sortIds } from "./order.ts";
+import { type GroupColumn, sortIds } from "./order.ts";
 
 /** All records of a table as they are at one moment; after a change another one takes its place. */
 export interface LocalTable {
@@ -89,7 +90,7 @@ function columnOf(table: LocalTable, { field_id, direction }: SortRule, asGroup:
   const field: RuledField = table.fields.find(({ id }) => id === field_id)!;
   const cell = (id: string) => table.cell(id, field_id);
   const keys = once(table, ["keys", field_id, asGroup], () => {
-    const keyOf = keyMaker(field, table.nameById ?? {}, asGroup);
+    const keyOf = createCellKeys(field, (userId) => table.nameById?.[userId], asGroup);
     return new Map(table.ids.map((id) => [id, keyOf(cell(id))]));
   });
   return { field, cell, keys, direction };
