@@ -2,6 +2,7 @@ import type { Page } from "@playwright/test";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
+import { hasStarted, inFront } from "./norvane.ts";
 
 const openDrive = (page: Page) => page.getByRole("button", { name: "云文档", exact: true }).click();
 const list = (page: Page) => page.getByRole("grid", { name: "云文档" });
@@ -109,6 +110,38 @@ test("documents stand below each other, are found where agents left them, and co
   await page.getByRole("tabpanel").getByRole("button", { name: "添加到对话" }).click();
   await expect(composer(page)).toBeFocused();
   await expect(page.getByRole("tab", { name: "会议记录" })).toBeVisible();
+  await addDocument(demo, "写在别处");
   await page.getByRole("button", { name: "后退" }).click();
   await expect(page.getByRole("tab", { name: "云文档" })).toBeVisible();
+  await page.getByRole("radio", { name: "全部" }).first().click();
+  await expect(node(page, "写在别处")).toBeVisible();
+});
+
+test("a document that goes to the trash leaves other windows without an alarm, and comes back with its last words", async ({
+  page,
+  context,
+  demo,
+}) => {
+  await addDocument(demo, "计划");
+  await open(page, demo);
+  await openDrive(page);
+  await node(page, "计划").click();
+  const words = page.locator(".kivdoc-text");
+  await words.click();
+  await page.keyboard.type("最后一句");
+  const other = await context.newPage();
+  await other.goto(demo.norvane.address());
+  await hasStarted(other);
+  await openDrive(other);
+  await node(other, "计划").click({ button: "right" });
+  await other.getByRole("menuitem", { name: "移到回收站" }).click();
+
+  await inFront(page);
+  await expect(page.getByRole("tab", { name: "计划" })).toHaveCount(0);
+  await expect(page.getByRole("button", { name: "连接正常" })).toBeVisible();
+  await inFront(other);
+  await other.getByRole("button", { name: "撤销" }).click();
+  await inFront(page);
+  await node(page, "计划").click();
+  await expect(words).toHaveText("最后一句");
 });

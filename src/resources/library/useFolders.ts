@@ -14,8 +14,9 @@ export function useFolders(place: Omit<LibraryPlace, "tabScopeKey">) {
       const query = spaceId ? { space_id: spaceId } : { organization_id: organizationId };
       return (await apiService.call(COLLECTION.LIST, { query })).collections;
     },
-    // its own events say when something has changed
+    // its own events say when something has changed, as long as somebody listens
     staleTime: Infinity,
+    refetchOnMount: "always",
   });
   return { folders: data ?? NONE, isRead: isFetched, readAgain: () => void refetch() };
 }

@@ -18,6 +18,8 @@ export function useKnowledgeTree(organizationId: string, isHeld: boolean) {
       return last.roots.length > 0 && read < last.total ? read : undefined;
     },
     staleTime: Infinity,
+    // nobody heard of changes while the tree wasn't there
+    refetchOnMount: "always",
   });
   useServerChanges(() => void refetch(), isHeld);
   return {
