@@ -1,6 +1,8 @@
 import type { TFunction } from "i18next";
 import { create } from "zustand";
+import { CollabCloseCode } from "#protocol/collab.ts";
 import type { TextKey } from "#src/locales/textKey.ts";
+import type { CollabProviderState } from "./collab/state.ts";
 import { CollabConnectionStatus, CollabStatus } from "./collab/status.ts";
 
 /** How the open collaborative documents stand, for screens that know nothing else of them. */
@@ -59,10 +61,13 @@ const BY_STATUS: Record<CollabStatus, CollabService> = {
 
 const STUCK: CollabService = { tone: "destructive", textKey: "common:ws.serviceCollabStuckConnecting" };
 
-export function describeCollabService(
-  status: CollabStatus,
-  connectionStatus: CollabConnectionStatus,
-): CollabService {
+/** Nothing of a document that was deleted: that is no trouble, and its pane tells who still looks at it. */
+export function describeCollabService({
+  status,
+  connectionStatus,
+  forceCloseMessage,
+}: Pick<CollabProviderState, "status" | "connectionStatus" | "forceCloseMessage">): CollabService | null {
+  if (forceCloseMessage?.code === CollabCloseCode.DOCUMENT_NOT_FOUND) return null;
   return connectionStatus === CollabConnectionStatus.STUCK_CONNECTING ? STUCK : BY_STATUS[status];
 }
 

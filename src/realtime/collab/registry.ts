@@ -77,9 +77,7 @@ function open(key: string, options: CollabProviderOptions): SharedCollabEntry {
     token,
     endings: [
       renewals.cancel,
-      provider.subscribe(({ status, connectionStatus }) =>
-        reportCollabService(key, describeCollabService(status, connectionStatus)),
-      ),
+      provider.subscribe((state) => reportCollabService(key, describeCollabService(state))),
       whenBackOnline(() => provider.reconnect()),
     ],
   };
