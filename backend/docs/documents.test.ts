@@ -404,7 +404,7 @@ describe("what an agent did", () => {
     window.type("a", "My ");
     await synced(window);
     expect(await impactOf(ann, "run")).toEqual([
-      { type: "kivdoc", id: made.id, title: "Plan", changes: 4 },
+      { type: "kivdoc", id: made.id, title: "Plan", changes: 4, isRemoved: true },
       { type: "kivdoc", id: used.id, title: "Plan", changes: 4, reason: "changed_since" },
     ]);
     await takeBack(["run"], "rewind");

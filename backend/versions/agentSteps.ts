@@ -105,7 +105,14 @@ export function agentChanges(
     impactOf: (who, runIds) =>
       plansOf(who, runIds).map(({ facts: { id, title }, back, reason, count }): RecordImpact => {
         const changes = back.length > 0 ? back.length : count;
-        return { id, title, changes, ...(back.length === 0 && reason && { reason }) };
+        const isRemoved = back.some(({ piece, to }) => piece === WHOLE && to === null);
+        return {
+          id,
+          title,
+          changes,
+          ...(isRemoved && { isRemoved }),
+          ...(back.length === 0 && reason && { reason }),
+        };
       }),
 
     async takeBack(who, runIds, leave = []) {

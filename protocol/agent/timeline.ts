@@ -41,6 +41,8 @@ export interface RewindRecord {
   title: string;
   /** Number of what goes back in it: blocks, rows, slides. */
   changes: number;
+  /** The agent has made it: it goes to the trash. */
+  isRemoved?: boolean;
   /** All of it stays. */
   reason?: LeftReason;
   /** What its kind tells besides, such as the numbers of rows. */

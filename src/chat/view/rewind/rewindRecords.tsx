@@ -1,6 +1,6 @@
+import { Lock } from "lucide-react";
 import { useTranslation } from "react-i18next";
-import type { RewindRecord } from "#protocol/agent/timeline.ts";
-import { Badge } from "#src/ui/badge.tsx";
+import type { LeftReason, RewindRecord } from "#protocol/agent/timeline.ts";
 import { Checkbox } from "#src/ui/choice.tsx";
 
 export interface RewindRecordsProps {
@@ -9,7 +9,7 @@ export interface RewindRecordsProps {
   onToggle: (id: string) => void;
 }
 
-/** Documents, tables and decks that agents have changed. */
+/** Documents, tables and decks that agents have changed: those that go back, and those that stay and why. */
 export function RewindRecords({ records, left, onToggle }: RewindRecordsProps) {
   const { t } = useTranslation("chat");
   if (records.length === 0) return null;
@@ -18,19 +18,24 @@ export function RewindRecords({ records, left, onToggle }: RewindRecordsProps) {
     <section aria-label={title}>
       <h3 className="mb-1 font-semibold">{title}</h3>
       <ul>
-        {records.map(({ type, id, title: name, changes, reason, details }) => (
+        {records.map(({ type, id, title: name, changes, isRemoved, reason, details }) => (
           <li key={`${type}:${id}`} className="flex min-h-7 items-center gap-2">
-            <Checkbox
-              aria-label={t("rewind.resourceToggle", "回退资源：{{name}}", { name })}
-              disabled={Boolean(reason)}
-              checked={!reason && !left.has(id)}
-              onCheckedChange={() => onToggle(id)}
-            />
+            {reason ? (
+              <Lock size={14} aria-hidden className="mx-px text-faint" />
+            ) : (
+              <Checkbox
+                aria-label={t("rewind.resourceToggle", "回退资源：{{name}}", { name })}
+                checked={!left.has(id)}
+                onCheckedChange={() => onToggle(id)}
+              />
+            )}
             <span className="min-w-0 flex-1 truncate" title={name}>
               {name || id.slice(0, 8)}
             </span>
             {reason ? (
-              <Badge tone="warning">{t("rewind.noVersionAvailable", "无版本可恢复")}</Badge>
+              <span className="shrink-0 text-muted">{t(REASONS[reason])}</span>
+            ) : isRemoved ? (
+              <span className="shrink-0 text-danger">{t("rewind.goesToTrash", "会移到回收站")}</span>
             ) : (
               <span className="shrink-0 text-muted tabular-nums">
                 {linesOf(details)
@@ -44,6 +49,15 @@ export function RewindRecords({ records, left, onToggle }: RewindRecordsProps) {
     </section>
   );
 }
+
+/** Others may work on it, too: nobody is told that it was them. */
+const REASONS = {
+  changed_since: "chat:rewind.changedSince",
+  changed_between: "chat:rewind.changedSince",
+  not_kept: "chat:rewind.noVersionAvailable",
+  not_allowed: "chat:rewind.noVersionAvailable",
+  left_out: "chat:rewind.reason.left_out",
+} as const satisfies Record<LeftReason, string>;
 
 /** What the agent did to a table's rows. */
 const ROWS = {
