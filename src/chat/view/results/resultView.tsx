@@ -1,10 +1,11 @@
 import { File, Link2 } from "lucide-react";
-import { createElement, type MouseEvent, useEffect } from "react";
+import { createElement, type MouseEvent, type ReactNode, useEffect } from "react";
 import { useTranslation } from "react-i18next";
 import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
 import { type EntryViewProps, registerEntryView } from "#src/chat/runtime/entryViews.ts";
@@ -65,12 +66,13 @@ function ResultCard({ payload, link, tabScopeKey }: ResultCardProps) {
   const { t } = useTranslation("chat");
   useTabOf(payload, link, tabScopeKey);
   const place = text(payload["space_name"]);
-  const Icon = parseResourcePointer(link).type === "file" ? File : Link2;
   const open = ({ metaKey, ctrlKey }: MouseEvent) =>
     void openResourceUrlInSpace(link, tabScopeKey, { external: metaKey || ctrlKey });
   return (
     <div className="flex max-w-100 items-center gap-2 rounded-card border border-line py-1.5 pr-1.5 pl-3">
-      <Icon size={16} aria-hidden className="shrink-0 text-muted" />
+      <span aria-hidden className="shrink-0 text-muted [&_svg]:size-4">
+        {iconOf(link)}
+      </span>
       <span className="min-w-0 flex-1">
         <span className="block truncate">{nameOf(payload)}</span>
         {place && <span className="block truncate text-sm text-muted">{place}</span>}
@@ -80,6 +82,15 @@ function ResultCard({ payload, link, tabScopeKey }: ResultCardProps) {
       </Button>
     </div>
   );
+}
+
+/** As its tab shows it. */
+function iconOf(link: string): ReactNode {
+  const { type, id } = parseResourcePointer(link);
+  if (type === "file") return <File />;
+  const tabType = contextRegistry.normalizeBackendType(type ?? "");
+  const tab = { tabKey: contextRegistry.buildTabKey(tabType, id), type: tabType, id };
+  return contextRegistry.getHandler(tabType)?.getTabIcon?.(tab) ?? <Link2 />;
 }
 
 /** The agent may put what it has made among the conversation's tabs, or show it at once. */

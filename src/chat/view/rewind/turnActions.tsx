@@ -60,6 +60,7 @@ export function AnswerActions({ sessionId, message, blocks, isLast }: AnswerActi
       {!isLast && (
         <Action
           icon={<History />}
+          isLong
           label={t("rewind.simpleTitle", "回退到此消息")}
           explanation={t(
             "checkpoint.rollbackToThisTooltip",
@@ -96,11 +97,12 @@ interface ActionProps {
   icon: ReactNode;
   label: string;
   explanation: string;
+  isLong?: boolean;
   onPress: () => void;
 }
 
-/** With its name where the line has room for it. */
-const Action = ({ icon, label, explanation, onPress }: ActionProps) => (
+/** With its name where the line has room for it, beside what the turn has changed. */
+const Action = ({ icon, label, explanation, isLong = false, onPress }: ActionProps) => (
   <Button
     size="small"
     variant="quiet"
@@ -110,7 +112,7 @@ const Action = ({ icon, label, explanation, onPress }: ActionProps) => (
     className="shrink-0 gap-1.5 px-1.5 text-xs [&_svg]:size-3.5"
   >
     {icon}
-    <span className="hidden @md/footer:inline">{label}</span>
+    <span className={isLong ? "hidden @2xl/footer:inline" : "hidden @md/footer:inline"}>{label}</span>
   </Button>
 );
 
