@@ -143,7 +143,8 @@ export function LibraryTools(props: LibraryToolsProps) {
         aria-label={t("library.search", "在这里查找")}
         onChange={({ currentTarget }) => onWordsChange(currentTarget.value)}
         onEscape={() => onWordsChange("")}
-        boxClassName="w-48! min-w-20 shrink-100"
+        // gives way alone: a hundredth of a pixel less, and the names before it lose their last letters
+        boxClassName="w-48! min-w-20 shrink-10000"
       />
       <IconButton
         label={t("home.assetBrowser.batchAction", "批量操作")}
