@@ -68,12 +68,19 @@ function layoutTiles(
   const tiles: Tile[] = [];
   let x = CELL_PADDING + (isActive && !cell.readonly ? 16 + CHIP_GAP : 0);
   for (const [index, attachment] of cell.data.entries()) {
-    const wanted = isPicture(attachment) || tileHeight < CARD_HEIGHT ? tileHeight * 1.2 : CARD_WIDTH;
+    const isCard = !isPicture(attachment) && tileHeight >= CARD_HEIGHT;
+    const wanted = isCard ? CARD_WIDTH : tileHeight * 1.2;
     const room = right - x - (index < cell.data.length - 1 ? MORE_WIDTH + CHIP_GAP : 0);
     if (wanted > room && tiles.length > 0) break;
-    const tileWidth = Math.min(wanted, right - x);
+    const tileWidth = Math.min(wanted, room);
     if (tileWidth <= 0) break;
-    tiles.push({ attachment, x, y: TEXT_TOP, width: tileWidth, height: tileHeight });
+    tiles.push({
+      attachment,
+      x,
+      y: TEXT_TOP,
+      width: tileWidth,
+      height: isCard ? CARD_HEIGHT : tileHeight,
+    });
     x += tileWidth + CHIP_GAP;
   }
   return tiles;

@@ -43,6 +43,7 @@ describe("texts", () => {
     const lines = wrapped("x".repeat(100_000), 1000);
     expect(lines).toHaveLength(20);
     expect(lines.at(-1)).toMatch(/^x+\.\.\.$/);
+    expect(wrapped(`x${"👋".repeat(1500)}`, 1e6)[0]?.isWellFormed()).toBe(true);
   });
 
   it("begin at the side of their script", () => {

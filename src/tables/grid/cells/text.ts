@@ -83,7 +83,7 @@ export function wrapText(font: string, text: string, maxWidth: number, maxLines:
   const measures = measuresOf(font);
   return kept(measures, maxWidth * 1000 + Math.min(maxLines, 999), text, () => {
     const script = scriptOf(text);
-    const scanned = text.length > WRAP_SCAN_CHAR_CAP ? text.slice(0, WRAP_SCAN_CHAR_CAP) : text;
+    const scanned = startOf(text, WRAP_SCAN_CHAR_CAP);
     const pieces = piecesOf(scanned, script);
     const lines: TextLine[] = [];
     let line: Line = emptyLine();
@@ -129,7 +129,7 @@ export function wrapText(font: string, text: string, maxWidth: number, maxLines:
 export function clipText(font: string, text: string, maxWidth: number): TextLayout {
   const measures = measuresOf(font);
   return kept(measures, maxWidth * 1000, text, () => {
-    const oneLine = text.slice(0, WRAP_SCAN_CHAR_CAP).replace(/\s+/g, " ");
+    const oneLine = startOf(text, WRAP_SCAN_CHAR_CAP).replace(/\s+/g, " ");
     const script = scriptOf(oneLine);
     const line = emptyLine();
     let isCut = text.length > WRAP_SCAN_CHAR_CAP;
@@ -148,6 +148,10 @@ export function clipText(font: string, text: string, maxWidth: number): TextLayo
     return { lines: shown.text ? [shown] : [], isRightToLeft: script.isRightToLeft };
   });
 }
+
+/** So many characters at most, and no half of one at the end. */
+export const startOf = (text: string, length: number): string =>
+  text.length > length ? text.slice(0, length).replace(/[\ud800-\udbff]$/, "") : text;
 
 interface Line {
   pieces: string[];

@@ -10,7 +10,7 @@ import {
   pressing,
 } from "./renderer.ts";
 import { paintBarSparkline, paintCheckbox, paintProgressBar, paintRing, paintSparkline } from "./shapes.ts";
-import { clipText, paintClippedText, paintWrappedText, wrapText } from "./text.ts";
+import { clipText, paintClippedText, paintWrappedText, startOf, wrapText } from "./text.ts";
 
 /** Cells that show one value. */
 
@@ -21,7 +21,7 @@ export function clampCellText(value: unknown): string {
   if (value == null) return "";
   const text =
     typeof value === "string" ? value : typeof value === "object" ? JSON.stringify(value) : String(value);
-  return text.length > TEXT_CELL_CHAR_CAP ? `${text.slice(0, TEXT_CELL_CHAR_CAP)}…` : text;
+  return text.length > TEXT_CELL_CHAR_CAP ? `${startOf(text, TEXT_CELL_CHAR_CAP)}…` : text;
 }
 
 export const textRenderer: CellRenderer<TextCell> = {

@@ -1,4 +1,3 @@
-import { createCanvasFontContext } from "../cells/text.ts";
 import { ICON, SMALL_ICON } from "./sizes.ts";
 import type { CanvasTheme } from "./types.ts";
 
@@ -12,7 +11,7 @@ export function readCanvasTheme(
 ): CanvasTheme {
   const style = getComputedStyle(element);
   const theme = canvasTheme(themeKey, (name) => style.getPropertyValue(name).trim());
-  const ctx = createCanvasFontContext("");
+  const ctx = document.createElement("canvas").getContext("2d");
   // colours that are worked out from others take long to read, and each frame sets them a thousand times
   const plain = (value: unknown) => {
     if (!ctx || typeof value !== "string" || !/^(hsl|oklch)\(/.test(value)) return value;
