@@ -2,7 +2,15 @@ import { expect, test, vi } from "vitest";
 import { createDraft, createRecords, editCells, leaveDraft, moveRecords, removeRecords } from "../changes.ts";
 import { openTestTable } from "../testing.ts";
 import { insideOf } from "./inside.ts";
-import { changeQuery, changeSorts, changeView, saveDraft, toggleGroup } from "../views.ts";
+import {
+  changeQuery,
+  changeSorts,
+  changeView,
+  createView,
+  saveDraft,
+  showView,
+  toggleGroup,
+} from "../views.ts";
 
 async function open(options: Parameters<typeof openTestTable>[0] = {}) {
   const opened = openTestTable({
@@ -174,6 +182,12 @@ test("an unsaved query is the person's own until it is saved, and quick changes 
   changeQuery(surface, { filters });
   await vi.waitFor(() => expect(rows.count).toBeLessThan(1_000));
   expect(session.store.getState().views[0]!.filters).toEqual([]);
+  const other = await createView(session, { name: "Other" });
+  showView(surface, other.id);
+  await vi.waitFor(() => expect(rows.count).toBe(1_000));
+  showView(surface, session.store.getState().views[0]!.id);
+  await vi.waitFor(() => expect(rows.count).toBeLessThan(1_000));
+  expect(surface.store.getState().draft).toEqual({ filters });
   const viewId = surface.store.getState().viewId!;
   await Promise.all([
     saveDraft(surface),

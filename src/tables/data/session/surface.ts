@@ -31,6 +31,9 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     status: "loading",
   }));
 
+  /** Unsaved queries of the views that don't show at the moment. */
+  const drafts = new Map<string, SurfaceState["draft"]>();
+
   const rows = createServerRows({
     page: (viewId, query) => session.server.page(viewId, query),
     query,
@@ -69,13 +72,16 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
   }
 
   function showView(viewId: string): void {
-    if (store.getState().viewId === viewId) return;
+    const before = store.getState();
+    if (before.viewId === viewId) return;
+    if (before.viewId) drafts.set(before.viewId, before.draft);
+    const draft = drafts.get(viewId) ?? null;
     const { folded = [], grouping, openRows = [], personal = null } = keptView(viewId);
     const view = session.views.read().find((one) => one.id === viewId);
-    const isSameGrouping = view && grouping === groupingOf(view, { personal, draft: null });
+    const isSameGrouping = view && grouping === groupingOf(view, { personal, draft });
     store.setState({
       viewId,
-      draft: null,
+      draft,
       personal,
       folded: isSameGrouping ? folded : [],
       openRows: new Set(openRows),
