@@ -238,6 +238,13 @@ describe("links that belong to one record", () => {
     await undo();
     expect(await holder()).toEqual(["first"]);
 
+    // also when it was the first of many new records that took it
+    const records = Array.from({ length: 150 }, (_, index) => (index ? {} : { [link.id]: order!.id }));
+    await client.send(ann, "POST", RECORD.BULK_CREATE, { table_id: table.id, records });
+    expect(await holder()).toEqual([]);
+    expect((await undo()).skipped).toEqual([]);
+    expect(await holder()).toEqual(["first"]);
+
     await update(second!, { [link.id]: order!.id });
     await update(third!, { [link.id]: order!.id }, bob);
     expect((await undo()).skipped).not.toEqual([]);

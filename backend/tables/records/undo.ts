@@ -141,8 +141,13 @@ function nextGroup({ db }: Backend, { table, who }: Admitted, direction: Directi
   }
 }
 
-/** What concerns no single record, an import's piece or a change of fields, is taken back by itself. */
+/**
+ * Of changes in their order the last ones that belong to one version: what one write did is told as one. What concerns no
+ * single record, an import's piece or a change of fields, is taken back by itself.
+ */
 function lastPiece(rows: readonly HistoryRow[]): readonly HistoryRow[] {
-  const at = rows.findLastIndex(({ record_id }) => record_id === null);
-  return rows.slice(at === rows.length - 1 ? Math.max(at, 0) : at + 1);
+  const last = rows.at(-1);
+  if (last?.record_id === null) return [last];
+  const at = rows.findLastIndex(({ record_id, version }) => record_id === null || version !== last?.version);
+  return rows.slice(at + 1);
 }

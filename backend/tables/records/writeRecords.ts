@@ -139,6 +139,7 @@ export function writeRecords(
       (deleted ??= db.all`SELECT id, slot FROM table_fields
         WHERE table_id = ${tableId} AND deleted_at IS NOT NULL AND slot IS NOT NULL`);
     const changed = new Set<number>();
+    const made = new Set<number>();
     const gone = new Set<number>();
     const counts = { created: 0, updated: 0, moved: 0, removed: 0 };
 
@@ -211,12 +212,10 @@ export function writeRecords(
         const own = [id, places.get(id) ?? position!, version, version, bornAt, bornBy, time, who.userId];
         const [{ n }] = db.query<{ n: number }>({ text, values: [...own, ...values] }) as [{ n: number }];
         db.run`INSERT INTO record_places (record_id, table_no, n) VALUES (${id}, ${table!.no}, ${n})`;
-        // an import would fill the history with records that tell themselves when they were made
-        if (via !== "import") noteChange(db, moment, id, "create");
         changed.add(n);
+        made.add(n);
         return { record, n };
       });
-      if (via === "import") noteChange(db, moment, null, "create");
       counts.created += rows.length;
 
       // once all are there: they may link to each other
@@ -231,6 +230,12 @@ export function writeRecords(
         const { hidden } = record.returning;
         for (const { id, slot } of deletedFields()) if (id in hidden) set(n, [column(slot)], [hidden[id]!]);
       }
+
+      // behind those who lost links to them: what goes back goes the other way round
+      if (via === "import")
+        // it would fill the history with records that tell themselves when they were made
+        noteChange(db, moment, null, "create");
+      else for (const { id } of records) noteChange(db, moment, id, "create");
     }
 
     /** Those of fields of which nothing was said. */
@@ -402,6 +407,8 @@ export function writeRecords(
 
     function linkTo(field: StoredField, n: number, value: CellValue | null) {
       for (const { n: other, before, after } of writeLinks(db, field, n, value, touched)) {
+        // new ones store nothing
+        if (made.has(other)) continue;
         const [row] = db.query<{ id: string }>({
           text: `SELECT id FROM ${name} WHERE n = ?`,
           values: [other],
