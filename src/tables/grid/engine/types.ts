@@ -449,8 +449,12 @@ export interface GridProps extends GridEvents {
 
   /** How a cell is edited; null for what can't be. Without it, as its kind of cell says. */
   getCellEditor?: ((cell: CellAddress) => CellEditor | null) | undefined;
-  /** Where a grid begins that was left before. */
-  initialScroll?: { scrollLeft: number; scrollTop: number };
+  /** Where the person was when they left the table. */
+  initialPlace?: {
+    scrollLeft: number;
+    scrollTop: number;
+    activeCell: { recordId: string; fieldId: string } | null;
+  };
   /** The draft row, which the person can leave or take back. */
   prefilling?: PrefillingRow | null;
 }

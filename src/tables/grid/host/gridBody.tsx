@@ -126,12 +126,6 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     grid.current?.reveal(wanted.id, wanted.fieldId ?? fields[0]?.id);
     grid.current?.focus();
   });
-  // coming back, people find the cell where they were
-  useEffect(() => {
-    const { activeCell } = surface.memory;
-    if (activeCell) grid.current?.reveal(activeCell.recordId, activeCell.fieldId);
-  }, [surface]);
-
   const show = (id: string, fieldId?: string) => {
     awaited.current = { id, fieldId };
     redraw();
@@ -186,12 +180,15 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   function changeCell([column, row]: CellAddress, value: unknown, base: unknown) {
     const field = fields[column];
     const record = recordAt(place, row);
-    if (!field || !record) return;
-    const isOther = (one: CellError) => one.recordId !== record.id || one.fieldId !== field.id;
+    if (field && record) writeCell(record.id, field, value, base);
+  }
+
+  function writeCell(recordId: string, field: TableField, value: unknown, base: unknown) {
+    const isOther = (one: CellError) => one.recordId !== recordId || one.fieldId !== field.id;
     const dismiss = () => setRefusals((all) => all.filter(isOther));
     dismiss();
     const refusal = commitCell(session, {
-      recordId: record.id,
+      recordId,
       field,
       value,
       base: base as CellValue | null,
@@ -201,8 +198,18 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     toast.error(t("error.validationFailed", "内容不符合字段要求"), { description: reason });
     // what was typed can still be read behind the sign
     const errorMsg = typeof value === "string" ? `${reason}: ${value}` : reason;
-    setRefusals((all) => [...all, { recordId: record.id, fieldId: field.id, errorMsg, onDismiss: dismiss }]);
+    setRefusals((all) => [...all, { recordId, fieldId: field.id, errorMsg, onDismiss: dismiss }]);
   }
+
+  /** Its row or column has gone while somebody wrote: what they wrote isn't lost with it. */
+  const changeHiddenCell: GridProps["onHiddenCellChange"] = ({ recordId, fieldId, value, base }) => {
+    const field = allFields.find(({ id }) => id === fieldId);
+    if (field && session.records.get(recordId)) writeCell(recordId, field, value, base);
+    else
+      toast.warning(t("grid.cellGone", "您编辑的单元格已被删除"), {
+        ...(typeof value === "string" && { description: value }),
+      });
+  };
 
   async function addChoice(field: TableField, label: string): Promise<string> {
     const choices = Array.isArray(field.options.choices) ? field.options.choices : [];
@@ -417,6 +424,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onSelectionChanged: (selection) => {
       onSelectionChanged(selection);
     },
+    initialPlace: surface.memory,
+    onScrolled: (scrolled) => rememberScroll(surface, scrolled),
     onActiveCellChanged: (cell) => {
       const recordId = cell ? rows.idAt(cell[1]) : undefined;
       const fieldId = cell && fields[cell[0]]?.id;
@@ -430,6 +439,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onCopy: (selection, event) => void copySelection(place, selection, event),
     ...(rights.records && {
       onCellDataChange: changeCell,
+      onHiddenCellChange: changeHiddenCell,
       onRowAppend: ({ groupValues }) => addRow(groupValues && { groupValues: groupValues as never }),
       onFill: (source, row) => void fillSelection(place, source, row).catch(warn),
       // emptied only when all of it is in the clipboard
@@ -475,4 +485,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
 
 function remember({ memory }: TableSurface, activeCell: TableSurface["memory"]["activeCell"]): void {
   memory.activeCell = activeCell;
+}
+
+function rememberScroll({ memory }: TableSurface, at: { scrollLeft: number; scrollTop: number }): void {
+  Object.assign(memory, at);
 }

@@ -84,6 +84,7 @@ export function createGrid(
   let hasFonts = false;
   let scrollEnd: ReturnType<typeof setTimeout> | undefined;
   let lastPointer = "mouse";
+  let leftAt: Pick<ScrollState, "scrollLeft" | "scrollTop"> | undefined = memory ?? props.initialPlace;
 
   const core: GridCore = new GridCore(props, {
     kinds: {
@@ -192,6 +193,8 @@ export function createGrid(
     }
     scroller.scrollLeft = core.scrollState.scrollLeft;
     scroller.scrollTop = toNative(core.scrollState.scrollTop);
+    returnToPlace();
+    readScroll();
     paint();
     tellOverlays();
     askForRows();
@@ -239,6 +242,20 @@ export function createGrid(
     if (editing.session || cellErrors.length > 0 || cellLoadings || columnLoadings || prefilling)
       tellOverlays();
     askForRows();
+  }
+
+  /** As soon as there are rows. */
+  function returnToPlace() {
+    const place = leftAt;
+    if (!place || core.props.rows.count === 0 || core.width === 0) return;
+    leftAt = undefined;
+    scroller.scrollLeft = place.scrollLeft;
+    scroller.scrollTop = toNative(place.scrollTop);
+    const { rows, columns, initialPlace } = core.props;
+    const cell = memory ? null : initialPlace?.activeCell;
+    const row = cell ? rows.indexOf(cell.recordId) : undefined;
+    const column = columns.findIndex(({ id }) => id === cell?.fieldId);
+    if (row !== undefined && column >= 0 && !core.activeCell) core.select([column, row]);
   }
 
   function askForRows() {
@@ -383,12 +400,9 @@ export function createGrid(
   document.fonts?.addEventListener("loadingdone", onFonts, { signal: endings.signal });
 
   const focus = () => textarea.focus({ preventScroll: true });
-  if (!memory && props.initialScroll) core.scrollState = { ...props.initialScroll, isScrolling: false };
   if (memory) {
-    const { scrollLeft, scrollTop, activeCell, selection } = memory;
-    core.scrollState = { scrollLeft, scrollTop, isScrolling: false };
-    core.setActiveCell(activeCell);
-    core.setSelection(selection);
+    core.setActiveCell(memory.activeCell);
+    core.setSelection(memory.selection);
   }
   size.start();
 
@@ -398,6 +412,7 @@ export function createGrid(
       editing.follow();
       if (core.width > 0) {
         layOut();
+        returnToPlace();
         readScroll();
         askForRows();
       }
@@ -406,7 +421,7 @@ export function createGrid(
     },
     remember() {
       const { scrollState, activeCell, selection } = core;
-      return { ...scrollState, activeCell, selection };
+      return { ...(leftAt ?? scrollState), activeCell, selection };
     },
     setWords(next) {
       texts = next;
