@@ -11,6 +11,7 @@ async function open(records = 1_000) {
   const surface = session.surface("pane");
   await vi.advanceTimersByTimeAsync(500);
   const cells = createCellSearch(surface);
+  const stop = cells.follow();
   const find = async (text: string) => {
     for (const length of Array.from(text).keys())
       search(surface, { text: text.slice(0, length + 1), fieldId: null, hidesOthers: false });
@@ -20,7 +21,7 @@ async function open(records = 1_000) {
     const { hits, current, total } = cells.store.getState();
     return { at: hits[current]?.id, current, total, read: hits.length };
   };
-  return { surface, server, cells, find, state };
+  return { surface, server, cells, stop, find, state };
 }
 
 const searches = (requests: readonly string[]) => requests.filter((request) => request === "search").length;
@@ -48,7 +49,7 @@ test("asks once for what was typed, and goes round through all hits, reading fur
 });
 
 test("keeps to the cell that is looked at while others work, and ends with the words", async () => {
-  const { surface, server, cells, find, state } = await open(100);
+  const { surface, server, cells, stop, find, state } = await open(100);
   await find("订单");
   await cells.go(1);
   const { at, total, current } = state();
@@ -58,6 +59,16 @@ test("keeps to the cell that is looked at while others work, and ends with the w
   expect(state().total).toBeGreaterThan(total);
   expect([state().at, state().current > current]).toEqual([at, true]);
 
+  // while its pane is hidden nobody asks; afterwards all is as it was
+  stop();
+  server.editAsOther("r2", "f0", "订单 new");
+  await vi.advanceTimersByTimeAsync(5_000);
+  const seen = state().total;
+  const stopAgain = cells.follow();
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect([state().at, state().total]).toEqual([at, seen + 1]);
+
+  vi.spyOn(console, "warn").mockReturnValue();
   server.isSilent = true;
   await find("x");
   expect(state()).toEqual({ at: undefined, current: -1, total: 0, read: 0 });
@@ -65,5 +76,5 @@ test("keeps to the cell that is looked at while others work, and ends with the w
   const asked = searches(server.requests);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(searches(server.requests)).toBe(asked);
-  cells.end();
+  stopAgain();
 });

@@ -20,7 +20,8 @@ export interface CellSearch {
   readonly store: StoreApi<FoundCells>;
   /** To the next or previous hit, round and round. */
   go(step: 1 | -1): Promise<void>;
-  end(): void;
+  /** Searches until the returned function is called; what was found stays. */
+  follow(): () => void;
 }
 
 const NOTHING: FoundCells = { hits: [], total: 0, current: -1, isLoading: false };
@@ -52,7 +53,7 @@ export function createCellSearch(surface: TableSurface): CellSearch {
     return { search: text, view_id: viewId, query: queryOf(surface), ...(field_id && { field_id }) };
   }
 
-  function follow(): void {
+  function check(): void {
     const request = question();
     const rules = request && rulesOf(viewOf(surface), surface.store.getState());
     const key = request ? JSON.stringify([request, rules]) : "";
@@ -120,9 +121,6 @@ export function createCellSearch(surface: TableSurface): CellSearch {
     return more;
   }
 
-  const stops = [surface.store.subscribe(follow), session.store.subscribe(follow)];
-  follow();
-
   return {
     store,
     async go(step) {
@@ -138,10 +136,18 @@ export function createCellSearch(surface: TableSurface): CellSearch {
         return changeOnly(state, { current: (state.current + step + count) % count });
       });
     },
-    end() {
-      runs.cancel();
-      clearTimeout(timer);
-      for (const stop of stops) stop();
+    follow() {
+      const stops = [surface.store.subscribe(check), session.store.subscribe(check)];
+      check();
+      return () => {
+        for (const stop of stops) stop();
+        runs.cancel();
+        // what was under way is asked anew by whoever comes back
+        if (store.getState().isLoading) asked = "";
+        clearTimeout(timer);
+        timer = undefined;
+        more = undefined;
+      };
     },
   };
 }

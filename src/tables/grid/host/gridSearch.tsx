@@ -1,13 +1,15 @@
-import { ChevronDown, ChevronUp, ListFilter, Search, X } from "lucide-react";
+import { ChevronDown, ChevronUp, Columns3, ListFilter, Search, X } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
-import { useSurface, useTableSurface } from "#src/tables/data/scope.tsx";
+import { useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { createCellSearch, type FoundCells } from "#src/tables/data/search.ts";
 import { search } from "#src/tables/data/views.ts";
 import { IconButton } from "#src/ui/button.tsx";
 import { typedKey } from "#src/ui/ime.ts";
 import { Input } from "#src/ui/input.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries } from "#src/ui/menuEntries.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 
 interface GridSearchProps {
@@ -38,10 +40,11 @@ function SearchField({ opened, onFound }: GridSearchProps & { opened: number }) 
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const asked = useSurface((state) => state.search);
+  const fields = useTable((state) => state.fields);
   const [cells] = useState(() => createCellSearch(surface));
   const found = useStore(cells.store);
   const input = useRef<HTMLInputElement>(null);
-  useEffect(() => () => cells.end(), [cells]);
+  useEffect(() => cells.follow(), [cells]);
   useEffect(() => {
     if (opened > 0) input.current?.select();
   }, [opened]);
@@ -90,6 +93,28 @@ function SearchField({ opened, onFound }: GridSearchProps & { opened: number }) 
       >
         <ChevronDown size={16} />
       </IconButton>
+      <Menu>
+        <MenuTrigger>
+          <IconButton
+            label={t("toolbar.searchSelectFieldsTitle", "选择搜索字段")}
+            pressed={asked.fieldId !== null}
+          >
+            <Columns3 size={16} />
+          </IconButton>
+        </MenuTrigger>
+        <MenuContent className="max-h-72 overflow-y-auto">
+          <MenuEntries
+            entries={[{ id: null, name: t("toolbar.searchScopeAllFields", "全部字段") }, ...fields].map(
+              ({ id, name }) => ({
+                label: name,
+                checked: asked.fieldId === id,
+                exclusive: true,
+                onSelect: () => search(surface, { ...asked, fieldId: id }),
+              }),
+            )}
+          />
+        </MenuContent>
+      </Menu>
       <IconButton
         label={t("toolbar.searchHideNotMatchRows", "只显示匹配的行")}
         pressed={asked.hidesOthers}

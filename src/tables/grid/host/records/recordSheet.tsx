@@ -1,6 +1,8 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
+import { useTableMembers } from "#src/tables/data/members.ts";
 import { useRecord, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
@@ -59,7 +61,8 @@ interface RecordFieldProps {
 
 function RecordField({ record, field, cell, onOpen }: RecordFieldProps) {
   const { session, mayChange } = useSession();
-  const { people } = useCellScene();
+  const { people, scene } = useCellScene();
+  const { nameById } = useTableMembers();
   const [error, setError] = useState<string>();
   const editor = mayChange ? cellEditor(record, field, { people, open: onOpen }) : null;
   const save = (value: unknown) => {
@@ -72,7 +75,9 @@ function RecordField({ record, field, cell, onOpen }: RecordFieldProps) {
       {editor ? (
         <Control editor={editor} field={field} text={textOf(cell)} onSave={save} />
       ) : (
-        <output className="min-h-5 break-words whitespace-pre-wrap select-text">{textOf(cell)}</output>
+        <output className="min-h-5 break-words whitespace-pre-wrap select-text">
+          <CellValueContent field={field} value={record.fields[field.id]} words={{ ...scene, nameById }} />
+        </output>
       )}
     </Field>
   );
