@@ -1,6 +1,16 @@
 import { CHIP_HEIGHT } from "../engine/sizes.ts";
-import type { CellAction, CellPointer, GridCell, LinkCell, SelectCell, UserCell } from "../engine/types.ts";
+import type {
+  CanvasTheme,
+  CellAction,
+  CellChoice,
+  CellPointer,
+  GridCell,
+  LinkCell,
+  SelectCell,
+  UserCell,
+} from "../engine/types.ts";
 import { colorFromSeed, initialsOf, resolvePublicAvatarUrl } from "#src/ui/avatar.tsx";
+import { isLightHexColor } from "#src/ui/colors.ts";
 import { type Chip, chipAt, layoutChips, removeSign, sizeOfChips } from "./chips.ts";
 import { BLANK, type CellPlace, type CellRenderer, type CellRoom, fontsOf, pressing } from "./renderer.ts";
 import { paintAvatar, paintBox } from "./shapes.ts";
@@ -29,14 +39,15 @@ export const selectRenderer: CellRenderer<SelectCell> = {
     for (const [index, chip] of choiceChips(cell, place).entries()) {
       const name = cell.displayData[index]!;
       const choice = cell.choiceMap && Object.hasOwn(cell.choiceMap, name) ? cell.choiceMap[name] : undefined;
+      const { backgroundColor, color } = choiceColours(choice, theme);
       paintBox(
         ctx,
         { x: x + chip.x, y: y + chip.y, width: chip.width, height: CHIP_HEIGHT },
-        { fill: choice?.backgroundColor ?? theme.cellOptionBg, radius: 4 },
+        { fill: backgroundColor, radius: 4 },
       );
       paintLabel(place, chip, {
         text: name,
-        fill: choice?.color ?? theme.cellOptionTextColor,
+        fill: color,
         font: fontsOf(theme).chip,
       });
     }
@@ -49,6 +60,17 @@ export const selectRenderer: CellRenderer<SelectCell> = {
     else if (pointer.isActive && !cell.readonly && cell.isEditingOnClick) act({ type: "ToggleEditing" });
   },
 };
+
+/** Light chips would glare on a dark page: there they keep their hue alone. */
+function choiceColours(choice: CellChoice | undefined, theme: CanvasTheme) {
+  const { backgroundColor = theme.cellOptionBg, color = theme.cellOptionTextColor } = choice ?? {};
+  if (theme.themeKey === "light" || !choice?.backgroundColor || !isLightHexColor(backgroundColor))
+    return { backgroundColor, color };
+  return {
+    backgroundColor: `oklch(from ${backgroundColor} 0.335 min(c, 0.045) h)`,
+    color: `oklch(from ${backgroundColor} 0.88 min(c, 0.06) h)`,
+  };
+}
 
 function choiceAt(cell: SelectCell, pointer: CellPointer): CellAction {
   if (cell.readonly) return BLANK;

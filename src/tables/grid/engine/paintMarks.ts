@@ -25,8 +25,8 @@ export function paintCollaboratorCursors(brush: Brush): void {
     if (!box || marked.has(cellId)) continue;
     marked.add(cellId);
     const color = collaboratorColour(chosen, theme.themeKey);
+    paintFrame(brush, partOf(brush, index), box, color);
     inBody(brush, partOf(brush, index), () => {
-      paintBox(ctx, around(box, brush.line), { stroke: color, lineWidth: 2 });
       if (!name.trim()) return;
       const font = fontsOf(theme).face;
       const width = (clipText(font, name, box.width - 8).lines[0]?.width ?? 0) + 8;
@@ -45,27 +45,28 @@ export function paintCollaboratorCursors(brush: Brush): void {
   }
 }
 
-/** A frame lies on the lines around the cell. */
-const around = ({ x, y, width, height }: Box, line: number): Box => ({
-  x: x - line,
-  y: y - line,
-  width: width + line,
-  height: height + line,
-});
+/** It lies on the lines around the cell, also on that of the header. */
+function paintFrame(brush: Brush, part: FramePart, cell: Box, stroke: string, lineWidth = 2): void {
+  const { ctx, frame, line } = brush;
+  const { rowInitSize: top, containerHeight } = frame.coordInstance;
+  if (cell.y + cell.height <= top || cell.x + cell.width <= part.left) return;
+  const [x, y] = [part.left - line, top - line];
+  clipTo(ctx, { x, y, width: part.right - x, height: containerHeight - y }, () => {
+    const box = { x: cell.x - line, y: cell.y - line, width: cell.width + line, height: cell.height + line };
+    paintBox(ctx, box, { stroke, lineWidth });
+  });
+}
 
 export function paintSearchCursor(brush: Brush): void {
-  const { ctx, frame, line } = brush;
+  const { frame } = brush;
   const [column, row] = frame.searchCursor ?? [-1, -1];
   const box = cellBox(brush, column, row);
-  if (!box) return;
-  inBody(brush, partOf(brush, column), () =>
-    paintBox(ctx, around(box, line), { stroke: frame.theme.iconFgHighlight, lineWidth: 2 }),
-  );
+  if (box) paintFrame(brush, partOf(brush, column), box, frame.theme.iconFgHighlight);
 }
 
 /** Around several cells at once. */
 export function paintSelectionFrame(brush: Brush): void {
-  const { ctx, frame, line } = brush;
+  const { frame, line } = brush;
   const { selection, theme, coordInstance, scrollState } = frame;
   const [from, to] = selection.ranges;
   if (selection.type !== "Cells" || !from || !to || (from[0] === to[0] && from[1] === to[1])) return;
@@ -78,15 +79,13 @@ export function paintSelectionFrame(brush: Brush): void {
     const left = brush.snap(coordInstance.getColumnOffset(Math.min(from[0], to[0])) - moved);
     const right = brush.snap(coordInstance.getColumnOffset(Math.max(from[0], to[0]) + 1) - moved);
     const box = { x: left, y: first.y, width: right - left, height: last.y + last.height - first.y };
-    inBody(brush, part, () =>
-      paintBox(ctx, around(box, line), { stroke: theme.cellLineColorActived, lineWidth: line }),
-    );
+    paintFrame(brush, part, box, theme.cellLineColorActived, line);
   }
 }
 
 /** Grown to its content; what is longer still scrolls within it. The editor covers it. */
 export function paintActiveCell(brush: Brush): void {
-  const { ctx, frame, line, parts } = brush;
+  const { ctx, frame } = brush;
   const { activeCellBound: bound, theme, isEditing, columns } = frame;
   if (isEditing || !bound) return;
   const { columnIndex, rowIndex: real } = bound;
@@ -94,7 +93,7 @@ export function paintActiveCell(brush: Brush): void {
   const column = columns[columnIndex];
   if (!place || !column || frame.rows.idAt(real) === undefined) return;
   const box = { ...place, height: Math.max(place.height, bound.height) };
-  const part: FramePart = partOf(brush, columnIndex);
+  const part = partOf(brush, columnIndex);
   const shown: FrameColumn = {
     index: columnIndex,
     column,
@@ -105,7 +104,7 @@ export function paintActiveCell(brush: Brush): void {
   const indent = columnIndex === 0 ? treeIndent(frame.getRowTreeData?.(real)) : 0;
   const inner = { ...box, x: box.x + indent, width: box.width - indent };
 
-  inBody(brush, parts[part.isFrozen ? 0 : 1], () => {
+  inBody(brush, part, () => {
     paintBox(ctx, inner, { fill: shown.theme.cellBg });
     const cell = frame.getCellContent([columnIndex, real]);
     const { contentScrollTop, scrollBarHeight, scrollBarScrollTop } = activeCellScrollMetrics(bound);
@@ -122,8 +121,8 @@ export function paintActiveCell(brush: Brush): void {
       };
       paintBox(ctx, thumb, { fill: theme.scrollBarBg, radius: 2 });
     }
-    paintBox(ctx, around(inner, line), { stroke: theme.cellLineColorActived, lineWidth: 2 });
   });
+  paintFrame(brush, part, inner, theme.cellLineColorActived);
 }
 
 export function activeCellScrollMetrics({ height, totalHeight, scrollTop, scrollEnable }: ActiveCellBound) {
