@@ -2,6 +2,7 @@ import { Archive } from "lucide-react";
 import { registerChatActions } from "#src/chat/runtime/chatActions.ts";
 import { setSessionMessageSource } from "#src/chat/runtime/sessionMessages.ts";
 import { registerNotificationTarget } from "#src/notifications/useNotificationStore.ts";
+import { followEmptyTasks } from "./emptyTasks.ts";
 import { enterChatSession, reconcileSpaceSessionSelection } from "./enterSession.ts";
 import { followServer } from "./followServer.ts";
 import { followReading } from "./markSessionRead.ts";
@@ -42,6 +43,7 @@ export function start(): void {
   followSpaces();
   followReading();
   followWaiting();
+  followEmptyTasks();
 }
 
 /** Each space comes with its own session, each organisation with its lists. */

@@ -1,0 +1,64 @@
+import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
+import { norvane } from "#src/bridge/host.ts";
+import { composerContent, isBlank } from "#src/chat/runtime/composerState.ts";
+import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
+import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
+import { apiService } from "#src/services/api.ts";
+import { createLogger } from "#src/services/log.ts";
+import { watchAccount } from "#src/services/watchAccount.ts";
+import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { deleteSessionPermanently } from "./archiveSession.ts";
+
+const log = createLogger("Chat");
+
+/**
+ * A window that ends in the moment of the first message leaves a task without one, and the words in its composer. Once
+ * the person has taken these away and gone elsewhere, the task goes, too.
+ */
+export function followEmptyTasks(): void {
+  useChatStore.subscribe(({ currentSessionId }, { currentSessionId: left }) => {
+    if (left && left !== currentSessionId) void discardIfEmpty(left);
+  });
+}
+
+async function discardIfEmpty(sessionId: string): Promise<void> {
+  const known = useChatStore.getState().getSessionById(sessionId);
+  if (!known || !isUntouched(known) || holdsWork(sessionId)) return;
+  const isSameAccount = watchAccount();
+  try {
+    // whoever knows of a message or of an agent at work has the last word
+    const [session, engine] = await Promise.all([
+      apiService.call(CHAT.SESSION(sessionId)),
+      norvane()?.agentEngine?.getState?.({ sessionId }),
+    ]);
+    const isBack = useChatStore.getState().currentSessionId === sessionId;
+    if (!isSameAccount() || isBack || engine?.busy || !isUntouched(session) || holdsWork(sessionId)) return;
+    await deleteSessionPermanently(session.space_id, sessionId);
+  } catch (error) {
+    log.warn("an empty task stays", sessionId.slice(0, 8), error);
+  }
+}
+
+/** Nobody has said anything in it, or named it. */
+const isUntouched = (session: ChatSession): boolean =>
+  session.message_count === 0 &&
+  !session.run_state &&
+  session.title_is_default &&
+  !session.is_pinned &&
+  !session.forked_from_id &&
+  session.status === "active";
+
+/** What this window knows beyond the server: words, messages on their way, open tabs. */
+function holdsWork(sessionId: string): boolean {
+  const scopeKey = conversationScopeKey(sessionId);
+  const content = composerContent(scopeKey);
+  return (
+    !isBlank(content) ||
+    content.returned.length > 0 ||
+    content.attempt?.isOpen === true ||
+    (useChatStore.getState().messagesBySessionId[sessionId]?.length ?? 0) > 0 ||
+    tabScope(scopeKey).order.length > 0 ||
+    sessionId in useSharedSessionAccessStore.getState().bySessionId
+  );
+}
