@@ -43,6 +43,8 @@ beforeAll(async () => {
     ["From", "date", ZONE],
     ["To", "date", ZONE],
     ["Who", "user", { multiple: true }],
+    ["Made", "created_time", ZONE],
+    ["Maker", "created_by", {}],
     ["Above", "link", { foreignTableId: table.id, relationship: "ManyOne", isOneWay: true }],
   ] as const)
     await client.createField(ann, table, { name, field_type, options: { ...options } as never });
@@ -150,6 +152,9 @@ it("filters and searches like the server", async () => {
     rule("From", "not_equals", today),
     rule("Who", "is_any_of", [ann.id]),
     rule("Who", "is_empty"),
+    rule("Made", "is_within", { mode: "today" }),
+    rule("Maker", "is_any_of", [ann.id]),
+    rule("Maker", "is_none_of", [ann.id]),
     rule("Above", "is_not_empty"),
     rule("Above", "is_empty"),
   ];

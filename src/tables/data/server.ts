@@ -25,6 +25,8 @@ import {
   VIEW,
   type ViewRecordsQuery,
   type ViewRecordsResponse,
+  type ViewStatistics,
+  type ViewStatisticsRequest,
   tableTopic,
 } from "#protocol/api/table.ts";
 import type { ColumnMeta, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
@@ -49,6 +51,7 @@ export interface TableServer {
   reorderViews(viewIds: string[]): Promise<void>;
 
   page(viewId: string, query: ViewRecordsQuery): Promise<ViewRecordsResponse>;
+  statistics(viewId: string, request: ViewStatisticsRequest): Promise<ViewStatistics>;
   /** The cells that show some words, by their rows in a view. */
   search(request: SearchRecordsRequest): Promise<(SearchTotal | SearchHit)[]>;
   records(query: RecordListQuery): Promise<RecordList>;
@@ -101,6 +104,7 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     },
 
     page: (viewId, query) => apiService.call(VIEW.RECORDS(viewId), { body: query, ...inDocument }),
+    statistics: (viewId, body) => apiService.call(VIEW.STATISTICS(viewId), { body, ...inDocument }),
     search: (body) => apiService.call(RECORD.SEARCH(tableId), { body, ...inDocument }),
     records: (query) => apiService.call(RECORD.LIST(tableId), { query, ...inDocument }),
     record: (id) => apiService.call(RECORD.DETAIL(id), inDocument),

@@ -1,8 +1,17 @@
 import { classOfField, type FieldClass } from "#protocol/tables/fieldTypes.ts";
-import type { StatisticValue } from "#protocol/api/table.ts";
+import type { StatisticValue, ViewStatistics, ViewStatisticsRequest } from "#protocol/api/table.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import type { StatisticFunction } from "#protocol/tables/statistics.ts";
 import { formatDateFieldValue, formatNumberFieldValue, type ShownField } from "./cellDisplay.ts";
+import { insideOf } from "./session/inside.ts";
+import type { TableSurface } from "./types.ts";
+
+/** Over all records of the view, not only those that were read. */
+export const readStatistics = (
+  { session }: TableSurface,
+  viewId: string,
+  request: ViewStatisticsRequest,
+): Promise<ViewStatistics> => insideOf(session).server.statistics(viewId, request);
 
 const COUNTS = ["Count", "Empty", "Filled"] as const;
 const SHARES = ["PercentEmpty", "PercentFilled"] as const;

@@ -3,6 +3,7 @@ import { FIELD_TYPES, type FieldType, isSystemField } from "#protocol/tables/fie
 import type { CellValue, TableField, TableInfo, TableRecord, TableView } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
 import { buildLocalViewRecords, findLocalCells } from "./query/localRecords.ts";
+import { buildLocalStatistics } from "./query/localStatistics.ts";
 import type { LocalTable } from "./query/localTable.ts";
 import type { ServerListener, TableServer } from "./server.ts";
 import { openSession } from "./session/openSession.ts";
@@ -245,6 +246,14 @@ export function createTestServer({
           local(),
           views.find(({ id }) => id === viewId)!,
           query,
+        ),
+      ),
+    statistics: (viewId, request) =>
+      answer("statistics", () =>
+        buildLocalStatistics(
+          local(),
+          views.find(({ id }) => id === viewId)!,
+          request,
         ),
       ),
     search: (request) =>

@@ -1,12 +1,11 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { VIEW, type ViewStatistics } from "#protocol/api/table.ts";
+import type { ViewStatistics } from "#protocol/api/table.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { STATISTIC_FUNCTIONS, type StatisticFunction } from "#protocol/tables/statistics.ts";
-import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { formatStatisticValue } from "#src/tables/data/statistics.ts";
+import { formatStatisticValue, readStatistics } from "#src/tables/data/statistics.ts";
 import { queryOf } from "#src/tables/data/views.ts";
 import type { ColumnStatistics } from "../engine/types.ts";
 
@@ -30,29 +29,28 @@ export function useStatistics(
   });
   const byGroup = (view?.groups.length ?? 0) > 0;
   const body = { columns, query: queryOf(surface), ...(byGroup && { by_group: true }) };
-  const key = columns.length > 0 && view ? JSON.stringify([view.id, body]) : "";
-  const isNew = answer?.key !== key;
+  // others may change what the view itself asks for
+  const rules = view && [view.filters, view.filter_logic, view.groups];
+  const key = columns.length > 0 && view ? JSON.stringify([view.id, body, rules]) : "";
+  const asked = useRef({ key: "", at: 0 });
 
   useEffect(() => {
     if (!key) return undefined;
-    let isCurrent = true;
     const [viewId, request] = JSON.parse(key) as [string, typeof body];
-    const timer = setTimeout(
-      () =>
-        apiService.call(VIEW.STATISTICS(viewId), { body: request }).then(
-          (statistics) => isCurrent && setAnswer({ key, statistics }),
-          (error: unknown) => log.warn("the columns aren't counted:", error),
-        ),
-      isNew ? 0 : READ_AGAIN_MS,
-    );
-    return () => {
-      isCurrent = false;
-      clearTimeout(timer);
+    const read = () => {
+      asked.current = { key, at: Date.now() };
+      readStatistics(surface, viewId, request).then(
+        (statistics) => setAnswer({ key, statistics }),
+        (error: unknown) => log.warn("the columns aren't counted:", error),
+      );
     };
-    // oxlint-disable-next-line react/exhaustive-deps -- a first answer doesn't ask for a second one
-  }, [key, version]);
+    // changes that follow each other quickly don't put it off
+    const wait = asked.current.key === key ? asked.current.at + READ_AGAIN_MS - Date.now() : 0;
+    const timer = setTimeout(read, Math.max(0, wait));
+    return () => clearTimeout(timer);
+  }, [surface, key, version]);
 
-  if (isNew || !key) return NOTHING;
+  if (!key || answer?.key !== key) return NOTHING;
   const labelled = (values: ViewStatistics["values"], hasName: boolean) =>
     Object.fromEntries(
       columns.flatMap(({ field_id, func }): [string, string][] => {
