@@ -6,6 +6,7 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
 
 const load = () => import("./pane/tablePane.tsx");
 const TablePane = lazy(async () => ({ default: (await load()).TablePane }));
@@ -14,6 +15,11 @@ const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 
 /** Called once, when the window starts. Nothing else of the tables loads before one is opened. */
 export function start(): void {
+  setTableServer({
+    list: async (organization_id) =>
+      (await apiService.call(TABLE.LIST, { query: { organization_id } })).tables,
+    create: ({ name, organizationId, spaceId }) => createTable(organizationId, spaceId, name),
+  });
   contextRegistry.register({
     type: "kivdata",
     appId: "kivdata",
@@ -43,13 +49,7 @@ export function start(): void {
     async create({ spaceId }, title = "") {
       const organization_id = accounts().organizationId();
       if (!organization_id) return undefined;
-      const body = {
-        organization_id,
-        space_id: spaceId,
-        name: title.trim() || untitled(),
-        use_default_fields: true,
-      };
-      const table = await apiService.call(TABLE.CREATE, { body });
+      const table = await createTable(organization_id, spaceId, title.trim() || untitled());
       return { id: table.id, title: table.name };
     },
     quickAction: {
@@ -59,3 +59,6 @@ export function start(): void {
     },
   });
 }
+
+const createTable = (organization_id: string, space_id: string | null, name: string) =>
+  apiService.call(TABLE.CREATE, { body: { organization_id, space_id, name, use_default_fields: true } });

@@ -4,6 +4,7 @@ import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
 import { fillValues } from "./fillValues.ts";
+import { normalizeOpenableUrl } from "./openableUrl.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 
 const field = (field_type: TableField["field_type"], more: Partial<TableField> = {}): TableField => ({
@@ -107,4 +108,17 @@ test.each([
   ["text", ["A", "B"], 3, "up", ["B", "A", "B"]],
 ] as const)("%s: %j goes on %i rows %s", (type, source, count, direction, values) => {
   expect(fillValues(source, field(type), count, direction)).toEqual(values);
+});
+
+test.each([
+  ["example.com/a b", "https://example.com/a b"],
+  ["localhost:8080/x", "https://localhost:8080/x"],
+  ["//example.com", "https://example.com"],
+  [" HTTP://example.com ", "HTTP://example.com"],
+  ["javascript:alert(1)", null],
+  ["mailto:a@b.c", null],
+  ["/etc/passwd", null],
+  ["", null],
+])("the address %j opens %j", (typed, url) => {
+  expect(normalizeOpenableUrl(typed)).toBe(url);
 });

@@ -11,8 +11,9 @@ import {
 import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import type { AttachmentReference, CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
 import { without } from "#src/services/byId.ts";
+import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
 import {
@@ -28,6 +29,7 @@ import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
+import { openOutside } from "#src/ui/linkContext.ts";
 import { readCanvasTheme } from "../engine/theme.ts";
 import { ROW_HEIGHT } from "../engine/sizes.ts";
 import type {
@@ -40,6 +42,7 @@ import type {
   SelectionValue,
 } from "../engine/types.ts";
 import { Grid } from "../input/grid.tsx";
+import { listOf } from "./cellContent.ts";
 import { cellEditor } from "./cellEditor.ts";
 import { clearSelection, copySelection, pasteAt } from "./clipboard/clipboard.ts";
 import { commitCell } from "./commitCell.ts";
@@ -53,6 +56,7 @@ import { refusalText, tellChange } from "./notices.ts";
 import { mayHideNewRecords } from "./rowCommands.ts";
 import { selectedCells } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
+import { normalizeOpenableUrl } from "./openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, subRecordMovePlan } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
 import { useStatistics } from "./useStatistics.ts";
@@ -226,6 +230,21 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
 
   const openCell = (record: TableRecord, field: TableField) =>
     setOverlay({ kind: field.field_type === "link" ? "links" : "files", recordId: record.id, field });
+
+  const openPart = ([column, row]: CellAddress, id: string) => {
+    const field = fields[column];
+    const record = recordAt(place, row);
+    if (!field || !record) return;
+    if (field.field_type === "url") {
+      const url = normalizeOpenableUrl(id);
+      if (url) openOutside(url);
+    } else if (field.field_type === "attachment") {
+      const files = listOf(record.fields[field.id]) as AttachmentReference[];
+      const { url = "", name, mime_type, file_id, size } = files.find((one) => one.reference_id === id) ?? {};
+      const facts = { filename: name, mimeType: mime_type, fileId: file_id, size };
+      if (!url || !tryOpenPreviewableDirectUrl(url, facts)) openCell(record, field);
+    } else if (field.field_type === "link") openCell(record, field);
+  };
 
   // ---- Columns
 
@@ -401,6 +420,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const id = rows.idAt(row);
       if (id) setOverlay({ kind: "record", recordId: id });
     },
+    onCellPreview: openPart,
     onTreeToggle: (row) => {
       const id = rows.idAt(row);
       if (id) toggleRow(surface, id);

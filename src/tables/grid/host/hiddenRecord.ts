@@ -1,3 +1,5 @@
+import { RECORD } from "#protocol/api/table.ts";
+import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import type { TableSurface } from "#src/tables/data/types.ts";
 import { changeQuery, search } from "#src/tables/data/views.ts";
@@ -12,7 +14,13 @@ export function tellHiddenRecord(surface: TableSurface, id: string, show: (id: s
     // until the rows are read again it stands where it was made
     if (rows.indexOf(id) !== undefined) return;
     end();
-    void rows.find(id).then((row) => row === null && tell());
+    void find().catch(() => undefined);
+  };
+  const find = async () => {
+    if ((await rows.find(id)) !== null) return;
+    // deleted meanwhile, it isn't anywhere
+    await apiService.call(RECORD.DETAIL(id));
+    tell();
   };
   const stop = rows.subscribe(check);
   const timer = setTimeout(stop, WATCHED_MS);

@@ -35,6 +35,7 @@ export function selectedCells(
 
 /** The chosen rows without those between them. */
 export function selectedRows(selection: SelectionValue, rowCount: number): IndexRange[] {
+  if (rowCount === 0) return [];
   if (selection.type === "Rows") return selection.ranges.map((range) => clamped(range, rowCount));
   const cells =
     selection.type === "Cells" ? selectedCells(selection, { rowCount, columnCount: 1 }) : undefined;

@@ -284,7 +284,8 @@ export class GridCore implements GridInputState {
     const places = this.selection.flatten();
     const hasMoved = records.some((id, index) => {
       const now = rows.idAt(places[index]!);
-      return id !== undefined && now !== undefined && now !== id;
+      // behind the last row there is nothing on its way
+      return id !== undefined && now !== id && (now !== undefined || places[index]! >= rows.count);
     });
     if (!hasMoved) return;
     const found = records.flatMap((id) => (id === undefined ? [] : (rows.indexOf(id) ?? [])));
