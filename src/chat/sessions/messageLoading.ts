@@ -16,6 +16,7 @@ import { registerStoreReset } from "#src/services/resets.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
 import { FIRST_PAGE, OLDER_PAGE } from "./constants.ts";
 import { forgetSession, isGone } from "./forgetSession.ts";
+import { generateTitle } from "./sessionActions.ts";
 
 const log = createLogger("Chat");
 const loads = singleFlight<void>();
@@ -38,6 +39,9 @@ export function openSessionMessages(sessionId: string): Promise<void> {
     if (!isLoaded()) await showKeptMessages(sessionId);
     try {
       await reconcileSessionMessages(sessionId, { force: true, reason: "opened" });
+      // the window that sent the first message may have ended before it asked for a name
+      if (isSameAccount() && useChatStore.getState().getSessionById(sessionId)?.title_is_default)
+        generateTitle(sessionId);
     } catch (error) {
       if (isGone(error)) throw error;
       log.warn("messages could not be loaded", sessionId.slice(0, 8), error);
