@@ -1,4 +1,7 @@
 import {
+  type DateFilterValue,
+  type DaySpan,
+  type InstantSpan,
   isDateFilterValue,
   resolveDateFilterDays,
   resolveDateFilterRange,
@@ -106,12 +109,7 @@ export function evaluateDateRule(
   { options }: RuledField,
   now = Date.now(),
 ): boolean {
-  const asked = isDateFilterValue(value)
-    ? value
-    : { mode: "exactDate" as const, exactDate: isDay(textOf(value)) ? textOf(value) : "" };
-  const zoned = { ...asked, timeZone: asked.timeZone?.trim() || options.formatting?.timeZone || "UTC" };
-  const days = resolveDateFilterDays(zoned, now);
-  const instants = resolveDateFilterRange(zoned, now);
+  const { days, instants } = spansOf(value, options.formatting?.timeZone || "UTC", now);
   if (!days || !instants) return isNegative(operator);
   if (cell === null) return isNegative(operator);
 
@@ -131,6 +129,26 @@ export function evaluateDateRule(
     default:
       return (own >= first && own <= last) !== isNegative(operator);
   }
+}
+
+interface Spans {
+  days: DaySpan | null;
+  instants: InstantSpan | null;
+}
+
+/** By the value of the rule: every record asks for the same days, which take long to find in time zones. */
+const known = new WeakMap<DateFilterValue, { zone: string; now: number; spans: Spans }>();
+
+function spansOf(value: unknown, zone: string, now: number): Spans {
+  const asked: DateFilterValue = isDateFilterValue(value)
+    ? value
+    : { mode: "exactDate", exactDate: isDay(textOf(value)) ? textOf(value) : "" };
+  const last = known.get(asked);
+  if (last?.zone === zone && last.now === now) return last.spans;
+  const zoned = { ...asked, timeZone: asked.timeZone?.trim() || zone };
+  const spans = { days: resolveDateFilterDays(zoned, now), instants: resolveDateFilterRange(zoned, now) };
+  known.set(asked, { zone, now, spans });
+  return spans;
 }
 
 /** Of choices and people. */
