@@ -6,6 +6,7 @@ import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { createRecordsTable, FIRST_SLOTS } from "../physical.ts";
+import { noteChange } from "../records/history.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import { addField } from "./fieldRows.ts";
 import { STARTING_TEXTS } from "./startingTexts.ts";
@@ -41,6 +42,14 @@ export function createTable(
       addField(backend, table, { name: texts.person, field_type: "user" });
     }
     insertView(backend, table, { name: texts.view });
+    // it goes when the agent's work is taken back
+    if (run)
+      noteChange(
+        db,
+        { tableId: id, version: 0, groupId: newId(now()), who, via: "request", time },
+        null,
+        "made",
+      );
     resources.changed("kivdata", id, { by: userId, change: "created", run, collection_id });
     return findTable(db, id)!;
   });

@@ -3,6 +3,7 @@ import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
 import { isoTime } from "../../core/time.ts";
 import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
+import { agentChanges } from "../agentChanges.ts";
 import { fieldsOf, hasHiddenFields } from "../fields.ts";
 import { dropRecordsTable } from "../physical.ts";
 import { publicPage } from "../publicPage.ts";
@@ -48,6 +49,7 @@ export function tableKind(backend: Backend): ResourceKind {
     },
     card: (who, id) => cardFor(backend, who, id),
     page: (id, link) => publicPage(backend, id, link),
+    agents: agentChanges(backend),
     topics: [TABLE_TOPIC_PREFIX],
   };
 }

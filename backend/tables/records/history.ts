@@ -7,8 +7,8 @@ import type { Source } from "../schema.ts";
 /** Who asked for a change. */
 export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "schema";
 
-/** "schema": of fields as a whole. */
-export type HistoryAction = "create" | "update" | "delete" | "schema";
+/** "schema": of fields as a whole. "made" and "trashed": of the table itself, by agents. */
+export type HistoryAction = "create" | "update" | "delete" | "schema" | "made" | "trashed";
 
 /**
  * Before and after, by field id. A new record stores nothing: what it holds is there, or in what was changed later. A
