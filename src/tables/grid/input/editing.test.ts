@@ -1,0 +1,91 @@
+import { expect, test, vi } from "vitest";
+import type { GridProps } from "../engine/types.ts";
+import { GridCore } from "./core.ts";
+import { CellEditing } from "./editing.ts";
+import { GridSelection } from "./selection.ts";
+
+function openGrid(ids: string[]) {
+  const onCellDataChange = vi.fn();
+  const onHiddenCellChange = vi.fn();
+  const rowsOf = (order: string[]): GridProps["rows"] => ({
+    count: order.length,
+    idAt: (row) => order[row],
+    indexOf: (id) => (order.includes(id) ? order.indexOf(id) : undefined),
+    want: () => undefined,
+  });
+  const props = {
+    rows: rowsOf(ids),
+    columns: [{ id: "name", name: "Name", width: 150, icon: "text" }],
+    groupPoints: null,
+    rowHeight: 32,
+    freezeColumnCount: 0,
+    isRowAppendEnable: true,
+    columnStatistics: null,
+    getCellContent: () => ({ type: "Text", data: "before", displayData: "before" }),
+    onCellDataChange,
+    onHiddenCellChange,
+  } as unknown as GridProps;
+  const nothing = () => undefined;
+  const textarea = document.createElement("textarea");
+  const core: GridCore = new GridCore(props, {
+    kinds: {
+      pointerHandling: nothing,
+      measure: (_, room) => ({ ...room, totalHeight: room.height }),
+    },
+    paint: nothing,
+    place: () => ({ left: 0, top: 0 }),
+    scrollTo: nothing,
+    onActiveCellChanged: () => editing.finish("save"),
+    onSelected: nothing,
+  });
+  const editing: CellEditing = new CellEditing(core, { textarea, onChanged: nothing });
+  return {
+    core,
+    onCellDataChange,
+    onHiddenCellChange,
+    type(text: string) {
+      textarea.value = text;
+      editing.onTyped(false);
+    },
+    reorder(order: string[]) {
+      core.set({ rows: rowsOf(order) });
+      editing.follow();
+    },
+    save: () => editing.finish("save"),
+  };
+}
+
+test("what is written goes to its record, wherever that stands by then", () => {
+  const grid = openGrid(["a", "b", "c"]);
+  grid.core.select([0, 1]);
+  grid.type("after");
+  grid.reorder(["c", "a", "x", "b"]);
+  expect(grid.onCellDataChange).not.toHaveBeenCalled();
+  grid.save();
+  grid.save();
+  expect(grid.onCellDataChange.mock.calls).toEqual([[[0, 3], "after", "before"]]);
+});
+
+test("when its record goes away, the words are handed over and no other cell gets them", () => {
+  const grid = openGrid(["a", "b", "c"]);
+  grid.core.select([0, 1]);
+  grid.type("after");
+  grid.reorder(["a", "c"]);
+  expect(grid.onCellDataChange).not.toHaveBeenCalled();
+  expect(grid.onHiddenCellChange).toHaveBeenCalledExactlyOnceWith({
+    recordId: "b",
+    fieldId: "name",
+    value: "after",
+    base: "before",
+  });
+});
+
+test("ticked rows stay ticked when others move them", () => {
+  const grid = openGrid(["a", "b", "c", "d"]);
+  grid.core.setSelection(new GridSelection("Rows", [[0, 1]]));
+  grid.reorder(["b", "d", "c", "a"]);
+  expect(grid.core.selection.ranges).toEqual([
+    [0, 0],
+    [3, 3],
+  ]);
+});
