@@ -84,7 +84,7 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
   }[intent];
   return (
     <Dialog open onOpenChange={cancelRewindPreview}>
-      <DialogContent className="max-w-[540px]">
+      <DialogContent className="max-w-[540px]" onOpenAutoFocus={focusBox}>
         <IconButton
           label={t("checkpoint.history", "查看历史")}
           onClick={onShowHistory}
@@ -155,6 +155,12 @@ export default function RewindDialog({ request, onShowHistory }: RewindDialogPro
       </DialogContent>
     </Dialog>
   );
+}
+
+/** Whoever presses Enter twice to send has decided nothing here. */
+function focusBox(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
 }
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
