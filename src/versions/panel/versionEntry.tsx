@@ -88,8 +88,19 @@ export function VersionEntry({
             >
               {title}
             </button>
-            {version.is_current && <Badge>{labels.current}</Badge>}
-            {version.is_draft && <Badge tone="warning">{t("version.draft", "草稿")}</Badge>}
+            {(version.is_current || version.is_draft) && (
+              <span
+                className={cx(
+                  "flex gap-1.5",
+                  // gives way to the buttons where both don't fit beside the name
+                  onChange &&
+                    "@max-[640px]:group-hover/version:hidden @max-[640px]:group-has-[[data-actions]_:focus-visible]/version:hidden",
+                )}
+              >
+                {version.is_current && <Badge>{labels.current}</Badge>}
+                {version.is_draft && <Badge tone="warning">{t("version.draft", "草稿")}</Badge>}
+              </span>
+            )}
           </span>
           <span className="grid items-center justify-items-end [&>*]:[grid-area:1/1]">
             <Tooltip
