@@ -1,3 +1,4 @@
+import { isDay } from "#protocol/tables/dates.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { type CellCheck, normalizeCell } from "#protocol/tables/cells.ts";
 import { parseDateInput } from "./dateInput.ts";
@@ -36,7 +37,7 @@ function meaningOf({ field_type, options }: Field, text: string): unknown {
       return typeof number === "number" && number >= 0 ? Math.round(number) || null : text;
     }
     case "date":
-      return parseDateInput(text, options.formatting ?? null) ?? text;
+      return isDay(text) ? text : (parseDateInput(text, options.formatting ?? null) ?? text);
     case "multi_select":
       return splitChoices(text);
     default:

@@ -1,3 +1,4 @@
+import { arrayMove, horizontalListSortingStrategy } from "@dnd-kit/sortable";
 import { ArrowLeftToLine, ChevronDown, Copy, Lock, LockOpen, Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
@@ -12,6 +13,7 @@ import { ContextMenu } from "#src/ui/contextMenu.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { ContextMenuEntries, MenuEntries } from "#src/ui/menuEntries.tsx";
+import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
 
@@ -51,6 +53,12 @@ export function ViewTabs() {
       ),
       t("switcher.duplicateFailedTitle", "复制视图失败"),
     );
+  const move = (id: string, ontoId: string) => {
+    const ids = views.map((view) => view.id);
+    const [from, to] = [ids.indexOf(id), ids.indexOf(ontoId)];
+    if (from === to || from < 0 || to < 0) return;
+    void tell(reorderViews(session, arrayMove(ids, from, to)), failed);
+  };
   const setFirst = ({ id }: TableView) => {
     const others = views.map((view) => view.id).filter((other) => other !== id);
     void tell(reorderViews(session, [id, ...others]), t("switcher.setFirstFailedTitle", "设置首个视图失败"));
@@ -59,36 +67,55 @@ export function ViewTabs() {
   return (
     <nav aria-label={t("switcher.allViews", "全部视图")} className="flex min-w-0 items-center gap-0.5">
       <div className="flex min-w-0 items-center gap-0.5 overflow-clip">
-        {views.map((view) =>
-          rename.state?.id === view.id ? (
-            <input
-              key={view.id}
-              {...rename.getInputProps(saveName)}
-              aria-label={t("switcher.rename", "重命名视图")}
-              maxLength={200}
-              className="h-7 w-32 rounded-control border border-line bg-surface px-1.5"
-            />
-          ) : (
-            <button
-              key={view.id}
-              type="button"
-              aria-current={view.id === currentId ? "page" : undefined}
-              className={cx(
-                "flex h-7 max-w-40 min-w-0 shrink items-center gap-1.5 rounded-control px-2",
-                view.id === currentId ? "bg-selected font-medium" : "text-muted hover:bg-hover",
-              )}
-              onClick={() => showView(surface, view.id)}
-              onDoubleClick={() => mayChange && !view.is_locked && rename.start(view.name, view.id)}
-              onContextMenu={(event) => {
-                event.preventDefault();
-                if (mayChange) setMenu({ view, at: { x: event.clientX, y: event.clientY } });
-              }}
-            >
-              {view.is_locked ? <Lock size={14} aria-hidden /> : <ViewTypeIcon type={view.view_type} />}
-              <span className="truncate">{view.name}</span>
-            </button>
-          ),
-        )}
+        <DndProvider onDragEnd={({ active, over }) => over && move(String(active.id), String(over.id))}>
+          <DndOverlayContainer items={[...views]} strategy={horizontalListSortingStrategy}>
+            {views.map((view) => (
+              <SortableItem
+                key={view.id}
+                id={view.id}
+                disabled={!mayChange || view.is_locked || rename.isActive}
+              >
+                {({ setNodeRef, style, attributes, listeners, isDragging }) =>
+                  rename.state?.id === view.id ? (
+                    <input
+                      {...rename.getInputProps(saveName)}
+                      aria-label={t("switcher.rename", "重命名视图")}
+                      maxLength={200}
+                      className="h-7 w-32 rounded-control border border-line bg-surface px-1.5"
+                    />
+                  ) : (
+                    <button
+                      {...attributes}
+                      {...listeners}
+                      ref={setNodeRef}
+                      style={style}
+                      type="button"
+                      aria-current={view.id === currentId ? "page" : undefined}
+                      className={cx(
+                        "flex h-7 max-w-40 min-w-0 shrink items-center gap-1.5 rounded-control px-2",
+                        view.id === currentId ? "bg-selected font-medium" : "text-muted hover:bg-hover",
+                        isDragging && "opacity-40",
+                      )}
+                      onClick={() => showView(surface, view.id)}
+                      onDoubleClick={() => mayChange && !view.is_locked && rename.start(view.name, view.id)}
+                      onContextMenu={(event) => {
+                        event.preventDefault();
+                        if (mayChange) setMenu({ view, at: { x: event.clientX, y: event.clientY } });
+                      }}
+                    >
+                      {view.is_locked ? (
+                        <Lock size={14} aria-hidden />
+                      ) : (
+                        <ViewTypeIcon type={view.view_type} />
+                      )}
+                      <span className="truncate">{view.name}</span>
+                    </button>
+                  )
+                }
+              </SortableItem>
+            ))}
+          </DndOverlayContainer>
+        </DndProvider>
       </div>
       {mayChange && (
         <IconButton label={t("switcher.new", "新建视图")} onClick={() => void add()}>
@@ -175,29 +202,11 @@ export function ViewTabs() {
   );
 }
 
-const copied = ({
-  view_type,
-  description,
-  filters,
-  filter_logic,
-  sorts,
-  groups,
-  visible_fields,
-  field_order,
-  column_meta,
-  config,
-}: Omit<TableView, "name">) => ({
-  view_type,
-  description,
-  filters,
-  filter_logic,
-  sorts,
-  groups,
-  visible_fields,
-  field_order,
-  column_meta,
-  config,
-});
+/** Of one view alone: its copy has its own. */
+const OWN = new Set(["id", "table_id", "order", "is_locked", "is_shared", "created_at", "updated_at"]);
+
+const copied = (view: Partial<TableView>): Partial<TableView> =>
+  Object.fromEntries(Object.entries(view).filter(([name]) => !OWN.has(name)));
 
 function nameFor(base: string, views: readonly TableView[]): string {
   const taken = new Set(views.map(({ name }) => name));

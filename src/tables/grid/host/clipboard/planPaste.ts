@@ -34,12 +34,16 @@ interface PasteTarget {
 /** What a paste changes: the rows that show first, then new ones below. */
 export function planPaste({ rows, fields, records, maxCreates, personNamed }: PasteTarget): PastePlan {
   const plan: PastePlan = { updates: [], creates: [], skipped: { readonly: 0, invalid: 0, rows: 0 } };
+  const known = new Map<string, CellValue | null | undefined>();
   const read = (field: TableField, cell: PastedCell): CellValue | null | undefined => {
     if (isSystemField(field.field_type)) {
       plan.skipped.readonly++;
       return undefined;
     }
-    const value = valueFor(field, cell, personNamed);
+    // choices and dates come again and again in a long column
+    const key = cell.value === undefined ? `${field.id} ${cell.text}` : null;
+    const value = key !== null && known.has(key) ? known.get(key) : valueFor(field, cell, personNamed);
+    if (key !== null) known.set(key, value);
     if (value === undefined) plan.skipped.invalid++;
     return value;
   };
