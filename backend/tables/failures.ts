@@ -66,6 +66,12 @@ export const tableFailure = failuresOf({
     zh: "记录不能放在自己或自己的子记录下面",
     en: "A record can’t be placed below itself or its own sub-records.",
   },
+  QUERY_REFUSED: { status: 400, zh: "查询无法执行：{reason}", en: "The query can’t run: {reason}" },
+  QUERY_TOO_LARGE: {
+    status: 400,
+    zh: "查询耗时过长或占用内存过多，请缩小查询范围",
+    en: "The query takes too long or needs too much memory. Ask for less at once.",
+  },
   EMBEDDED_ACCESS_UNAVAILABLE: {
     status: 403,
     zh: "你没有权限查看文档中的这个表格",

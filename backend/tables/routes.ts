@@ -11,6 +11,7 @@ import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
+import { sqlRoutes } from "./sql/routes.ts";
 import { dropLostLinks, dropRecordsTable, freeColumns, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
@@ -39,6 +40,7 @@ export const tables: BackendPart = (backend) => {
   linkRoutes(backend);
   recordRoutes(backend);
   queryRoutes(backend);
+  sqlRoutes(backend);
 
   // what was deleted, or only half done, when the backend ended
   const orphans = orphanedRecordsTables(db);

@@ -500,6 +500,8 @@ export interface BulkCreateRequest {
 }
 
 export interface BulkUpdateRequest {
+  /** Refused when the records are in another one. */
+  table_id?: string;
   updates: (SentCells & {
     record_id: string;
     /** The cells as they were when the person began: others' changes since are told as conflicts. */
@@ -510,6 +512,8 @@ export interface BulkUpdateRequest {
 }
 
 export interface BulkDeleteRequest {
+  /** Refused when the records are in another one. */
+  table_id?: string;
   record_ids: string[];
   operation_group_id?: string;
 }
@@ -673,6 +677,7 @@ export interface SqlAnswer {
 }
 
 export interface UpdateByFilterRequest {
+  /** Their fields by id or name. */
   filters: FilterRule[];
   filter_logic?: FilterLogic;
   /** By field name. */
@@ -682,12 +687,15 @@ export interface UpdateByFilterRequest {
 
 export interface UpdateByFilterAnswer {
   matched_total: number;
+  /** Their cells by the names of their fields. */
   sample_records: TableRecord[];
   /** Begins with the number of records. */
   confirm_token?: string;
   /** Other records match than when the token was given. */
   drift_warning?: boolean;
   updated_count?: number;
+  /** Why some stayed as they were. */
+  errors?: { record_id: string; reason: string }[];
 }
 
 // ---- History
@@ -807,5 +815,8 @@ export type TableErrorCode =
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"
+  /** Of an agent's query; the message says why. */
+  | "QUERY_REFUSED"
+  | "QUERY_TOO_LARGE"
   /** The document in which the table stands no longer gives a right to it. */
   | "EMBEDDED_ACCESS_UNAVAILABLE";

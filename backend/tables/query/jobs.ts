@@ -4,6 +4,7 @@ import type { ReaderJobs } from "../../core/reader.ts";
 import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
 import { findCells, type SearchQuestion } from "./findCells.ts";
 import { createLists } from "./lists.ts";
+import { findMatching, type MatchingQuestion } from "./matching.ts";
 import { type ListQuestion, recordList } from "./recordList.ts";
 import { openSource } from "./source.ts";
 import { createStatistics, type StatisticsQuestion } from "./statistics.ts";
@@ -27,6 +28,7 @@ const jobs: ReaderJobs = ({ database }) => {
   return {
     linkable: answering((question: LinkableQuestion) => findLinkable(source, question)),
     findCells: answering((question: SearchQuestion) => findCells(source, lists, question)),
+    matching: answering((question: MatchingQuestion) => findMatching(source, lists, question)),
     recordList: answering((question: ListQuestion) => recordList(source, lists, question)),
     viewRecords: answering((question: ViewRecordsQuestion) => viewRecords(source, lists, question)),
     viewStatistics: answering((question: StatisticsQuestion) => statistics(question)),

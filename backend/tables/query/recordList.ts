@@ -18,7 +18,7 @@ export interface ListQuestion {
 const PAGE_SIZE = 100;
 
 /** Of a table itself, without any view's rules. */
-const WHOLE: AskedView = { ...NO_VIEW_SETTINGS, id: "", name: "", view_type: "grid" };
+export const WHOLE: AskedView = { ...NO_VIEW_SETTINGS, id: "", name: "", view_type: "grid" };
 
 export function recordList(
   source: ReadingSource,

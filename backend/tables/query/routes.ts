@@ -1,25 +1,45 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import type { ApiEnvelope } from "#protocol/api/envelope.ts";
-import { RECORD, type SearchTotal, VIEW, type ViewRecordsQuery } from "#protocol/api/table.ts";
+import {
+  RECORD,
+  type SearchTotal,
+  TABLE_QUERY,
+  type UpdateByFilterRequest,
+  VIEW,
+  type ViewRecordsQuery,
+} from "#protocol/api/table.ts";
 import type { Language } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { STATISTIC_FUNCTIONS } from "#protocol/tables/statistics.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
-import { answer, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
+import { answer, languageOf, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { findView, viewsOf } from "../catalog/viewRows.ts";
-import { admitReader } from "../rights.ts";
+import { admitReader, admitToTable } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import type { SearchQuestion } from "./findCells.ts";
 import { passOn } from "./passOn.ts";
 import type { ListQuestion } from "./recordList.ts";
 import type { StatisticsQuestion } from "./statistics.ts";
+import { updateByFilter } from "./updateByFilter.ts";
 import type { ViewRecordsQuestion } from "./viewRecords.ts";
 
 const text = z.string().max(1000);
 const listOrText = z.union([text, z.array(text).max(TABLE_LIMITS.fields)]);
 const order = z.object({ field_id: text, direction: z.enum(["asc", "desc"]).catch("asc") });
+
+const rules = z
+  .array(
+    z.object({
+      id: text.default(""),
+      field_id: text,
+      operator: text.default(""),
+      value: z.unknown(),
+      enabled: z.boolean().optional(),
+    }),
+  )
+  .max(TABLE_LIMITS.rules);
 
 /** What a view is asked with; unknown members are dropped. */
 export const viewQuery = z.object({
@@ -29,18 +49,7 @@ export const viewQuery = z.object({
   fields: listOrText.optional(),
   since_version: z.number().optional(),
   only_delta: z.boolean().optional(),
-  filters: z
-    .array(
-      z.object({
-        id: text.default(""),
-        field_id: text,
-        operator: text.default(""),
-        value: z.unknown(),
-        enabled: z.boolean().optional(),
-      }),
-    )
-    .max(TABLE_LIMITS.rules)
-    .optional(),
+  filters: rules.optional(),
   filter_logic: z.enum(["and", "or"]).optional().catch(undefined),
   groups: z.array(order).max(TABLE_LIMITS.sorts).optional(),
   sorts: z.array(order).max(TABLE_LIMITS.sorts).optional(),
@@ -56,6 +65,12 @@ export const viewQuery = z.object({
 
 const pageNumber = z.coerce.number().optional();
 const requests = {
+  updateByFilter: z.object({
+    filters: rules.min(1),
+    filter_logic: z.enum(["and", "or"]).optional(),
+    data: z.record(z.string(), z.unknown()),
+    confirm_token: text.optional(),
+  }),
   list: z.object({
     page: pageNumber,
     page_size: pageNumber,
@@ -106,6 +121,13 @@ export function queryRoutes(backend: Backend) {
     const { table, role } = admitReader(backend, c, pathId(c, "id"));
     const question = { tableId: table.id, role, query: readQuery(c, requests.list) } as ListQuestion;
     return passOn(c, await ask("recordList", question));
+  });
+
+  api.post(route(TABLE_QUERY.UPDATE_BY_FILTER, "id"), async (c) => {
+    const admitted = admitToTable(backend, c, pathId(c, "id"), "editor");
+    const request = (await readBody(c, requests.updateByFilter)) as UpdateByFilterRequest;
+    const done = await updateByFilter(backend, admitted, request, languageOf(c));
+    return answer<typeof TABLE_QUERY.UPDATE_BY_FILTER>(c, done);
   });
 
   api.post(route(RECORD.SEARCH, "id"), async (c) => passOn(c, await ask("findCells", await readSearch(c))));

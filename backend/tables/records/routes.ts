@@ -54,6 +54,7 @@ const requests = {
     operation_group_id: groupId,
   }),
   bulkUpdate: z.object({
+    table_id: z.string().optional(),
     updates: most(
       z.object({
         record_id: z.string(),
@@ -84,7 +85,11 @@ const requests = {
     fieldKeyType: keyType,
     operation_group_id: groupId,
   }),
-  bulkDelete: z.object({ record_ids: most(z.string()), operation_group_id: groupId }),
+  bulkDelete: z.object({
+    table_id: z.string().optional(),
+    record_ids: most(z.string()),
+    operation_group_id: groupId,
+  }),
 };
 
 export function recordRoutes(backend: Backend) {
@@ -164,12 +169,13 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.BULK_UPDATE, async (c) => {
-    const { updates, field_key_type, operation_group_id } = await readBody(c, requests.bulkUpdate, MAX_BYTES);
+    const request = await readBody(c, requests.bulkUpdate, MAX_BYTES);
+    const { updates, field_key_type, operation_group_id, table_id } = request;
     const admitted = admitAll(
       c,
       updates.map(({ record_id }) => record_id),
     );
-    if (!admitted) throw failure("NOT_FOUND");
+    if (!admitted || (table_id ?? admitted.table.id) !== admitted.table.id) throw failure("NOT_FOUND");
     const sent = updates.map(({ record_id: id, fields, data, base_snapshot: base }) => ({
       id,
       fields: fields ?? data ?? {},
@@ -181,9 +187,9 @@ export function recordRoutes(backend: Backend) {
   });
 
   api.post(RECORD.BULK_DELETE, async (c) => {
-    const { record_ids, operation_group_id } = await readBody(c, requests.bulkDelete);
+    const { record_ids, operation_group_id, table_id } = await readBody(c, requests.bulkDelete);
     const admitted = admitAll(c, record_ids);
-    if (!admitted) throw failure("NOT_FOUND");
+    if (!admitted || (table_id ?? admitted.table.id) !== admitted.table.id) throw failure("NOT_FOUND");
     const written = write(admitted, { remove: record_ids }, operation_group_id);
     // sent again because the answer got lost, or by two people at once: gone is gone
     const deleted = goneRecords(db, record_ids).flatMap(({ id, table_id }) =>

@@ -1,0 +1,95 @@
+import { SELECTION, sqlNames } from "#protocol/tables/sqlNames.ts";
+import type { SqlRequest } from "#protocol/api/table.ts";
+import type { Backend } from "../../core/backend.ts";
+import { listTables } from "../catalog/tableInfo.ts";
+import { fieldsOf, maySee, type StoredField } from "../fields.ts";
+import { recordsTable } from "../physical.ts";
+import { cellOf } from "../query/where.ts";
+import { endsOf, findTitles } from "../recordRows.ts";
+import { findTable } from "../schema.ts";
+import type { TableCopy } from "./sqlProcess.ts";
+
+/** The tables that a query names, as far as the person may read them, and what of them it gets to see. */
+export function copiesFor(
+  backend: Backend,
+  userId: string,
+  { organization_id: organizationId, sql, selection }: SqlRequest,
+): TableCopy[] {
+  const tables = listTables(backend, userId, { organizationId });
+  const names = sqlNames(tables);
+  const copies = tables
+    .filter(({ id }) => isNamedIn(sql, names.get(id)!))
+    .map(({ id, current_user_role }) => copyOf(id, names.get(id)!, current_user_role));
+  const picked = isNamedIn(sql, SELECTION) && tables.find(({ id }) => id === selection?.table_id);
+  if (!picked) return copies;
+  const own = copyOf(picked.id, SELECTION, picked.current_user_role);
+  return [...copies, { ...own, only: selection!.record_ids }];
+
+  function copyOf(id: string, name: string, role: Parameters<typeof maySee>[1]): TableCopy {
+    const table = findTable(backend.db, id)!;
+    const fields = fieldsOf(backend.db, id).filter((field) => maySee(field, role));
+    const taken = new Set(["id"]);
+    const columns = fields.map((field) => ({
+      name: freeName(taken, field.name),
+      value: valueOf(field, organizationId),
+    }));
+    return { name, from: recordsTable(table.no), columns };
+  }
+
+  /** Links are the ids of their records, people their names: both as a list in JSON. */
+  function valueOf(field: StoredField, organization: string): TableCopy["columns"][number]["value"] {
+    if (field.link !== null) {
+      const other = findTitles(backend.db, field.options.foreignTableId);
+      if (!other) return { text: "NULL", values: [] };
+      const [here, there] = endsOf(field);
+      return {
+        text: `(SELECT nullif(json_group_array(other.id), '[]') FROM source.record_links AS links
+          JOIN source.${recordsTable(other.no)} AS other ON other.n = links.${there}
+          WHERE links.link = ? AND links.${here} = own.n)`,
+        values: [field.link],
+      };
+    }
+    const cell = cellOf(field);
+    const people = (ids: string) => ({
+      text: `(SELECT json_group_array(coalesce(members.nickname, users.nickname))
+        FROM json_each(${ids}) AS person JOIN source.users AS users ON users.id = person.value
+        LEFT JOIN source.members AS members ON members.user_id = users.id AND members.organization_id = ?)`,
+      values: [organization],
+    });
+    switch (field.field_type) {
+      case "user":
+        return { ...people(cell), text: `CASE WHEN ${cell} IS NOT NULL THEN ${people(cell).text} END` };
+      case "created_by":
+      case "last_modified_by":
+        return people(`json_array(${cell})`);
+      case "attachment":
+        return {
+          text: `(SELECT json_group_array(value ->> '$.name') FROM json_each(${cell}))`,
+          values: [],
+        };
+      default:
+        return { text: cell, values: [] };
+    }
+  }
+}
+
+/** Names of fields that SQL would take for the same. */
+function freeName(taken: Set<string>, name: string): string {
+  let free = name;
+  for (let count = 2; taken.has(free.toLowerCase()); count++) free = `${name} ${count}`;
+  taken.add(free.toLowerCase());
+  return free;
+}
+
+/** As a whole word, whether or not it stands in quotes. */
+function isNamedIn(sql: string, name: string): boolean {
+  const [text, word] = [sql.toLowerCase(), name.toLowerCase()];
+  return [word, word.replaceAll('"', '""')].some((each) => {
+    for (let at = text.indexOf(each); at >= 0; at = text.indexOf(each, at + 1))
+      if (!isLetter(text[at - 1]) && !isLetter(text[at + each.length])) return true;
+    return false;
+  });
+}
+
+const isLetter = (character: string | undefined) =>
+  character !== undefined && /[\p{L}\p{N}_]/u.test(character);

@@ -1,0 +1,42 @@
+import { fork } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import type { SqlAnswer, SqlRequest } from "#protocol/api/table.ts";
+import type { Backend } from "../../core/backend.ts";
+import { tableFailure } from "../failures.ts";
+import { inTurn } from "../inTurn.ts";
+import { copiesFor } from "./copies.ts";
+import type { SqlJob, SqlOutcome } from "./sqlProcess.ts";
+
+const LONGEST = 5000;
+
+/**
+ * Answers a query that anybody may have written. It runs in a process that can be ended, on copies of the tables that
+ * it names and the person may read, and can neither write nor see anything else.
+ */
+export function runSql(backend: Backend, userId: string, request: SqlRequest): Promise<SqlAnswer> {
+  // one at a time: each may need much memory
+  return inTurn(`sql ${userId}`, async () => {
+    const copies = copiesFor(backend, userId, request);
+    const outcome = await inProcess({ database: backend.db.path, copies, sql: request.sql });
+    if ("refusal" in outcome) throw tableFailure("QUERY_REFUSED", { values: { reason: outcome.refusal } });
+    return outcome;
+  });
+}
+
+function inProcess(job: SqlJob): Promise<SqlOutcome> {
+  return new Promise((resolve, reject) => {
+    const program = fork(fileURLToPath(import.meta.resolve("./sqlProcess.ts")), {
+      execArgv: ["--disable-warning=ExperimentalWarning"],
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
+    });
+    const timer = setTimeout(() => program.kill("SIGKILL"), LONGEST);
+    program.once("message", (outcome) => resolve(outcome as SqlOutcome));
+    program.once("error", reject);
+    program.once("exit", () => {
+      clearTimeout(timer);
+      // after an answer this changes nothing
+      reject(tableFailure("QUERY_TOO_LARGE"));
+    });
+    program.send(job);
+  });
+}

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { FIELD, TABLE_QUERY, type UpdateByFilterRequest } from "#protocol/api/table.ts";
+import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+import { createTableClient, type TableClient } from "../testing.ts";
+
+let backend: TestBackend;
+let client: TableClient;
+let organization_id: string;
+let ann: TestPerson;
+let bob: TestPerson;
+let orders: TableInfo;
+let records: TableRecord[];
+
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const team = await backend.createTeam();
+  organization_id = team.id;
+  ann = team.owner;
+  bob = await team.add("editor");
+  client = createTableClient(backend, team.id);
+  const customers = await client.createTable(ann, { name: '客户 "A"' });
+  const [wang] = await client.fill(ann, customers, { 名称: "王" }, { 名称: "李" });
+  orders = await client.createTable(ann, { name: "Orders" });
+  const fields = [
+    { name: "Amount", field_type: "number" },
+    { name: "ID", field_type: "text" },
+    { name: "Who", field_type: "user" },
+    { name: "Customer", field_type: "link", options: { foreignTableId: customers.id } },
+  ];
+  await client.send(ann, "POST", FIELD.BULK_CREATE(orders.id), { fields });
+  records = await client.fill(
+    ann,
+    orders,
+    { 名称: "one", Amount: 5, ID: "007", Who: ann.id, Customer: [wang!.id] },
+    { 名称: "two", Amount: 7 },
+  );
+});
+afterAll(() => backend.close());
+
+const ask = (sql: string, who = ann, selection?: { table_id: string; record_ids: string[] }) =>
+  client.send(who, "POST", TABLE_QUERY.SQL, { organization_id, sql, ...(selection && { selection }) });
+
+it("queries join tables by their names, with people's names and the ids of linked records", async () => {
+  const sql = `SELECT c."名称", o."Amount" / 2 AS half, o."ID 2", json_array_length(o.who) AS people
+    FROM orders AS o JOIN "客户 ""A""" AS c ON c.id IN (SELECT value FROM json_each(o.Customer))`;
+  expect((await ask(sql)).data).toEqual({
+    columns: ["名称", "half", "ID 2", "people"],
+    rows: [["王", 2.5, "007", 1]],
+    total_rows: 1,
+  });
+  const selection = { table_id: orders.id, record_ids: [records[1]!.id] };
+  expect((await ask("SELECT Amount FROM selection", ann, selection)).data!.rows).toEqual([[7]]);
+});
+
+it.each([
+  `SELECT * FROM users`,
+  `SELECT * FROM source.users`,
+  `ATTACH 'norvane.db' AS other`,
+  `VACUUM INTO 'copy.db'`,
+  `PRAGMA database_list`,
+  `DELETE FROM Orders`,
+  `SELECT load_extension('x')`,
+  `nonsense`,
+])("refuses %s", async (sql) => {
+  expect(await ask(sql)).toMatchObject({ status: 400, error_code: "QUERY_REFUSED" });
+});
+
+it("sees only what the person may read, and ends what would never end", async () => {
+  expect(await ask("SELECT * FROM Orders", bob)).toMatchObject({ status: 400 });
+  expect((await ask("SELECT * FROM selection", bob, { table_id: orders.id, record_ids: [] })).status).toBe(
+    400,
+  );
+  const endless = `WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n)
+    SELECT count(*) FROM (SELECT hex(randomblob(1000000)) AS text FROM n ORDER BY text)`;
+  expect(await ask(endless)).toMatchObject({ status: 400, error_code: "QUERY_TOO_LARGE" });
+});
+
+it("changes all records that match once it has told which, and no more than it told", async () => {
+  const request = {
+    filters: [{ id: "", field_id: "Amount", operator: "gte", value: 5 }],
+    data: { ID: "done" },
+  };
+  const update = async (changes: Partial<UpdateByFilterRequest> = {}) =>
+    await client.send(ann, "POST", TABLE_QUERY.UPDATE_BY_FILTER(orders.id), { ...request, ...changes });
+  const wrong = { ...request.filters[0]!, field_id: "Amounts" };
+  expect((await update({ filters: [wrong] })).status).toBe(400);
+
+  const told = (await update()).data!;
+  expect(told).toMatchObject({ matched_total: 2, confirm_token: expect.stringMatching(/^2\./) });
+  expect(told.sample_records[0]!.fields).toMatchObject({ 名称: "one", ID: "007" });
+  expect((await update({ confirm_token: `9${told.confirm_token}` })).data).not.toHaveProperty(
+    "updated_count",
+  );
+
+  await client.fill(ann, orders, { 名称: "three", Amount: 9 });
+  const again = (await update({ confirm_token: told.confirm_token! })).data!;
+  expect(again).toMatchObject({ matched_total: 3, drift_warning: true });
+  expect((await update({ confirm_token: again.confirm_token! })).data).toMatchObject({ updated_count: 3 });
+  expect((await ask(`SELECT DISTINCT "ID 2" FROM Orders`)).data!.rows).toEqual([["done"]]);
+});
