@@ -144,6 +144,7 @@ export function LibraryTools(props: LibraryToolsProps) {
         onChange={({ currentTarget }) => onWordsChange(currentTarget.value)}
         onEscape={() => onWordsChange("")}
         // gives way alone: a hundredth of a pixel less, and the names before it lose their last letters
+        className="text-ellipsis"
         boxClassName="w-48! min-w-20 shrink-10000"
       />
       <IconButton

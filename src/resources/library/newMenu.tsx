@@ -30,6 +30,7 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
     spaceId: target.spaceId,
     put: { collection_id: target.collectionId },
   });
+  const label = t("home.assetBrowser.createAction", "新建");
   const all: MenuEntry[] = [
     ...entries,
     "separator",
@@ -54,8 +55,8 @@ export function NewMenu({ place, target, onNewFolder }: NewMenuProps) {
       />
       <Menu>
         <MenuTrigger>
-          <Button variant="primary" icon={<Plus size={16} />} loading={isCreating}>
-            {t("home.assetBrowser.createAction", "新建")}
+          <Button variant="primary" icon={<Plus size={16} />} loading={isCreating} title={label}>
+            <span className="@max-2xl/bar:sr-only">{label}</span>
           </Button>
         </MenuTrigger>
         <MenuContent align="end">
