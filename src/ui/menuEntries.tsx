@@ -69,7 +69,7 @@ function Entry({ entry }: { entry: ShownEntry }) {
       </MenuItem>
     );
   return (
-    <MenuCheckboxItem {...own} checked={checked} role={exclusive ? "menuitemradio" : undefined}>
+    <MenuCheckboxItem {...own} checked={checked} {...(exclusive && { role: "menuitemradio" })}>
       {label}
     </MenuCheckboxItem>
   );

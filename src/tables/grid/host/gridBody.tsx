@@ -489,10 +489,11 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   }
 
   return (
-    <div ref={box} className="relative min-h-0 flex-1">
+    <div ref={box} className="relative min-h-0 flex-1 overflow-clip">
       <Grid gridRef={grid} {...props} />
       <GridOverlay
         open={overlay}
+        areaRef={box}
         place={place}
         onOpen={setOverlay}
         onShowRecord={show}

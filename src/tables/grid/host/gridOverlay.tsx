@@ -1,4 +1,6 @@
+import type { RefObject } from "react";
 import type { TableField } from "#protocol/tables/model.ts";
+import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import type { SelectionValue } from "../engine/types.ts";
 import { DeleteFieldQuestion } from "./fields/deleteField.tsx";
 import { FieldForm } from "./fields/fieldForm.tsx";
@@ -43,7 +45,13 @@ export interface OverlayProps {
   onAddSubRecord: (parentId: string) => void;
 }
 
-export function GridOverlay({ open, ...rest }: OverlayProps & { open: OpenOverlay | null }) {
+interface GridOverlayProps extends OverlayProps {
+  open: OpenOverlay | null;
+  /** Over which a record opens: the conversation beside the table stays in sight. */
+  areaRef: RefObject<HTMLElement | null>;
+}
+
+export function GridOverlay({ open, areaRef, ...rest }: GridOverlayProps) {
   switch (open?.kind) {
     case "recordMenu":
       return <RecordMenu {...rest} {...open} />;
@@ -62,7 +70,11 @@ export function GridOverlay({ open, ...rest }: OverlayProps & { open: OpenOverla
     case "files":
       return <FilesDialog {...rest} {...open} />;
     case "record":
-      return <RecordSheet {...rest} {...open} />;
+      return (
+        <OverlayContainerProvider containerRef={areaRef}>
+          <RecordSheet {...rest} {...open} />
+        </OverlayContainerProvider>
+      );
     default:
       return null;
   }

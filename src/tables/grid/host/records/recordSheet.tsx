@@ -107,6 +107,7 @@ function Control({ editor, field, text, onSave }: ControlProps) {
     case "rating":
       return (
         <Choices
+          name={field.name}
           text={text}
           selected={[String(editor.value)]}
           isMultiple={false}
@@ -118,10 +119,11 @@ function Control({ editor, field, text, onSave }: ControlProps) {
         />
       );
     case "select":
-      return <Choices {...editor} text={text} selected={editor.value} onSave={onSave} />;
+      return <Choices {...editor} name={field.name} text={text} selected={editor.value} onSave={onSave} />;
     case "user":
       return (
         <Choices
+          name={field.name}
           text={text}
           selected={editor.value}
           isMultiple={editor.isMultiple}
@@ -131,7 +133,7 @@ function Control({ editor, field, text, onSave }: ControlProps) {
       );
     case "open":
       return (
-        <Button className="justify-start" onClick={editor.open}>
+        <Button className="justify-start" aria-label={`${field.name}: ${text}`} onClick={editor.open}>
           <span className="truncate">{text || "—"}</span>
         </Button>
       );
@@ -162,6 +164,7 @@ function TextControl({
 }
 
 interface ChoicesProps {
+  name: string;
   text: string;
   choices: readonly { value: string; label: string }[];
   selected: readonly string[];
@@ -169,11 +172,11 @@ interface ChoicesProps {
   onSave: (values: string[]) => void;
 }
 
-function Choices({ text, choices, selected, isMultiple, onSave }: ChoicesProps) {
+function Choices({ name, text, choices, selected, isMultiple, onSave }: ChoicesProps) {
   return (
     <Menu>
       <MenuTrigger>
-        <Button className="justify-start">
+        <Button className="justify-start" aria-label={`${name}: ${text}`}>
           <span className="truncate">{text || "—"}</span>
         </Button>
       </MenuTrigger>
