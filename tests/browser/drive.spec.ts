@@ -98,7 +98,15 @@ test("documents stand below each other, are found where agents left them, and co
   // made elsewhere, it shows without anybody asking
   await addDocument(demo, "Agent 的发现", demo.workspace.id);
   await row(page, "Shop").click({ position: { x: 400, y: 18 } });
-  await expect(page.getByRole("grid", { name: "Shop" }).getByRole("row")).toContainText(["Agent 的发现"]);
+  const found = page.getByRole("grid", { name: "Shop" }).getByRole("row");
+  await expect(found).toContainText(["Agent 的发现"]);
+
+  // whoever empties a workspace stays in it
+  await found.click({ button: "right" });
+  await page.getByRole("menuitem", { name: "移到回收站" }).click();
+  await expect(found).toHaveCount(0);
+  await page.getByRole("button", { name: "撤销" }).click();
+  await expect(found).toContainText(["Agent 的发现"]);
 
   await node(page, "会议记录").click();
   await expect(page.getByRole("tab", { name: "会议记录" })).toHaveAttribute("aria-selected", "true");

@@ -1,6 +1,7 @@
 import { useMemo, useSyncExternalStore } from "react";
 import type { CollectionRecord } from "#protocol/api/resource.ts";
 import { createPages } from "#src/services/pages.ts";
+import { useSpaceStore } from "#src/spaces/useSpaceStore.ts";
 import { type Entry, folderEntry, itemEntry } from "./entries.ts";
 import { type Listing, loadItems, PAGE_SIZE } from "./loadItems.ts";
 import { pathTo } from "../place.ts";
@@ -18,7 +19,11 @@ export function useListing(listing: Listing, isHeld: boolean) {
     readFolders();
   }, isHeld);
 
-  const path = useMemo(() => (folderId === null ? [] : pathTo(all, folderId)), [all, folderId]);
+  const emptied = useSpaceStore(({ spaces }) => spaces.find(({ id }) => id === folderId));
+  const path = useMemo(
+    () => (folderId === null ? [] : (pathTo(all, folderId) ?? (emptied && [emptyFolder(emptied)]))),
+    [all, folderId, emptied],
+  );
   const hasFolders = view === "own" && !words && type === null;
   const folders = useMemo(() => {
     const here = folderId === null ? all : (path?.at(-1)?.children ?? []);
@@ -53,6 +58,18 @@ export function useListing(listing: Listing, isHeld: boolean) {
     },
   };
 }
+
+/** A workspace that holds nothing stands in no Drive, but whoever has just emptied it is still there. */
+const emptyFolder = ({ id, name }: { id: string; name: string }): CollectionRecord => ({
+  id,
+  name,
+  icon: "",
+  is_pinned: false,
+  space_id: id,
+  parent_id: null,
+  item_count: 0,
+  children: [],
+});
 
 const flat = (folders: readonly CollectionRecord[]): CollectionRecord[] =>
   folders.flatMap((folder) => [folder, ...flat(folder.children)]);
