@@ -69,6 +69,7 @@ function RecordField({ record, field, cell, onOpen }: RecordFieldProps) {
     const base = record.fields[field.id] ?? null;
     const refusal = commitCell(session, { recordId: record.id, field, value, base });
     setError(refusal && refusalText(refusal));
+    return refusal === undefined;
   };
   return (
     <Field label={field.name} hint={field.description} error={error}>
@@ -93,13 +94,14 @@ interface ControlProps {
   field: TableField;
   /** As the cell shows it. */
   text: string;
-  onSave: (value: unknown) => void;
+  /** False when the field can't hold it. */
+  onSave: (value: unknown) => boolean;
 }
 
 function Control({ editor, field, text, onSave }: ControlProps) {
   switch (editor.kind) {
     case "text":
-      return <TextControl key={editor.text} editor={editor} onSave={onSave} />;
+      return <TextControl editor={editor} onSave={onSave} />;
     case "date":
       return <DatePicker value={editor.value} options={field.options} onChange={onSave} />;
     case "boolean":
@@ -145,17 +147,19 @@ function TextControl({
   onSave,
 }: {
   editor: Extract<CellEditor, { kind: "text" }>;
-  onSave: (text: string) => void;
+  onSave: (text: string) => boolean;
 }) {
-  const [typed, setTyped] = useState(editor.text);
+  /** Null while the cell's own text shows. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const text = typed ?? editor.text;
   const save = () => {
-    if (typed !== editor.text) onSave(typed);
+    if (typed !== null && (typed === editor.text || onSave(typed))) setTyped(null);
   };
   if (editor.isMultiline)
-    return <Textarea value={typed} onChange={(event) => setTyped(event.target.value)} onBlur={save} />;
+    return <Textarea value={text} onChange={(event) => setTyped(event.target.value)} onBlur={save} />;
   return (
     <Input
-      value={typed}
+      value={text}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={save}
       onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && save()}
@@ -169,7 +173,7 @@ interface ChoicesProps {
   choices: readonly { value: string; label: string }[];
   selected: readonly string[];
   isMultiple: boolean;
-  onSave: (values: string[]) => void;
+  onSave: (values: string[]) => unknown;
 }
 
 function Choices({ name, text, choices, selected, isMultiple, onSave }: ChoicesProps) {
