@@ -62,3 +62,45 @@ test("a new table gets fields and rows, takes a paste back, and shows the same i
   await page.reload();
   await expect(cell(page, "Masts")).toBeAttached();
 });
+
+test("a table from Drive is grouped, gets rows in their groups and below others, and gives back what was deleted", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  const grid = page.locator("canvas").locator("..");
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await paste(page, "Boats\t进行中\nSails\t已完成\nOars\t进行中");
+  await expect(cell(page, "Oars")).toBeAttached();
+
+  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await page.getByRole("menuitem", { name: "按此字段分组" }).click();
+  await expect(cell(page, "进行中 2")).toBeAttached();
+  // the line below the two rows of the first group
+  await grid.click({ position: { x: 64 + 60, y: 36 + 36 + 2 * 32 + 16 } });
+  await expect(cell(page, "进行中 3")).toBeAttached();
+  await page.keyboard.type("Masts");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Masts")).toBeAttached();
+  await page.getByRole("button", { name: "放弃更改" }).click();
+
+  await grid.click({ position: { x: 64 + 60, y: 36 + 16 }, button: "right" });
+  await page.getByRole("menuitem", { name: "添加子记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:1"]')).toBeFocused();
+  await page.keyboard.type("Rudder");
+  await page.keyboard.press("Enter");
+  await expect(cell(page, "Rudder")).toBeAttached();
+
+  await grid.click({ position: { x: 32, y: 18 } });
+  await page.getByRole("button", { name: "删除", exact: true }).click();
+  await expect(page.getByRole("dialog")).toContainText("5");
+  await page.getByRole("dialog").getByRole("button", { name: "删除" }).click();
+  await expect(cell(page, "Sails")).not.toBeAttached();
+  await page.getByRole("button", { name: "撤销" }).click();
+  await expect(cell(page, "Sails")).toBeAttached();
+  await expect(cell(page, "Masts")).toBeAttached();
+});
