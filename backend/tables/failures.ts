@@ -66,6 +66,12 @@ export const tableFailure = failuresOf({
     zh: "记录不能放在自己或自己的子记录下面",
     en: "A record can’t be placed below itself or its own sub-records.",
   },
+  NAME_UNKNOWN: { status: 400, zh: "“{field}”中找不到“{name}”", en: "{field}: there is no “{name}”." },
+  NAME_AMBIGUOUS: {
+    status: 400,
+    zh: "“{field}”中有多个“{name}”，请使用编号",
+    en: "{field}: there are several “{name}”. Use an id.",
+  },
   QUERY_REFUSED: { status: 400, zh: "查询无法执行：{reason}", en: "The query can’t run: {reason}" },
   QUERY_TOO_LARGE: {
     status: 400,

@@ -815,6 +815,9 @@ export type TableErrorCode =
   | "RECORD_ID_TAKEN"
   | "PARENT_DEPTH"
   | "PARENT_CYCLE"
+  /** Of a linked record or a person. */
+  | "NAME_UNKNOWN"
+  | "NAME_AMBIGUOUS"
   /** Of an agent's query; the message says why. */
   | "QUERY_REFUSED"
   | "QUERY_TOO_LARGE"

@@ -9,6 +9,7 @@ import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { tableFailure } from "../failures.ts";
 import type { StoredField } from "../fields.ts";
+import { findNamed } from "../records/findNamed.ts";
 import { namedCells } from "../records/names.ts";
 import { refusalText } from "../records/refusals.ts";
 import { writeRecords } from "../records/writeRecords.ts";
@@ -48,6 +49,7 @@ export async function updateByFilter(
   const answer = { matched_total: ids.length, sample_records: samples, ...drift };
   if (!isTold || ids.length > told) return { ...answer, confirm_token: tokenFor(ids.length) };
 
+  const [values] = findNamed(backend, admitted, fields, namedCells(fields, [{ fields: data }], "name"));
   const groupId = newId(backend.now());
   const errors: { record_id: string; reason: string }[] = [];
   let updated_count = 0;
@@ -56,8 +58,7 @@ export async function updateByFilter(
 
   function* slices() {
     for (let at = 0; at < ids.length; at += AT_ONCE) {
-      const sent = ids.slice(at, at + AT_ONCE).map((id) => ({ id, fields: data }));
-      const update = namedCells(fields, sent, "name");
+      const update = ids.slice(at, at + AT_ONCE).map((id) => ({ id, ...values! }));
       const { updated, refused } = writeRecords(
         backend,
         table,

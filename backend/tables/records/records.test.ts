@@ -176,7 +176,7 @@ describe("links", () => {
     const [customer, other] = await client.fill(
       ann,
       table,
-      { 名称: "Ann", Orders: [one!.id, { id: two!.id }, "unknown"] },
+      { 名称: "Ann", Orders: [one!.id, { id: two!.id }] },
       { 名称: "Bob" },
     );
     expect(customer!.fields[link.id]).toEqual([
@@ -191,7 +191,8 @@ describe("links", () => {
     expect(events.map(({ payload }) => payload.table_id)).toEqual([table.id, orders.id]);
 
     // an order belongs to one customer
-    await update(other!, { [link.id]: one!.id });
+    await update(other!, { [link.id]: [one!.id, "unknown"] });
+    expect((await read(other!))!.fields[link.id]).toHaveLength(1);
     expect((await read(customer!))!.fields[link.id]).toEqual([{ id: two!.id, title: "No. 2" }]);
 
     await client.send(ann, "DELETE", RECORD.DELETE(customer!.id));

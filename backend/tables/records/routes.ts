@@ -1,6 +1,12 @@
 import type { Context } from "hono";
 import { z } from "zod";
-import { type BulkAnswer, RECORD, type RecordRefusal, UNDO_REDO } from "#protocol/api/table.ts";
+import {
+  type BulkAnswer,
+  type FieldKeyType,
+  RECORD,
+  type RecordRefusal,
+  UNDO_REDO,
+} from "#protocol/api/table.ts";
 import { languageFrom } from "#protocol/language.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableRecord } from "#protocol/tables/model.ts";
@@ -11,6 +17,7 @@ import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
 import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
 import { findRecord } from "../schema.ts";
+import { findNamed } from "./findNamed.ts";
 import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
 import { namedCells } from "./names.ts";
@@ -106,12 +113,7 @@ export function recordRoutes(backend: Backend) {
     const { id, fieldKeyType, order_context, operation_group_id } = request;
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
-    const changes = placeNew(
-      db,
-      admitted.table,
-      namedCells(fieldsFor(backend, admitted), sent, fieldKeyType),
-      order_context,
-    );
+    const changes = placeNew(db, admitted.table, named(admitted, sent, fieldKeyType), order_context);
     const written = write(admitted, changes, operation_group_id);
     return answer<typeof RECORD.CREATE>(c, {
       ...theOnlyOne(c, admitted, written),
@@ -125,12 +127,12 @@ export function recordRoutes(backend: Backend) {
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     if (findRecord(db, parent)?.table.id !== admitted.table.id) throw tableFailure("RECORD_GONE");
     const sent = [{ id, fields: request.fields ?? request.data ?? {} }];
-    const [named] = namedCells(fieldsFor(backend, admitted), sent, fieldKeyType);
+    const [first] = named(admitted, sent, fieldKeyType);
     return db.transaction(() => {
       const field =
         findParentField(backend, admitted, request.parent_field_id) ??
         addParentField(backend, admitted, languageFrom(languageOf(c)));
-      const record = { ...named!, fields: { ...named!.fields, [field.id]: parent } };
+      const record = { ...first!, fields: { ...first!.fields, [field.id]: parent } };
       const changes = placeNew(db, admitted.table, [record], { anchor_record_id: parent });
       const written = write(admitted, changes, group, field.id);
       refuseBranches(written.refused);
@@ -162,8 +164,8 @@ export function recordRoutes(backend: Backend) {
     const { records, record_ids, ...request } = await readBody(c, requests.bulkCreate, MAX_BYTES);
     const admitted = admitToTable(backend, c, request.table_id, "editor");
     const sent = records.map((fields, index) => ({ id: record_ids?.[index], fields }));
-    const named = namedCells(fieldsFor(backend, admitted), sent, request.fieldKeyType);
-    const changes = placeNew(db, admitted.table, named, request.order_context);
+    const made = named(admitted, sent, request.fieldKeyType);
+    const changes = placeNew(db, admitted.table, made, request.order_context);
     const written = write(admitted, changes, request.operation_group_id);
     return answer<typeof RECORD.BULK_CREATE>(c, bulkAnswer(c, admitted, written, written.created));
   });
@@ -181,7 +183,7 @@ export function recordRoutes(backend: Backend) {
       fields: fields ?? data ?? {},
       base,
     }));
-    const update = namedCells(fieldsFor(backend, admitted), sent, field_key_type);
+    const update = named(admitted, sent, field_key_type);
     const written = write(admitted, { update }, operation_group_id);
     return answer<typeof RECORD.BULK_UPDATE>(c, bulkAnswer(c, admitted, written, written.updated));
   });
@@ -225,6 +227,16 @@ export function recordRoutes(backend: Backend) {
     if (others.length > 0) throw failure("VALIDATION_ERROR");
     const tableId = first?.id ?? goneRecords(db, recordIds)[0]?.table_id;
     return tableId === undefined ? undefined : admitToTable(backend, c, tableId, "editor");
+  }
+
+  function named<Sent extends { fields: Record<string, unknown> }>(
+    admitted: Admitted,
+    sent: readonly Sent[],
+    keyType: FieldKeyType,
+  ): readonly Sent[] {
+    const fields = fieldsFor(backend, admitted);
+    const records = namedCells(fields, sent, keyType);
+    return keyType === "id" ? records : findNamed(backend, admitted, fields, records);
   }
 
   const write = (admitted: Admitted, changes: RecordChanges, groupId?: string, parentFieldId?: string) =>

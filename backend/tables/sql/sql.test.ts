@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { FIELD, TABLE_QUERY, type UpdateByFilterRequest } from "#protocol/api/table.ts";
+import { FIELD, RECORD, TABLE_QUERY, type UpdateByFilterRequest } from "#protocol/api/table.ts";
 import type { TableInfo, TableRecord } from "#protocol/tables/model.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
 import { createTableClient, type TableClient } from "../testing.ts";
@@ -98,4 +98,17 @@ it("changes all records that match once it has told which, and no more than it t
   expect(again).toMatchObject({ matched_total: 3, drift_warning: true });
   expect((await update({ confirm_token: again.confirm_token! })).data).toMatchObject({ updated_count: 3 });
   expect((await ask(`SELECT DISTINCT "ID 2" FROM Orders`)).data!.rows).toEqual([["done"]]);
+});
+
+it("takes linked records by their titles and people by their names, and refuses a name that isn't clear", async () => {
+  const add = (cells: Record<string, unknown>) => {
+    const body = { table_id: orders.id, records: [cells], fieldKeyType: "name" as const };
+    return client.send(ann, "POST", RECORD.BULK_CREATE, body);
+  };
+  const { data } = await client.send(ann, "GET", RECORD.DETAIL(records[0]!.id));
+  const wanted = Object.values(data!.fields).find((value) => Array.isArray(value));
+  const made = await add({ 名称: "by title", Customer: "王" });
+  expect(Object.values(made.data!.records[0]!.fields)).toContainEqual(wanted);
+  expect(await add({ Customer: "赵" })).toMatchObject({ status: 400, error_code: "NAME_UNKNOWN" });
+  expect(await add({ Who: "Nobody" })).toMatchObject({ status: 400, error_code: "NAME_UNKNOWN" });
 });

@@ -1,7 +1,9 @@
 import { basename, isAbsolute, normalize } from "node:path";
 import type { RichContentBlock } from "#protocol/agent/messages.ts";
 import { isInside } from "../../core/files.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
 import type { FinishedCall } from "../contracts.ts";
+import { CHANGING_TABLES } from "../tools/tables.ts";
 
 const MAX_RESULTS = 3;
 /** The tools that write files. */
@@ -15,24 +17,29 @@ interface ChangedFile {
   named: string;
 }
 
-interface ChangedDocument {
-  /** A document has an id in place of a path. */
+interface ChangedResource {
+  type: ResourceType;
+  /** It has an id in place of a path. */
   path: string;
   title: string;
 }
 
 /** What a run leaves behind: it stands below its last words, and among the conversation's tabs. */
 export function createResults() {
-  let changed: (ChangedFile | ChangedDocument)[] = [];
-  const add = (latest: ChangedFile | ChangedDocument) => {
+  let changed: (ChangedFile | ChangedResource)[] = [];
+  const add = (latest: ChangedFile | ChangedResource) => {
     changed = [latest, ...changed.filter((known) => known.path !== latest.path)];
   };
 
   return {
     note({ call, result }: FinishedCall) {
       if (!result.success) return;
-      const { path, document_id, title } = result.data;
-      if (CHANGING_DOCUMENTS.includes(call.name)) add({ path: String(document_id), title: String(title) });
+      const { path, document_id, table_id, title } = result.data;
+      if (CHANGING_DOCUMENTS.includes(call.name))
+        add({ type: "kivdoc", path: String(document_id), title: String(title) });
+      // what only tells which records match has changed none
+      if (CHANGING_TABLES.includes(call.name) && typeof table_id === "string")
+        add({ type: "kivdata", path: table_id, title: String(title) });
       if (typeof path !== "string") return;
       if (call.name === "delete_file")
         changed = changed.filter((known) => "title" in known || !isInside(path, known.path));
@@ -44,7 +51,7 @@ export function createResults() {
 
     /** A few, the latest first. */
     blocks: (): RichContentBlock[] =>
-      changed.slice(0, MAX_RESULTS).map((each) => ("title" in each ? documentBlock(each) : fileBlock(each))),
+      changed.slice(0, MAX_RESULTS).map((each) => ("title" in each ? resourceBlock(each) : fileBlock(each))),
   };
 }
 
@@ -60,9 +67,9 @@ const fileBlock = ({ named }: ChangedFile): RichContentBlock => ({
   },
 });
 
-const documentBlock = ({ path: resource_id, title }: ChangedDocument): RichContentBlock => ({
+const resourceBlock = ({ type, path: resource_id, title }: ChangedResource): RichContentBlock => ({
   type: "norvane_rich_content",
   kind: "resource_ref",
   summary: title,
-  payload: { resource_type: "kivdoc", resource_id, title, auto_register: true },
+  payload: { resource_type: type, resource_id, title, auto_register: true },
 });

@@ -7,10 +7,11 @@ import { RESOURCE_TYPES, type ResourceType } from "#protocol/api/resource.ts";
 import { FTS } from "#protocol/api/search.ts";
 import { normalizeMarkdownMath } from "#protocol/docs/math.ts";
 import { readInside, writeInside } from "../../files/inside.ts";
-import { BackendRefusal, type OwnRequests } from "../../requests/ownRequests.ts";
+import type { OwnRequests } from "../../requests/ownRequests.ts";
 import type { Access, RunRef, Tool } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { cutLines } from "./readFile.ts";
+import { explainAs, linkTo, placeOf } from "./resources.ts";
 import { roomFor } from "./room.ts";
 import { describeChange } from "./textFile.ts";
 
@@ -231,16 +232,10 @@ export function documentTools(requests: Pick<OwnRequests, "call" | "download">):
   return [find, read, create, edit, bringIn, bringOut] as Tool[];
 }
 
-/** What tools make lies where the run works. */
-function placeOf({ session, options }: RunRef) {
-  const space_id = options.workspaceId ?? options.spaceId;
-  return { organization_id: session.organizationId, ...(space_id && { space_id }) };
-}
-
 const describe = ({ id, title }: { id: string; title: string }) => ({
   document_id: id,
   title,
-  link: `norvane://resource/kivdoc/${encodeURIComponent(id)}`,
+  link: linkTo("kivdoc", id),
 });
 
 /** Many models begin a text with its title, which stands above it already. */
@@ -249,13 +244,4 @@ function withoutTitle(markdown: string, title: string): string {
   return heading?.trim() === title.trim() ? rest.trimStart() : markdown;
 }
 
-/** In the backend's words, which say what to do. */
-function explain(error: unknown): never {
-  if (!(error instanceof BackendRefusal)) throw error;
-  const { status, message } = error;
-  if (status === 404)
-    throw new ToolFailure("resource_not_found", "There is no such document, or not any more.");
-  if (status === 403)
-    throw new ToolFailure("permission_denied", "The person may not do this with the document themselves.");
-  throw new ToolFailure(status < 500 ? "invalid_param_format" : "upstream_error", message);
-}
+const explain = explainAs("document");

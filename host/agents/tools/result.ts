@@ -137,11 +137,62 @@ const WORDS: Record<string, (data: Data) => string> = {
     const skipped = Number(data.skipped_images);
     return `Created ${describeDocument(data)}${skipped > 0 ? ` ${skipped} picture(s) were not in the file and are missing.` : ""}`;
   },
+  list_tables: ({ tables, total }) => {
+    const listed = (tables as Data[]).map(({ table_id, name, sql_name, records, fields }) => {
+      const called = sql_name === name ? "" : `, in SQL "${sql_name}"`;
+      const head = `"${name}" (table_id ${table_id}${called}, ${records} records)`;
+      return [head, ...(fields as Data[]).map(describeField)].join("\n  ");
+    });
+    const more = Number(total) - listed.length;
+    return (
+      [...listed, more > 0 && `(and ${more} more)`].filter(Boolean).join("\n") || "There is no such table."
+    );
+  },
+  sql_query: ({ columns, rows, total_rows }) => {
+    const shown = (rows as unknown[]).slice(0, MAX_ROWS).map((row) => JSON.stringify(row));
+    const more = Number(total_rows) - shown.length;
+    return [JSON.stringify(columns), ...shown, more > 0 && `(and ${more} more rows)`]
+      .filter(Boolean)
+      .join("\n");
+  },
+  create_table: (data) => ["Created", describeTable(data), describeErrors(data)].filter(Boolean).join(" "),
+  add_fields: ({ fields, title }) => `Added ${(fields as string[]).join(", ")} to "${title}".`,
+  create_record: describeRecords("Created"),
+  batch_create_records: describeRecords("Created"),
+  update_record: describeRecords("Changed"),
+  batch_update_records: describeRecords("Changed"),
+  delete_record: describeRecords("Deleted"),
+  batch_delete_records: describeRecords("Deleted"),
   export_resource: ({ path }) => `Wrote ${path}.`,
   run_terminal_command: describeCommand,
   read_terminal: describeCommand,
   stop_terminal: describeCommand,
 };
+
+/** Of a query's answer: the person sees more. */
+const MAX_ROWS = 200;
+/** Whoever makes more at once asks for them by a query. */
+const MAX_IDS = 20;
+
+function describeField({ name, type, choices, link_to }: Data): string {
+  const details = choices ? ` (${(choices as string[]).join(", ")})` : link_to ? ` to "${link_to}"` : "";
+  return `${name}: ${type}${details}`;
+}
+
+const describeTable = ({ table_id, title, link }: Data) =>
+  `the table "${title}" (table_id ${table_id}). The person opens it by [${title}](${link}).`;
+
+function describeRecords(done: string) {
+  return (data: Data): string => {
+    const ids = data.record_ids as string[];
+    const named = ids.length <= MAX_IDS ? `: ${ids.join(", ")}` : "";
+    const head = `${done} ${data.count} record(s) in "${data.title}"${named}.`;
+    return [head, describeErrors(data)].filter(Boolean).join("\n");
+  };
+}
+
+const describeErrors = ({ errors }: Data) =>
+  errors && `Some could not be written:\n${(errors as string[]).join("\n")}`;
 
 const NOTHING_FOUND =
   "No files found. What .gitignore names is passed over, and so are files that hold keys or passwords, like .env.";

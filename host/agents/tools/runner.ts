@@ -30,6 +30,7 @@ import { MAX_SUBAGENT_DEPTH, SMALL_CONTEXT_TOKENS } from "./constants.ts";
 import { asToolFailure, ToolFailure } from "./failure.ts";
 import { finish } from "./result.ts";
 import { roomFor } from "./room.ts";
+import { CHANGING_TABLES } from "./tables.ts";
 
 export interface RunnerOptions {
   gate: Gate;
@@ -340,6 +341,7 @@ const REFUSED: Partial<Record<AgentMode, string[]>> = {
     "create_document",
     "edit_document",
     "import_resource",
+    ...CHANGING_TABLES,
     "todo",
     "ask_user",
     "ask_form",

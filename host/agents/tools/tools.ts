@@ -24,6 +24,7 @@ import { readFileTool } from "./readFile.ts";
 import { questionTools } from "./questions.ts";
 import { createRunner } from "./runner.ts";
 import { globSearchTool, grepSearchTool } from "./searchFiles.ts";
+import { tableTools } from "./tables.ts";
 import { terminalTools } from "./terminal.ts";
 import { todoTool } from "./todo.ts";
 
@@ -85,6 +86,7 @@ export function createTools(options: ToolOptions) {
       ...questionTools(surroundings),
       switchModeTool(surroundings),
       ...documentTools(options.requests),
+      ...tableTools(options.requests),
     ] as Tool[];
     return createRunner({
       gate,

@@ -29,9 +29,15 @@ const query: ToolCard = {
   subject: ({ explanation, sql, query: words }) => text(explanation) ?? text(sql) ?? text(words),
   View: SqlResultView,
 };
-const creating: ToolCard = { icon: Table2, name: "chat:tool.createRecord", View: RecordOpView };
-const updating: ToolCard = { icon: Table2, name: "chat:tool.updateRecord", View: RecordOpView };
-const deleting: ToolCard = { icon: Trash2, name: "chat:tool.deleteRecord", View: RecordOpView };
+const changing = {
+  icon: Table2,
+  subject: (_, { title }) => text(title),
+  View: RecordOpView,
+  changesRecords: true,
+} satisfies Partial<ToolCard>;
+const creating: ToolCard = { ...changing, name: "chat:tool.createRecord" };
+const updating: ToolCard = { ...changing, name: "chat:tool.updateRecord" };
+const deleting: ToolCard = { ...changing, icon: Trash2, name: "chat:tool.deleteRecord" };
 
 /** Tools of servers and rooms, and those that other versions of the engine have. */
 registerToolCards({
@@ -59,6 +65,18 @@ registerToolCards({
     subject: ({ url }) => text(url) && shownAddress(String(url)),
     View: WebPageView,
   },
+  list_tables: {
+    icon: Table2,
+    name: "chat:tool.listTables",
+    subject: ({ query: words }) => text(words),
+  },
+  create_table: {
+    ...changing,
+    name: "chat:tool.createTable",
+    subject: ({ name }) => text(name),
+    View: RecordOpView,
+  },
+  add_fields: { ...changing, name: "chat:tool.addFields" },
   sql_query: query,
   sql_execute: query,
   create_record: creating,
@@ -67,5 +85,10 @@ registerToolCards({
   batch_update_records: updating,
   delete_record: deleting,
   batch_delete_records: deleting,
-  update_by_filter: { icon: ListChecks, name: "chat:tool.updateByFilter", View: UpdateByFilterView },
+  update_by_filter: {
+    icon: ListChecks,
+    name: "chat:tool.updateByFilter",
+    View: UpdateByFilterView,
+    changesRecords: true,
+  },
 });

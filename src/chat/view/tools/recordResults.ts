@@ -55,9 +55,14 @@ export function decodeRecordOp(answer: unknown): RecordOp | null {
   }
   if (!isRecord(answer)) return null;
   const result = unwrapToolResult(answer);
-  const id = firstSet(result["id"], result["record_id"]);
+  const ids = strings(result["record_ids"]);
+  const id = firstSet(result["id"], result["record_id"], ids.length > 0 ? describeIds(ids) : undefined);
   return typeof id === "string" || typeof id === "number" ? { record_id: String(id) } : null;
 }
+
+/** Nobody reads hundreds of them. */
+const describeIds = (ids: readonly string[]) =>
+  ids.length > 3 ? `${ids.slice(0, 3).join(", ")} … (${ids.length})` : ids.join(", ");
 
 export type FilterUpdate =
   | { phase: "preflight"; matched_total: number; sample_records: unknown[] }

@@ -1,0 +1,27 @@
+import type { ResourceType } from "#protocol/api/resource.ts";
+import { BackendRefusal } from "../../requests/ownRequests.ts";
+import type { RunRef } from "../contracts.ts";
+import { ToolFailure } from "./failure.ts";
+
+/** What tools make lies where the run works. */
+export function placeOf({ session, options }: RunRef) {
+  const space_id = options.workspaceId ?? options.spaceId;
+  return { organization_id: session.organizationId, ...(space_id && { space_id }) };
+}
+
+/** For the agent's answer: the person opens it by this. */
+export const linkTo = (type: ResourceType, id: string) =>
+  `norvane://resource/${type}/${encodeURIComponent(id)}`;
+
+/** Throws in the backend's words, which say what to do. `what` is a word for it, such as "document". */
+export function explainAs(what: string) {
+  return (error: unknown): never => {
+    if (!(error instanceof BackendRefusal)) throw error;
+    const { status, message } = error;
+    if (status === 404)
+      throw new ToolFailure("resource_not_found", `There is no such ${what}, or not any more.`);
+    if (status === 403)
+      throw new ToolFailure("permission_denied", `The person may not do this with the ${what} themselves.`);
+    throw new ToolFailure(status < 500 ? "invalid_param_format" : "upstream_error", message);
+  };
+}

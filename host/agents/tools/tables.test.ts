@@ -1,0 +1,87 @@
+import { afterEach, expect, it } from "vitest";
+import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
+import type { TestEngine } from "../../../tests/startEngine.ts";
+import { startWork } from "../../../tests/startWork.ts";
+
+let test: TestEngine;
+afterEach(() => test.close());
+
+it("an agent makes tables, links, reads and changes their records, and leaves them as tabs", async () => {
+  const words: string[] = [];
+  const known = new Map<string, string>();
+  const script: Script = ({ messages }) => {
+    const last = textOf(messages.at(-1)!.content);
+    words.push(last);
+    for (const [, name, id] of last.matchAll(/"(\w+)" \(table_id ([\w-]+)/g)) known.set(name!, id!);
+    const [, record] = /"Orders": ([\w-]+)\./.exec(last) ?? [];
+    if (record) known.set("record", record);
+    const [, token] = /"confirm_token":"([^"]+)"/.exec(last) ?? [];
+    const [customers, orders] = [known.get("Customers"), known.get("Orders")];
+    const title = { name: "Name", type: "text" };
+    const filters = [{ field: "Sum", operator: "greater_than", value: 1 }];
+    const steps: [string, Record<string, unknown>][] = [
+      ["create_table", { name: "Customers", fields: [title], records: [{ Name: "Wang" }, { Name: "Li" }] }],
+      [
+        "create_table",
+        {
+          name: "Orders",
+          fields: [
+            { name: "No", type: "number" },
+            { name: "Sum", type: "number" },
+          ],
+        },
+      ],
+      ["add_fields", { table_id: orders, fields: [{ name: "Customer", type: "link", link_to: customers }] }],
+      ["create_record", { table_id: orders, data: { No: 1, Sum: 5, Customer: "Wang" } }],
+      ["create_record", { table_id: orders, data: { No: 2, Customer: "Nobody" } }],
+      ["update_record", { table_id: customers, record_id: known.get("record"), data: { Name: "x" } }],
+      ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 } }],
+      ["update_by_filter", { table_id: orders, filters, data: { Sum: 7 }, confirm_token: token }],
+      ["list_tables", { query: "orders" }],
+      [
+        "sql_query",
+        { sql: "SELECT o.Sum, c.Name FROM Orders o JOIN Customers c ON instr(o.Customer, c.id) > 0" },
+      ],
+      ["delete_record", { table_id: orders, record_id: known.get("record") }],
+    ];
+    const [call, input] = steps[words.length - 1] ?? [];
+    return call ? [{ call, input: input! }] : [{ text: "Done." }];
+  };
+  const { test: engine, page, workingDir, approve } = await startWork(script);
+  test = engine;
+  await page.ask.startRun(test.request("Orders, please", { workingDir, spaceId: test.workspace.id }));
+  const asked: string[] = [];
+  for (let count = 1; count <= 8; count++) asked.push(...(await approve(count)));
+  expect(asked).toEqual([
+    "create_table",
+    "create_table",
+    "add_fields",
+    "create_record",
+    "create_record",
+    "update_record",
+    "update_by_filter",
+    "delete_record",
+  ]);
+  await page.ended();
+
+  expect(words.slice(1)).toEqual([
+    expect.stringContaining("[Customers](norvane://resource/kivdata/"),
+    expect.stringContaining('"Orders"'),
+    'Added Customer to "Orders".',
+    expect.stringMatching(/^Created 1 record/),
+    expect.stringContaining("there is no “Nobody”"),
+    // it is in another table than the one that the person was asked about
+    expect.stringContaining("There is no such"),
+    expect.stringContaining('"matched_total":1'),
+    expect.stringContaining('"updated_count":1'),
+    expect.stringMatching(/1 records\)\n {2}No: number\n {2}Sum: number\n {2}Customer: link to "Customers"/),
+    '["Sum","Name"]\n[7,"Wang"]',
+    expect.stringMatching(/^Deleted 1 record/),
+  ]);
+  const blocks = (await test.storedMessages()).at(-1)!.content_blocks_json!;
+  const payload = (name: string) => ({ resource_type: "kivdata", resource_id: known.get(name) });
+  expect(blocks.slice(1)).toMatchObject([
+    { kind: "resource_ref", summary: "Orders", payload: payload("Orders") },
+    { kind: "resource_ref", summary: "Customers", payload: payload("Customers") },
+  ]);
+});

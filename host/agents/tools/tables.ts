@@ -1,0 +1,428 @@
+import { z } from "zod";
+import {
+  type BulkAnswer,
+  type CreateFieldRequest,
+  FIELD,
+  RECORD,
+  TABLE,
+  TABLE_QUERY,
+} from "#protocol/api/table.ts";
+import { FIELD_TYPES, PRIMARY_FIELD_ALLOWED_TYPES } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import { sqlNames } from "#protocol/tables/sqlNames.ts";
+import type { OwnRequests } from "../../requests/ownRequests.ts";
+import type { Access, RunRef, Tool, ToolJob } from "../contracts.ts";
+import { ToolFailure } from "./failure.ts";
+import { explainAs, linkTo, placeOf } from "./resources.ts";
+
+/** The tools that write into tables. */
+export const CHANGING_TABLES = [
+  "create_table",
+  "add_fields",
+  "create_record",
+  "batch_create_records",
+  "update_record",
+  "batch_update_records",
+  "delete_record",
+  "batch_delete_records",
+  "update_by_filter",
+];
+
+const MAX_LISTED = 20;
+/** Beyond these, people are asked also where they let the agent write by itself. */
+const MANY = 50;
+const MAX_ERRORS = 10;
+
+const id = z.string().min(1);
+const cells = z.record(z.string(), z.unknown());
+const data = cells.describe("Values by field name; linked records by id or exact title, people by name");
+const field = z.object({
+  name: z.string().min(1).max(100),
+  type: z.enum(FIELD_TYPES),
+  choices: z.array(z.string().min(1)).optional().describe("Of a select"),
+  link_to: z.string().optional().describe("Of a link: the other table's id"),
+});
+const most = <Item extends z.ZodType>(item: Item) => z.array(item).min(1).max(TABLE_LIMITS.write);
+
+const inputs = {
+  list: z.object({ query: z.string().optional().describe("Words of a table's name, description or fields") }),
+  query: z.object({
+    sql: z.string().min(1),
+    explanation: z.string().optional().describe("What you want to know, in a few words for the person"),
+  }),
+  create: z.object({
+    name: z.string().min(1).max(100),
+    fields: z.array(field).min(1).describe("The first one is the records' title"),
+    records: most(cells).optional().describe("Values by field name"),
+  }),
+  addFields: z.object({ table_id: id, fields: z.array(field).min(1) }),
+  createRecord: z.object({ table_id: id, data }),
+  createRecords: z.object({ table_id: id, records: most(data) }),
+  updateRecord: z.object({ table_id: id, record_id: id, data }),
+  updateRecords: z.object({
+    table_id: id,
+    records: most(z.looseObject({ record_id: id })).describe("Each with its new values by field name"),
+  }),
+  deleteRecord: z.object({ table_id: id, record_id: id }),
+  deleteRecords: z.object({ table_id: id, record_ids: most(id) }),
+  updateByFilter: z.object({
+    table_id: id,
+    filters: z
+      .array(
+        z.object({
+          field: z.string(),
+          operator: z.string().describe('Such as "equals", "contains", "greater_than", "is_empty"'),
+          value: z.unknown().optional(),
+        }),
+      )
+      .min(1),
+    match: z.enum(["all", "any"]).optional(),
+    data,
+    confirm_token: z.string().optional().describe("From the first answer"),
+  }),
+};
+
+const reading: Access = { kind: "object", name: "tables", writes: false };
+const writing = (tableId?: string, asks = false): Access => ({
+  kind: "object",
+  name: "tables",
+  writes: true,
+  ...(asks && { asks: "unlessFree" }),
+  ...(tableId && { resource: { type: "kivdata", id: tableId } }),
+});
+
+/** What agents do with people's tables. */
+export function tableTools(requests: Pick<OwnRequests, "call">): Tool[] {
+  const list: Tool<z.infer<typeof inputs.list>> = {
+    name: "list_tables",
+    description: "Lists the person's tables with their fields, and how sql_query calls them.",
+    input: inputs.list,
+    access: () => [reading],
+    async run({ query = "" }, { run, signal }) {
+      const { userId } = run.session;
+      const { organization_id, space_id } = placeOf(run);
+      const { tables } = await requests.call(userId, TABLE.LIST, {
+        method: "GET",
+        query: { organization_id, ...(space_id && { current_space_id: space_id }) },
+        signal,
+      });
+      const names = sqlNames(tables);
+      const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+      const found = tables.filter(({ name, description, metadata }) => {
+        const text = [name, description, ...(metadata?.field_names ?? [])].join("\n").toLowerCase();
+        return words.every((word) => text.includes(word));
+      });
+      const listed = await Promise.all(
+        found.slice(0, MAX_LISTED).map(async ({ id: table_id, name, row_count }) => {
+          const { fields } = await requests.call(userId, FIELD.LIST(table_id), { method: "GET", signal });
+          const named = (other?: string) => tables.find((table) => table.id === other)?.name;
+          return {
+            table_id,
+            name,
+            sql_name: names.get(table_id),
+            records: row_count,
+            fields: fields.map((each) => describeField(each, named)),
+          };
+        }),
+      );
+      return { success: true, data: { tables: listed, total: found.length } };
+    },
+  };
+
+  const query: Tool<z.infer<typeof inputs.query>> = {
+    name: "sql_query",
+    description:
+      "Reads tables of Norvane by one SELECT of SQLite, also over several. Each has a column id; choices, people and links (ids) stand in JSON lists.",
+    input: inputs.query,
+    access: () => [reading],
+    async run({ sql }, { run, signal }) {
+      const { userId, organizationId: organization_id } = run.session;
+      const found = await requests
+        .call(userId, TABLE_QUERY.SQL, { method: "POST", body: { organization_id, sql }, signal })
+        .catch(explain);
+      return { success: true, data: { ...found } };
+    },
+  };
+
+  const create: Tool<z.infer<typeof inputs.create>> = {
+    name: "create_table",
+    description:
+      "Makes a table that people read and edit in Norvane; prefer it to a file for data that they will go on with.",
+    input: inputs.create,
+    access: ({ records = [] }) => [writing(undefined, records.length > MANY)],
+    async run({ name, fields, records }, job) {
+      const ask = asking(job);
+      const table = await requests
+        .call(job.run.session.userId, TABLE.CREATE, {
+          method: "POST",
+          body: { ...placeOf(job.run), name },
+          ...ask,
+        })
+        .catch(explain);
+      try {
+        await makeFields(table.id, fields, job);
+        const done = records && (await addRecords(table.id, records, job));
+        return { success: true, data: { ...describe(table), ...(done && summarize(done)) } };
+      } catch (error) {
+        // nobody wants half a table
+        await requests.call(job.run.session.userId, TABLE.DELETE(table.id), { method: "DELETE", ...ask });
+        throw error;
+      }
+    },
+  };
+
+  const addFields: Tool<z.infer<typeof inputs.addFields>> = {
+    name: "add_fields",
+    description: "Adds fields to a table, also links to the records of another one.",
+    input: inputs.addFields,
+    access: ({ table_id }) => [writing(table_id)],
+    async run({ table_id, fields }, job) {
+      const added = await requests
+        .call(job.run.session.userId, FIELD.BULK_CREATE(table_id), {
+          method: "POST",
+          body: { fields: fields.map(requestFor) },
+          ...asking(job),
+        })
+        .catch(explain);
+      return {
+        success: true,
+        data: { ...(await tableOf(table_id, job)), fields: added.fields.map(({ name }) => name) },
+      };
+    },
+  };
+
+  const createRecord: Tool<z.infer<typeof inputs.createRecord>> = {
+    name: "create_record",
+    description: "Adds a record to a table.",
+    input: inputs.createRecord,
+    access: ({ table_id }) => [writing(table_id)],
+    run: async ({ table_id, data: values }, job) =>
+      written(table_id, await addRecords(table_id, [values], job), job),
+  };
+
+  const createRecords: Tool<z.infer<typeof inputs.createRecords>> = {
+    name: "batch_create_records",
+    description: "Adds several records to a table at once.",
+    input: inputs.createRecords,
+    access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
+    run: async ({ table_id, records }, job) =>
+      written(table_id, await addRecords(table_id, records, job), job),
+  };
+
+  const updateRecord: Tool<z.infer<typeof inputs.updateRecord>> = {
+    name: "update_record",
+    description: "Changes the named fields of a record.",
+    input: inputs.updateRecord,
+    access: ({ table_id }) => [writing(table_id)],
+    run: async ({ table_id, record_id, data: fields }, job) =>
+      written(table_id, await changeRecords(table_id, [{ record_id, fields }], job), job),
+  };
+
+  const updateRecords: Tool<z.infer<typeof inputs.updateRecords>> = {
+    name: "batch_update_records",
+    description: "Changes the named fields of several records, each to its own values.",
+    input: inputs.updateRecords,
+    access: ({ table_id, records }) => [writing(table_id, records.length > MANY)],
+    async run({ table_id, records }, job) {
+      const updates = records.map(({ record_id, ...fields }) => ({ record_id, fields }));
+      return written(table_id, await changeRecords(table_id, updates, job), job);
+    },
+  };
+
+  const deleteRecord: Tool<z.infer<typeof inputs.deleteRecord>> = {
+    name: "delete_record",
+    description: "Deletes a record.",
+    input: inputs.deleteRecord,
+    access: ({ table_id }) => [writing(table_id, true)],
+    run: async ({ table_id, record_id }, job) =>
+      written(table_id, await removeRecords(table_id, [record_id], job), job),
+  };
+
+  const deleteRecords: Tool<z.infer<typeof inputs.deleteRecords>> = {
+    name: "batch_delete_records",
+    description: "Deletes several records of a table.",
+    input: inputs.deleteRecords,
+    access: ({ table_id }) => [writing(table_id, true)],
+    run: async ({ table_id, record_ids }, job) =>
+      written(table_id, await removeRecords(table_id, record_ids, job), job),
+  };
+
+  const updateByFilter: Tool<z.infer<typeof inputs.updateByFilter>> = {
+    name: "update_by_filter",
+    description:
+      "Gives all matching records the same values. The first call only tells which match; call again with its confirm_token to do it.",
+    input: inputs.updateByFilter,
+    // the token begins with the number of records
+    access: ({ table_id, confirm_token: token }) =>
+      token ? [writing(table_id, !(Number.parseInt(token, 10) <= MANY))] : [reading],
+    async run({ table_id, filters, match, data: values, confirm_token }, job) {
+      const { sample_records, ...answer } = await requests
+        .call(job.run.session.userId, TABLE_QUERY.UPDATE_BY_FILTER(table_id), {
+          method: "POST",
+          body: {
+            filters: filters.map(({ field: field_id, operator, value }, index) => ({
+              id: String(index),
+              field_id,
+              operator,
+              value,
+            })),
+            filter_logic: match === "any" ? "or" : "and",
+            data: values,
+            ...(confirm_token && { confirm_token }),
+          },
+          ...asking(job),
+        })
+        .catch(explain);
+      const samples = sample_records.map((record) => ({ id: record.id, ...record.fields }));
+      const table = answer.updated_count === undefined ? {} : await tableOf(table_id, job);
+      return { success: true, data: { ...answer, ...table, sample_records: samples } };
+    },
+  };
+
+  return [
+    list,
+    query,
+    create,
+    addFields,
+    createRecord,
+    createRecords,
+    updateRecord,
+    updateRecords,
+    deleteRecord,
+    deleteRecords,
+    updateByFilter,
+  ] as Tool[];
+
+  /** The first one takes the place of the field that every new table has for its records' titles. */
+  async function makeFields(tableId: string, fields: z.infer<typeof field>[], job: ToolJob) {
+    const { userId } = job.run.session;
+    const ask = asking(job);
+    const { fields: own } = await requests.call(userId, FIELD.LIST(tableId), { method: "GET" });
+    const [title] = own;
+    const [first, ...others] = fields;
+    if (!PRIMARY_FIELD_ALLOWED_TYPES.includes(first!.type))
+      throw new ToolFailure(
+        "invalid_param_format",
+        `The first field is the records' title and can't be of the type "${first!.type}".`,
+      );
+    const isText = first!.type === "text";
+    if (isText)
+      await requests
+        .call(userId, FIELD.UPDATE(title!.id), { method: "PUT", body: { name: first!.name }, ...ask })
+        .catch(explain);
+    const added = isText ? others : fields;
+    if (added.length === 0) return;
+    // its own name may be taken by one of these
+    if (!isText)
+      await requests.call(userId, FIELD.UPDATE(title!.id), {
+        method: "PUT",
+        body: { name: title!.id },
+        ...ask,
+      });
+    const made = await requests
+      .call(userId, FIELD.BULK_CREATE(tableId), {
+        method: "POST",
+        body: { fields: added.map(requestFor) },
+        ...ask,
+      })
+      .catch(explain);
+    if (isText) return;
+    await requests.call(userId, FIELD.UPDATE(made.fields[0]!.id), {
+      method: "PUT",
+      body: { is_primary: true },
+      ...ask,
+    });
+    await requests.call(userId, FIELD.DELETE(title!.id), { method: "DELETE", ...ask });
+  }
+
+  function addRecords(table_id: string, records: z.infer<typeof cells>[], job: ToolJob) {
+    return requests
+      .call(job.run.session.userId, RECORD.BULK_CREATE, {
+        method: "POST",
+        body: { table_id, records, fieldKeyType: "name" },
+        ...asking(job),
+      })
+      .catch(explain);
+  }
+
+  function changeRecords(
+    table_id: string,
+    updates: { record_id: string; fields: z.infer<typeof cells> }[],
+    job: ToolJob,
+  ) {
+    return requests
+      .call(job.run.session.userId, RECORD.BULK_UPDATE, {
+        method: "POST",
+        body: { table_id, updates, field_key_type: "name" },
+        ...asking(job),
+      })
+      .catch(explain);
+  }
+
+  function removeRecords(table_id: string, record_ids: string[], job: ToolJob) {
+    return requests
+      .call(job.run.session.userId, RECORD.BULK_DELETE, {
+        method: "POST",
+        body: { table_id, record_ids },
+        ...asking(job),
+      })
+      .catch(explain);
+  }
+
+  async function written(tableId: string, answer: BulkAnswer, job: ToolJob) {
+    const done = summarize(answer);
+    if (done.count === 0)
+      throw new ToolFailure("invalid_param_format", done.errors?.join("\n") ?? "No such record is there.");
+    return { success: true as const, data: { ...(await tableOf(tableId, job)), ...done } };
+  }
+
+  async function tableOf(tableId: string, { run, signal }: ToolJob) {
+    const asked = requests.call(run.session.userId, TABLE.DETAIL(tableId), { method: "GET", signal });
+    return describe(await asked.catch(explain));
+  }
+}
+
+/** What agents change bears their run. */
+const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });
+
+const explain = explainAs("table or record");
+
+const describe = ({ id: table_id, name }: { id: string; name: string }) => ({
+  table_id,
+  title: name,
+  link: linkTo("kivdata", table_id),
+});
+
+function summarize({ success_count, errors, records, deleted_record_ids }: BulkAnswer) {
+  const ids = [...records.map((record) => record.id), ...deleted_record_ids];
+  return {
+    count: success_count,
+    record_ids: ids,
+    ...(errors.length > 0 && {
+      errors: errors.slice(0, MAX_ERRORS).map(({ index, message }) => `Record ${index + 1}: ${message}`),
+    }),
+  };
+}
+
+function requestFor({
+  name,
+  type,
+  choices,
+  link_to,
+}: z.infer<typeof field>): Omit<CreateFieldRequest, "table_id"> {
+  const options = {
+    ...(choices && { choices: choices.map((value) => ({ value, label: value })) }),
+    ...(link_to && { foreignTableId: link_to }),
+  };
+  return { name, field_type: type, ...(Object.keys(options).length > 0 && { options }) };
+}
+
+function describeField(
+  { name, field_type: type, options }: TableField,
+  nameOf: (tableId?: string) => string | undefined,
+) {
+  const choices = options.choices?.map(({ value }) => value);
+  const linked = nameOf(options.foreignTableId);
+  return { name, type, ...(choices && { choices }), ...(linked && { link_to: linked }) };
+}
