@@ -47,7 +47,11 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
     // a table shows more than its owner sees at a glance: nobody opens it to the world by one press
     if (share_type === "data" && find(facts)?.share_type !== "data" && !acknowledge_public_exposure)
       throw failure("VALIDATION_ERROR");
-    if (!hasPage(facts) || (isPublic && permission === "edit") || (!isPublic && password))
+    if (
+      !hasLink(facts) ||
+      (isPublic && (!hasPage(facts) || permission === "edit")) ||
+      (!isPublic && password)
+    )
       throw failure("VALIDATION_ERROR");
     const hash = password ? await passwords.hash(password) : null;
     // the resource may have changed hands while the password was worked on
@@ -84,8 +88,9 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   const find = ({ type, id }: ResourceFacts) =>
     db.get<LinkRow>`SELECT * FROM links WHERE resource_type = ${type} AND resource_id = ${id}`;
 
-  const hasPage = ({ type }: ResourceFacts) =>
-    Object.values(SHARED_PAGES).includes(type) && resources.kindOf(type)?.page !== undefined;
+  const hasLink = ({ type }: ResourceFacts) => Object.values(SHARED_PAGES).includes(type);
+  /** Members open it in their own window, all others need one. */
+  const hasPage = ({ type }: ResourceFacts) => resources.kindOf(type)?.page !== undefined;
 }
 
 const newAddress = () => randomBytes(16).toString("base64url");

@@ -15,7 +15,8 @@ export const collaboration: BackendPart = (backend) => {
   const endings = [
     every(REVIEW_EVERY, review),
     backend.events.subscribe((event) => {
-      if (event.type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED) review();
+      const isOfRights = event.type.startsWith("resource_access_");
+      if (isOfRights || event.type === ORGANIZATION_EVENT.MEMBERSHIP_CHANGED) review();
     }),
     backend.sessions.onRevoked(({ sessionId }) => servers.forEach((server) => server.signOut(sessionId))),
   ];

@@ -4,7 +4,10 @@ import { text } from "#src/bridge/values.ts";
 import type { LocalNotification } from "./useNotificationStore.ts";
 
 /** In the language of the window. What the server keeps bears its own words, for types that aren't known here. */
-export function wordsOf(notification: LocalNotification, t: TFunction): { title: string; body: string } {
+export function wordsOf(
+  notification: Pick<LocalNotification, "type" | "title" | "body" | "metadata">,
+  t: TFunction,
+): { title: string; body: string } {
   const { type, title, body, metadata = {} } = notification;
   const about = {
     name: text(metadata["by_name"]) ?? "",

@@ -1,4 +1,4 @@
-import { Ellipsis, MessageSquareShare, MessageSquareText, Pencil, Trash2 } from "lucide-react";
+import { Ellipsis, MessageSquareShare, MessageSquareText, Pencil, Share2, Trash2 } from "lucide-react";
 import { use } from "react";
 import { useTranslation } from "react-i18next";
 import type { RESOURCE_TRASH } from "#protocol/api/resource.ts";
@@ -11,12 +11,16 @@ import { IconButton } from "#src/ui/button.tsx";
 import { useKitTexts } from "#src/ui/kitTexts.ts";
 import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
 import { MenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
+import { openShareDialog } from "./shareDialogHost.tsx";
 import { othersThan, type Participant, PresenceAvatars } from "./presenceAvatars.tsx";
 import { trashFromEditor } from "./trashFromEditor.ts";
 
 export interface EditorActionsProps {
   type: keyof typeof RESOURCE_TRASH;
   id: string;
+  title: string;
+  /** Nothing until it is known. */
+  organizationId: string | undefined;
   /** Who else has it open. */
   people: readonly Participant[];
   comments?: { isOpen: boolean; onToggle(): void };
@@ -24,19 +28,21 @@ export interface EditorActionsProps {
   entries: readonly MenuEntry[];
   /** Leads to the field with the name; left out for whoever may not change it. */
   onRename?: (() => void) | undefined;
-  /** Only managers may. */
-  canTrash?: boolean;
+  /** Only managers share and trash it. */
+  canManage?: boolean;
 }
 
 /** The right end of every editor's bar, so that people find the same things at the same place. */
 export function EditorActions({
   type,
   id,
+  title,
+  organizationId,
   people,
   comments,
   entries,
   onRename,
-  canTrash = false,
+  canManage = false,
 }: EditorActionsProps) {
   const { t } = useTranslation("context");
   const kit = useKitTexts();
@@ -65,6 +71,22 @@ export function EditorActions({
           <MessageSquareShare size={16} />
         </IconButton>
       )}
+      {organizationId && (
+        <IconButton
+          label={t("editorActions.share", "分享")}
+          onClick={() =>
+            openShareDialog({
+              resourceType: type,
+              resourceId: id,
+              resourceTitle: title,
+              organizationId,
+              canManage,
+            })
+          }
+        >
+          <Share2 size={16} />
+        </IconButton>
+      )}
       <Menu>
         <MenuTrigger>
           <IconButton label={kit("common.more")}>
@@ -81,7 +103,7 @@ export function EditorActions({
               },
               ...entries,
               "separator",
-              canTrash && {
+              canManage && {
                 label: t("editorActions.trash", "移到回收站"),
                 icon: <Trash2 size={16} />,
                 danger: true,

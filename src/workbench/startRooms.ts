@@ -17,6 +17,7 @@ import "#src/services/draftsAggregatedExport.ts";
 import { createLogger } from "#src/services/log.ts";
 import { start as shell } from "#src/shell/start.ts";
 import { fillWorkbenchPort } from "#src/shell/workbenchPort.ts";
+import { start as sharing } from "#src/sharing/start.ts";
 import { start as spaces } from "#src/spaces/start.ts";
 import { start as tables } from "#src/tables/views/start.ts";
 import { start as terminals } from "#src/terminals/start.ts";
@@ -31,6 +32,7 @@ const ROOMS = {
   spaces,
   notifications,
   chatRuntime,
+  sharing,
   files,
   tables,
   docs,

@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import type { DocumentStatus } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
@@ -71,15 +72,22 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
           )}
         </>
       ) : (
-        document?.role === "viewer" && <span className="text-muted">{t("viewOnly", "仅可查看")}</span>
+        document?.role === "viewer" && (
+          <>
+            <span className="text-muted">{t("viewOnly", "仅可查看")}</span>
+            <AskToEdit type="kivdoc" id={documentId} />
+          </>
+        )
       )}
       <span className="flex-1" />
       <EditorActions
         type="kivdoc"
         id={documentId}
+        title={document?.title ?? ""}
+        organizationId={document?.organization_id}
         people={people}
         onRename={canEdit ? () => titleRef.current?.select() : undefined}
-        canTrash={document?.can_manage ?? false}
+        canManage={document?.can_manage ?? false}
         entries={[
           { label: t("find", "查找"), icon: <Search size={16} />, shortcut: "Mod+F", onSelect: find },
           {

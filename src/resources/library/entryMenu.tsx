@@ -6,10 +6,12 @@ import {
   PencilLine,
   Pin,
   PinOff,
+  Share2,
   Trash2,
   X,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
+import { openShareDialog } from "#src/sharing/shareDialogHost.tsx";
 import type { MenuEntry } from "#src/ui/menuEntries.tsx";
 import { addItemToChat } from "./addToChat.ts";
 import { canBeMoved, canBeRenamed, canBeTrashed, type Entry } from "./entries.ts";
@@ -44,6 +46,18 @@ export function useEntryMenu(actions: EntryMenuActions): (entries: readonly Entr
         label: t("tab.menu.addToChat", "添加到对话"),
         icon: <MessageSquareShare />,
         onSelect: () => void addItemToChat(item, tabScopeKey),
+      },
+      item && {
+        label: t("library.share", "分享…"),
+        icon: <Share2 />,
+        onSelect: () =>
+          openShareDialog({
+            resourceType: item.item_type,
+            resourceId: item.resource_id,
+            resourceTitle: item.title,
+            organizationId: item.organization_id,
+            canManage: item.current_user_role === "manager",
+          }),
       },
       "separator",
       // others' things would be pinned for them

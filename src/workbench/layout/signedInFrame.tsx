@@ -4,6 +4,8 @@ import { InvitationInboxHost } from "#src/accounts/invitationInbox.tsx";
 import { useSleepRecovery } from "#src/accounts/sleepRecovery.ts";
 import { usePresenceHeartbeat } from "#src/realtime/presence.ts";
 import { ResourceLightbox } from "#src/files/resourceLightbox.tsx";
+import { AccessRequestDialog } from "#src/sharing/accessRequestDialog.tsx";
+import { ShareDialogHost } from "#src/sharing/shareDialogHost.tsx";
 import { registeredDomains } from "#src/shell/domains.ts";
 import { useMainNavStore } from "#src/shell/navigation.ts";
 import { CreateSpaceDialogHost } from "#src/spaces/createSpaceDialogHost.tsx";
@@ -62,6 +64,8 @@ export default function SignedInFrame() {
       <LinkMenu />
       <ResourceLightbox />
       <UploadFloatPanel />
+      <ShareDialogHost />
+      <AccessRequestDialog />
       <InvitationInboxHost />
       <ProjectInvitationReminderHost />
       <CreateSpaceDialogHost />

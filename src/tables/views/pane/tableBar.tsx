@@ -2,6 +2,7 @@ import { Archive, ArchiveRestore, RotateCw, Table2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
+import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -78,13 +79,18 @@ export function TableBar() {
         </Button>
       )}
       {rights.reason === "viewer" && (
-        <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
+        <>
+          <span className="whitespace-nowrap text-muted">{t("pane.viewOnly", "仅可查看")}</span>
+          <AskToEdit type="kivdata" id={session.tableId} />
+        </>
       )}
       <EditorActions
         type="kivdata"
         id={session.tableId}
+        title={name}
+        organizationId={table?.organization_id}
         people={[]}
-        canTrash={canManage}
+        canManage={canManage}
         onRename={rights.fields ? () => rename.start(name, session.tableId) : undefined}
         entries={[
           {

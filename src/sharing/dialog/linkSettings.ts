@@ -1,0 +1,39 @@
+import type { ResourceType, ShareLink, ShareLinkSettings } from "#protocol/api/resource.ts";
+
+/** Who gets in besides those who are named. */
+export type LinkScope = "organization" | "public";
+
+/** Nobody but members opens a table, and files and decks are shared by name alone. */
+export const LINK_SCOPES: Readonly<Record<ResourceType, readonly LinkScope[]>> = {
+  kivdoc: ["organization", "public"],
+  kivdata: ["organization"],
+  kivslide: [],
+  file: [],
+};
+
+export interface LinkChoice {
+  scope?: LinkScope;
+  permission?: "view" | "edit";
+  /** Null for a link that doesn't end. */
+  expireHours?: number | null;
+  allowCopy?: boolean;
+  /** Empty to do without. */
+  password?: string;
+}
+
+const HOUR_MS = 3_600_000;
+
+/** The whole of the link as the server wants it. What wasn't chosen stays as it is, also the moment at which it ends. */
+export function linkSettings(current: ShareLink | null, choice: LinkChoice, now: number): ShareLinkSettings {
+  const share_type = choice.scope ?? current?.share_type ?? "organization";
+  const isPublic = share_type !== "organization";
+  const kept = current?.expires_at ? (Date.parse(current.expires_at) - now) / HOUR_MS : null;
+  return {
+    share_type,
+    permission: isPublic ? "view" : (choice.permission ?? current?.permission ?? "view"),
+    expire_hours: choice.expireHours === undefined ? kept : choice.expireHours,
+    allow_download: current?.allow_download ?? true,
+    allow_copy: choice.allowCopy ?? current?.allow_copy ?? true,
+    ...(isPublic && choice.password !== undefined && { password: choice.password }),
+  };
+}

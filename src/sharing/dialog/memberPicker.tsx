@@ -1,0 +1,182 @@
+import { Search } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { InviteAnswer, SharedRole } from "#protocol/api/resource.ts";
+import type { OrganizationMember } from "#src/accounts/memberApi.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { UserAvatar } from "#src/ui/avatar.tsx";
+import { Button } from "#src/ui/button.tsx";
+import { Checkbox } from "#src/ui/choice.tsx";
+import { Input } from "#src/ui/input.tsx";
+import { Spinner } from "#src/ui/progress.tsx";
+import { Select } from "#src/ui/select.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { useMemberSearch } from "./useMemberSearch.ts";
+import { usePermissions } from "./usePermissions.ts";
+
+export interface MemberPickerProps {
+  /** Files are only looked at and fetched. */
+  isFile: boolean;
+  organizationId: string;
+  /** Who has access already. */
+  known: readonly string[];
+  onInvite: (userIds: readonly string[], permission: SharedRole) => Promise<InviteAnswer>;
+}
+
+/** Finds members of the organisation, and lets those in who are chosen. */
+export function MemberPicker({ isFile, organizationId, known, onInvite }: MemberPickerProps) {
+  const { t } = useTranslation("common");
+  const { options } = usePermissions();
+  const [isOpen, setIsOpen] = useState(false);
+  const [query, setQuery] = useState("");
+  const [selected, setSelected] = useState<readonly string[]>([]);
+  const [permission, setPermission] = useState<SharedRole>("viewer");
+  const [isInviting, setIsInviting] = useState(false);
+  const search = useMemberSearch(organizationId, query, isOpen);
+  const candidates = search.results.filter(({ user_id }) => !known.includes(user_id));
+  const label = t("share.dialog.collaborators.search", "添加组织成员");
+
+  const toggle = (userId: string) =>
+    setSelected((now) => (now.includes(userId) ? now.filter((id) => id !== userId) : [...now, userId]));
+  const tell = useInviteNotices(isFile);
+  const invite = async () => {
+    if (isInviting) return;
+    const [first] = candidates;
+    if (selected.length === 0) {
+      // what stands there may still be the answer to other words
+      if (first && !search.loading) toggle(first.user_id);
+      else toast.info(t("share.dialog.collaborators.noSelection", "请先选择成员"));
+      return;
+    }
+    setIsInviting(true);
+    try {
+      tell(await onInvite(selected, isFile ? "viewer" : permission));
+      setSelected([]);
+      setQuery("");
+      setIsOpen(false);
+    } catch (error) {
+      const title = t("share.dialog.collaborators.inviteFailed", "邀请失败");
+      toast.error(failureText(error, title));
+    }
+    setIsInviting(false);
+  };
+
+  return (
+    <div className="flex flex-col gap-2">
+      <Input
+        type="search"
+        icon={<Search />}
+        value={query}
+        aria-label={label}
+        placeholder={label}
+        onFocus={() => setIsOpen(true)}
+        onChange={({ target }) => {
+          setQuery(target.value);
+          setIsOpen(true);
+        }}
+        onEnter={() => void invite()}
+      />
+      {isOpen && (
+        <>
+          <div
+            role="group"
+            aria-label={t("share.dialog.collaborators.members", "组织成员")}
+            aria-busy={search.loading}
+            className="flex max-h-56 flex-col overflow-y-auto rounded-card border border-line p-1"
+          >
+            {candidates.map((member) => (
+              <MemberOption
+                key={member.user_id}
+                member={member}
+                isChosen={selected.includes(member.user_id)}
+                onToggle={() => toggle(member.user_id)}
+              />
+            ))}
+            {search.loading && candidates.length === 0 && <Spinner late className="m-2 self-center" />}
+            {!search.loading && candidates.length === 0 && !search.hasMore && (
+              <p role="status" className="px-2 py-1.5 text-muted">
+                {search.error
+                  ? failureText(search.error, t("share.dialog.collaborators.searchFailed", "成员加载失败"))
+                  : t("share.dialog.collaborators.nobody", "没有其他可添加的成员")}
+              </p>
+            )}
+            {search.hasMore && (
+              <Button
+                variant="quiet"
+                size="small"
+                loading={search.loadingMore}
+                onClick={() => void search.loadMore()}
+              >
+                {t("share.dialog.collaborators.more", "显示更多")}
+              </Button>
+            )}
+          </div>
+          <div className="flex items-center justify-end gap-2">
+            {isFile ? (
+              <span className="text-muted">
+                {t("share.dialog.collaborators.filePermission", "查看和下载")}
+              </span>
+            ) : (
+              <Select
+                aria-label={t("share.dialog.collaborators.permission", "权限")}
+                value={permission}
+                onValueChange={setPermission}
+                options={options}
+              />
+            )}
+            <Button variant="primary" loading={isInviting} onClick={() => void invite()}>
+              {t("share.dialog.collaborators.invite", "添加")}
+            </Button>
+          </div>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface MemberOptionProps {
+  member: OrganizationMember;
+  isChosen: boolean;
+  onToggle: () => void;
+}
+
+function MemberOption({ member: { user, user_id }, isChosen, onToggle }: MemberOptionProps) {
+  const name = user.nickname || user.username || user_id;
+  return (
+    <Checkbox
+      checked={isChosen}
+      onCheckedChange={onToggle}
+      description={user.email || user.phone}
+      className="relative shrink-0 rounded-control px-2 py-1 hover:bg-hover [&_label]:after:absolute [&_label]:after:inset-0"
+    >
+      <span className="flex items-center gap-1.5">
+        <UserAvatar name={name} avatarUrl={user.avatar} seed={user_id} size={20} decorative />
+        {name}
+      </span>
+    </Checkbox>
+  );
+}
+
+/** How many got in, and why others didn't. */
+function useInviteNotices(isFile: boolean) {
+  const { t } = useTranslation("common");
+  const reasons: Record<InviteAnswer["skipped"][number]["reason"], string> = {
+    already_has_access: t("share.dialog.collaborators.skipped.alreadyHasAccess", "已有权限"),
+    not_a_member: t("share.dialog.collaborators.skipped.notMember", "不是组织成员"),
+    is_owner: t("share.dialog.collaborators.skipped.owner", "是所有者"),
+  };
+  return ({ notified: count, skipped }: InviteAnswer) => {
+    if (count > 0)
+      toast.success(
+        isFile
+          ? t("share.dialog.collaborators.fileShareSuccess", "已分享给 {{count}} 位成员", { count })
+          : t("share.dialog.collaborators.inviteSuccess", "已邀请 {{count}} 位协作者", { count }),
+      );
+    if (skipped.length === 0) return;
+    const counts = new Map<string, number>();
+    for (const { reason } of skipped) counts.set(reasons[reason], (counts.get(reasons[reason]) ?? 0) + 1);
+    toast.error(t("share.dialog.collaborators.invitePartial", "部分邀请未成功"), {
+      description: [...counts].map(([reason, count]) => `${reason}（${count}）`).join("；"),
+    });
+  };
+}

@@ -1,0 +1,62 @@
+import { useTranslation } from "react-i18next";
+import type { ResourceType } from "#protocol/api/resource.ts";
+import { Button } from "#src/ui/button.tsx";
+import {
+  DialogClose,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogScrollBody,
+  DialogTitle,
+} from "#src/ui/dialog.tsx";
+import { Sheet, SheetContent } from "#src/ui/sheet.tsx";
+import { CollaboratorsSection } from "./collaboratorsSection.tsx";
+import { LINK_SCOPES } from "./linkSettings.ts";
+import { PublicLinkSection } from "./publicLinkSection.tsx";
+
+export interface SharedResource {
+  resourceType: ResourceType;
+  resourceId: string;
+  resourceTitle: string;
+  organizationId: string;
+  /** Only managers change who may see it. */
+  canManage: boolean;
+}
+
+export interface ShareDialogProps extends SharedResource {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+}
+
+/** Beside the work, which goes on: a press elsewhere leaves it open. */
+export function ShareDialog({ open, onOpenChange, resourceTitle, ...resource }: ShareDialogProps) {
+  const { t } = useTranslation("common");
+  const { resourceType, canManage } = resource;
+  return (
+    <Sheet open={open} onOpenChange={onOpenChange} modal={false}>
+      <SheetContent container={null} onInteractOutside={(event) => event.preventDefault()}>
+        <DialogHeader>
+          <DialogTitle className="truncate">
+            {t("share.dialog.title", "分享《{{title}}》", {
+              title: resourceTitle || t("share.dialog.untitled", "未命名"),
+            })}
+          </DialogTitle>
+          <DialogDescription className="sr-only">
+            {resourceType === "file"
+              ? t("share.dialog.fileDescription", "管理可查看和下载此文件的成员。")
+              : t("share.dialog.description", "管理协作者和公开链接。")}
+          </DialogDescription>
+        </DialogHeader>
+        <DialogScrollBody className="flex flex-col gap-6">
+          <CollaboratorsSection {...resource} />
+          {canManage && LINK_SCOPES[resourceType].length > 0 && <PublicLinkSection {...resource} />}
+        </DialogScrollBody>
+        <DialogFooter>
+          <DialogClose>
+            <Button>{t("share.dialog.close", "关闭")}</Button>
+          </DialogClose>
+        </DialogFooter>
+      </SheetContent>
+    </Sheet>
+  );
+}

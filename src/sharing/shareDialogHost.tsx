@@ -1,0 +1,33 @@
+import { lazy, Suspense, useState } from "react";
+import { create } from "zustand";
+import { registerStoreReset } from "#src/services/resets.ts";
+import type { SharedResource } from "./dialog/shareDialog.tsx";
+
+const ShareDialog = lazy(async () => ({ default: (await import("./dialog/shareDialog.tsx")).ShareDialog }));
+
+const useShareDialogStore = create<{ resource: SharedResource | null }>()(() => ({ resource: null }));
+
+registerStoreReset("share-dialog", useShareDialogStore);
+
+/** Shows who may see a document, table, deck or file; managers change it there. */
+export const openShareDialog = (resource: SharedResource): void => useShareDialogStore.setState({ resource });
+
+/** Stands in the window's frame, since lists and panes open it alike. */
+export function ShareDialogHost() {
+  const { resource } = useShareDialogStore();
+  const [last, setLast] = useState(resource);
+  if (resource && resource !== last) setLast(resource);
+  // it says the same while it slides out
+  const shown = resource ?? last;
+  if (!shown) return null;
+  return (
+    <Suspense>
+      <ShareDialog
+        {...shown}
+        key={`${shown.resourceType}/${shown.resourceId}`}
+        open={resource !== null}
+        onOpenChange={(open) => !open && useShareDialogStore.setState({ resource: null })}
+      />
+    </Suspense>
+  );
+}

@@ -1,0 +1,71 @@
+import type { Page } from "@playwright/test";
+import { AUTH } from "#protocol/api/auth.ts";
+import { DOCUMENT } from "#protocol/api/document.ts";
+import { startNorvane } from "../startNorvane.ts";
+import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
+
+const textOf = (page: Page) => page.locator(".kivdoc-text");
+
+async function openDrive(page: Page, team: RegExp): Promise<void> {
+  await organizationMenu(page).click();
+  await page.getByRole("menuitemradio", { name: team }).click();
+  await expect(organizationMenu(page)).toHaveText(team);
+  await press(page, "云文档");
+}
+
+test("a document is shared, the colleague asks to edit it, and writes as soon as that is allowed", async ({
+  page,
+  browser,
+  norvane,
+}) => {
+  const { backend } = norvane;
+  const team = await backend.createTeam();
+  const ben = await team.add("editor");
+  for (const [{ token }, nickname] of [[team.owner, "Ada"] as const, [ben, "Ben"] as const])
+    await backend.request("PATCH", AUTH.UPDATE_PROFILE, { token, body: { nickname } });
+  await backend.request("POST", String(DOCUMENT.CREATE), {
+    token: team.owner.token,
+    body: { organization_id: team.id, title: "Plan", space_id: null },
+  });
+
+  await openAs(team.owner, norvane, page);
+  await openDrive(page, /Team/);
+  await page.getByRole("row").filter({ hasText: "Plan" }).click();
+  await press(page, "分享");
+  await page.getByRole("searchbox", { name: "添加组织成员" }).click();
+  await page.getByRole("checkbox", { name: "Ben" }).press("Space");
+  await press(page, "添加");
+  await expect(page.getByRole("combobox", { name: "Ben 的权限" })).toHaveText("可查看");
+
+  const other = await startNorvane(backend);
+  const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
+  await openAs(ben, other, theirs);
+  await openDrive(theirs, /Team/);
+  await theirs.getByText("共享", { exact: true }).click();
+  await theirs.getByText("Plan", { exact: true }).first().click();
+  await expect(theirs.getByText("仅可查看")).toBeVisible();
+  await press(theirs, "申请编辑");
+  await expect(theirs.getByRole("button", { name: "已申请编辑" })).toBeVisible();
+
+  await press(page, "通知");
+  await page.getByRole("button", { name: /Ben 申请编辑「Plan」/ }).click();
+  await press(page, "批准");
+  await expect(page.getByText("已授予编辑权限")).toBeVisible();
+
+  await expect(page.getByRole("combobox", { name: "Ben 的权限" })).toHaveText("可编辑");
+  await inFront(theirs);
+  await expect(textOf(theirs)).toHaveAttribute("contenteditable", "true");
+  await textOf(theirs).click();
+  await theirs.keyboard.type("Ben was here");
+  await expect(textOf(page)).toContainText("Ben was here");
+  await press(page, "移除");
+  await expect(textOf(theirs)).toHaveAttribute("contenteditable", "false");
+
+  await inFront(page);
+  await page.getByRole("combobox", { name: "谁可以打开" }).click();
+  await page.getByRole("option", { name: "知道链接的任何人" }).click();
+  const link = page.getByRole("textbox", { name: "链接" });
+  await expect(link).toBeVisible();
+  expect(await (await fetch(await link.inputValue())).text()).toContain("Ben was here");
+  await other.close();
+});
