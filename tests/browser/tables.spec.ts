@@ -72,6 +72,9 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await page.getByRole("button", { name: /新建/ }).first().click();
   await page.getByRole("menuitem", { name: /表格/ }).first().click();
   const grid = page.locator("canvas").locator("..");
+  await grid.click({ position: { x: 64 + 60, y: 18 }, button: "right" });
+  await expect(page.getByRole("menuitem", { name: "编辑字段" })).toBeVisible();
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "添加记录" }).click();
   await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
   await paste(page, "Boats\t进行中\nSails\t已完成\nOars\t进行中");

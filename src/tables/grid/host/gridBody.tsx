@@ -433,7 +433,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onColumnStatisticClick: (column, at) =>
       mayLayOut && setOverlay({ kind: "statisticMenu", field: fields[column]!, at: inWindow(at) }),
     onGridContextMenu: (selection, at) => {
-      const size = { rowCount: rows.count, columnCount: fields.length };
+      // columns have a menu before there is any row
+      const size = { rowCount: Math.max(1, rows.count), columnCount: fields.length };
       const cells = selectedCells(selection, size);
       if (!cells) return;
       const [first, last] = cells.columns;
