@@ -47,8 +47,15 @@ function describeReference(block: ContentBlock): string {
   // the person chose how the agent shall work this time
   if (params?.rendered_prompt) return params.rendered_prompt;
   const fields = Object.entries(block).filter(([name]) => !NOT_FOR_MODELS.has(name));
-  const lines = fields.map(
-    ([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`,
-  );
+  const lines = fields.map(([name, value]) => `${name}: ${describeField(name, value)}`);
   return contextBlock(block.type, lines.join("\n"));
+}
+
+/** Each id costs as much as a sentence. */
+const MAX_IDS = 20;
+
+function describeField(name: string, value: unknown): string {
+  if (name === "record_ids" && Array.isArray(value) && value.length > MAX_IDS)
+    return `${value.length} records, which sql_query reads as the table "selection"`;
+  return typeof value === "string" ? value : JSON.stringify(value);
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, it } from "vitest";
+import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
 import { type Script, textOf } from "../../../tests/models/scriptedServer.ts";
 import type { TestEngine } from "../../../tests/startEngine.ts";
 import { startWork } from "../../../tests/startWork.ts";
@@ -84,4 +85,41 @@ it("an agent makes tables, links, reads and changes their records, and leaves th
     { kind: "resource_ref", summary: "Orders", payload: payload("Orders") },
     { kind: "resource_ref", summary: "Customers", payload: payload("Customers") },
   ]);
+});
+
+it("an agent asks about the records that the person has pointed to", async () => {
+  const answers: string[] = [];
+  const {
+    test: engine,
+    page,
+    workingDir,
+  } = await startWork(({ messages }) => {
+    const last = textOf(messages.at(-1)!.content);
+    answers.push(last);
+    return answers.length === 1
+      ? [{ call: "sql_query", input: { sql: "SELECT Amount FROM selection" } }]
+      : [{ text: "Done." }];
+  });
+  test = engine;
+  const { id: userId } = test.person;
+  const ask = { organization_id: test.organizationId };
+  const table = await test.requests.call(userId, TABLE.CREATE, {
+    method: "POST",
+    body: { ...ask, name: "Orders" },
+  });
+  const { id: table_id } = table;
+  const fields = [{ name: "Amount", field_type: "number" }];
+  await test.requests.call(userId, FIELD.BULK_CREATE(table_id), { method: "POST", body: { fields } });
+  const records = Array.from({ length: 30 }, (_, Amount) => ({ Amount }));
+  const made = await test.requests.call(userId, RECORD.BULK_CREATE, {
+    method: "POST",
+    body: { table_id, records, fieldKeyType: "name" },
+  });
+  const record_ids = made.records.slice(5, 27).map((record) => record.id);
+  const blocks = [{ type: "table_selection", table_id, record_ids }];
+  const pointing = { workingDir, contextBlocks: blocks, userMessageBlocks: blocks };
+  await page.ask.startRun(test.request("How much?", pointing));
+  await page.ended();
+  expect(answers[0]).toContain('record_ids: 22 records, which sql_query reads as the table "selection"');
+  expect(answers[1]).toMatch(/^\["Amount"\]\n\[5\]\n[^]*\[26\]$/);
 });

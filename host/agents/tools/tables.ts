@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { StoredMessage } from "#protocol/agent/messages.ts";
 import {
   type BulkAnswer,
   type CreateFieldRequest,
@@ -12,7 +13,7 @@ import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { sqlNames } from "#protocol/tables/sqlNames.ts";
 import type { OwnRequests } from "../../requests/ownRequests.ts";
-import type { Access, RunRef, Tool, ToolJob } from "../contracts.ts";
+import type { Access, RunRef, Tool, ToolJob, ToolSurroundings } from "../contracts.ts";
 import { ToolFailure } from "./failure.ts";
 import { explainAs, linkTo, placeOf } from "./resources.ts";
 
@@ -93,7 +94,10 @@ const writing = (tableId?: string, asks = false): Access => ({
 });
 
 /** What agents do with people's tables. */
-export function tableTools(requests: Pick<OwnRequests, "call">): Tool[] {
+export function tableTools(
+  requests: Pick<OwnRequests, "call">,
+  messages: ToolSurroundings["messages"],
+): Tool[] {
   const list: Tool<z.infer<typeof inputs.list>> = {
     name: "list_tables",
     description: "Lists the person's tables with their fields, and how sql_query calls them.",
@@ -138,8 +142,10 @@ export function tableTools(requests: Pick<OwnRequests, "call">): Tool[] {
     access: () => [reading],
     async run({ sql }, { run, signal }) {
       const { userId, organizationId: organization_id } = run.session;
+      const selection = lastSelection(await messages(run));
+      const body = { organization_id, sql, ...(selection && { selection }) };
       const found = await requests
-        .call(userId, TABLE_QUERY.SQL, { method: "POST", body: { organization_id, sql }, signal })
+        .call(userId, TABLE_QUERY.SQL, { method: "POST", body, signal })
         .catch(explain);
       return { success: true, data: { ...found } };
     },
@@ -382,6 +388,16 @@ export function tableTools(requests: Pick<OwnRequests, "call">): Tool[] {
     return describe(await asked.catch(explain));
   }
 }
+
+/** The records that the person has pointed to last. */
+function lastSelection(messages: readonly StoredMessage[]) {
+  const blocks: readonly object[] = messages.flatMap(({ content_blocks_json: own = [] }) => own);
+  return blocks.map((block) => pointed.safeParse(block).data).findLast(Boolean);
+}
+
+const pointed = z
+  .object({ type: z.literal("table_selection"), table_id: id, record_ids: z.array(id) })
+  .transform(({ table_id, record_ids }) => ({ table_id, record_ids }));
 
 /** What agents change bears their run. */
 const asking = ({ run, signal }: { run: RunRef; signal: AbortSignal }) => ({ run, signal });

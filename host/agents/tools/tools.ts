@@ -86,7 +86,7 @@ export function createTools(options: ToolOptions) {
       ...questionTools(surroundings),
       switchModeTool(surroundings),
       ...documentTools(options.requests),
-      ...tableTools(options.requests),
+      ...tableTools(options.requests, messages),
     ] as Tool[];
     return createRunner({
       gate,
