@@ -15,12 +15,8 @@ export async function trashFromEditor(type: keyof typeof RESOURCE_TRASH, id: str
     return tab ? [{ scopeKey, tab }] : [];
   });
   const restore = async () => {
-    try {
-      await apiService.call(RESOURCE_TRASH[type].RESTORE(id), { method: "POST" });
+    if (await restoreFromEditor(type, id))
       for (const { scopeKey, tab } of open) openResourceTab(scopeKey, tab);
-    } catch (error) {
-      toast.error(failureText(error, i18n.t("context:editorActions.restoreFailed", "无法从回收站恢复")));
-    }
   };
   try {
     await apiService.call(RESOURCE_TRASH[type].TRASH(id), { method: "POST" });
@@ -31,5 +27,16 @@ export async function trashFromEditor(type: keyof typeof RESOURCE_TRASH, id: str
     });
   } catch (error) {
     toast.error(failureText(error, i18n.t("context:editorActions.trashFailed", "无法移到回收站")));
+  }
+}
+
+/** Whether it is back; why not, the person is told here. */
+export async function restoreFromEditor(type: keyof typeof RESOURCE_TRASH, id: string): Promise<boolean> {
+  try {
+    await apiService.call(RESOURCE_TRASH[type].RESTORE(id), { method: "POST" });
+    return true;
+  } catch (error) {
+    toast.error(failureText(error, i18n.t("context:editorActions.restoreFailed", "无法从回收站恢复")));
+    return false;
   }
 }

@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, open, test } from "./demo.ts";
+import { composer, expect, open, test } from "./demo.ts";
 import { inFront } from "./norvane.ts";
 
 const textOf = (page: Page) => page.locator(".kivdoc-text");
@@ -14,6 +14,22 @@ interface EditorElement {
 const wordsOf = (page: Page) =>
   textOf(page).evaluate((element) => (element as unknown as EditorElement).editor.getText());
 
+/** A window that ends in the same millisecond as its last letter takes it along; nobody closes one so fast. */
+const copiesWritten = (page: Page) =>
+  page.evaluate(async () => {
+    const answerTo = <Value>(request: IDBRequest<Value>) =>
+      new Promise<Value>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    for (const { name } of await indexedDB.databases()) {
+      if (!name?.startsWith("collab:")) continue;
+      const copy = await answerTo(indexedDB.open(name));
+      // its turn comes after all that is being written
+      await answerTo(copy.transaction("updates", "readwrite").objectStore("updates").count());
+      copy.close();
+    }
+  });
+
 test("a Chinese word that is being put together stays whole while another window writes in the same line", async ({
   page,
   context,
@@ -26,7 +42,7 @@ test("a Chinese word that is being put together stays whole while another window
   await page.keyboard.type("ab");
   const other = await context.newPage();
   await other.goto(page.url());
-  await expect(textOf(other)).toHaveText("ab");
+  await expect.poll(() => wordsOf(other)).toBe("ab");
 
   await inFront(page);
   const keyboard = await context.newCDPSession(page);
@@ -70,10 +86,36 @@ test("words written without a connection, in a window that was closed, are there
   await page.keyboard.type(" home");
   await expect(page.getByText("已保存在此电脑，联网后自动同步")).toBeVisible();
   const address = page.url();
+  await copiesWritten(page);
   await page.close();
 
   const later = await context.newPage();
   await later.goto(address);
   await expect(textOf(later)).toHaveText("On the train home");
   await expect(later.getByText("已保存在此电脑")).toHaveCount(0);
+});
+
+test("whoever opens a document that is in the trash can bring it back and write on", async ({
+  page,
+  demo,
+}) => {
+  const input = { title: "Harbour", markdown: "Two boats." };
+  demo.models.play([[{ call: "create_document", input }], [{ text: "Done." }]]);
+  await open(page, demo);
+  await page.getByRole("combobox", { name: "权限" }).first().click();
+  await page.getByRole("option", { name: "自动通过" }).click();
+  await composer(page).fill("Write a report");
+  await composer(page).press("Enter");
+  await expect(textOf(page)).toHaveText("Two boats.");
+  await page.getByRole("button", { name: "更多" }).last().click();
+  await page.getByRole("menuitem", { name: "移到回收站" }).click();
+  await expect(textOf(page)).toHaveCount(0);
+
+  await page.getByRole("log").getByRole("button", { name: "打开" }).click();
+  await expect(page.getByText("文档已在回收站中")).toBeVisible();
+  await page.getByRole("button", { name: "恢复", exact: true }).click();
+  await expect(textOf(page)).toHaveAttribute("contenteditable", "true");
+  await textOf(page).click();
+  await page.keyboard.type("Or three? ");
+  await expect(page.getByText("已保存", { exact: true })).toBeVisible();
 });

@@ -6,6 +6,7 @@ import type { DocumentStatus } from "#protocol/api/document.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
+import { restoreFromEditor } from "#src/sharing/trashFromEditor.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
@@ -25,7 +26,7 @@ export interface DocumentBarProps {
 
 /** How the document is doing, and what can be done with it as a whole. */
 export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentBarProps) {
-  const { t } = useTranslation("kivdoc");
+  const { t } = useTranslation(["kivdoc", "context"]);
   const { document, people, status, failure, saveState, saveMessage } = useStore(session.store);
   const { documentId } = session;
   const { question, isExporting, startExport } = useExport(session);
@@ -33,6 +34,7 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
   const find = () => openFindBar(session.editor);
   useDocumentFindRequest({ documentId, enabled: true, onRequest: find });
   const isArchived = document?.status === "archived";
+  const isTrashed = status === "gone" && document?.trashed_at != null;
 
   const setStatus = async (next: DocumentStatus) => {
     try {
@@ -54,11 +56,26 @@ export function DocumentBar({ session, canEdit, titleRef, onHistory }: DocumentB
     <header className="@container/bar flex h-10 shrink-0 items-center gap-2 pr-2 pl-5 select-none">
       <span
         role="status"
-        className={cx("min-w-0 truncate text-faint", (failure || saveState === "error") && "text-danger")}
+        className={cx(
+          "min-w-0 truncate text-faint",
+          !isTrashed && (failure || saveState === "error") && "text-danger",
+        )}
       >
-        {status === "ready" ? !isArchived && saveMessage : failure}
+        {isTrashed
+          ? t("context:home.assetBrowser.editorDocumentTrashed", "文档已在回收站中")
+          : status === "ready"
+            ? !isArchived && saveMessage
+            : failure}
       </span>
-      {status !== "ready" ? (
+      {isTrashed && document.can_manage ? (
+        <Button
+          size="small"
+          icon={<ArchiveRestore size={14} />}
+          onClick={() => void restoreFromEditor("kivdoc", documentId)}
+        >
+          {t("context:library.restore", "恢复")}
+        </Button>
+      ) : status !== "ready" ? (
         <Button size="small" onClick={() => session.retry()}>
           {t("retry", "重试")}
         </Button>
