@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChatSession } from "#protocol/api/chat.ts";
-import { changeComposer } from "#src/chat/runtime/composerState.ts";
+import { changeComposer, composerContent } from "#src/chat/runtime/composerState.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { runAllResetActions } from "#src/services/resets.ts";
-import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
 import { followEmptyTasks } from "./emptyTasks.ts";
 
 const EMPTY = {
@@ -18,23 +18,19 @@ const EMPTY = {
   created_at: "2027-01-01T00:00:00Z",
 } as ChatSession;
 const look = (currentSessionId: string | null) => useChatStore.setState({ currentSessionId });
-const write = (text: string) => changeComposer(conversationScopeKey("s"), { text });
 const listed = () => useChatStore.getState().sessionsBySpaceId.w?.map(({ id }) => id);
 
 followEmptyTasks();
 afterEach(() => runAllResetActions("logout"));
 
-test("a task without a message goes once its words are taken back and its person is elsewhere", async () => {
-  const call = vi.spyOn(apiService, "call").mockResolvedValue(EMPTY);
+test("a task without a message goes when its person does, and their words wait in the new task", async () => {
+  vi.spyOn(apiService, "call").mockResolvedValue(EMPTY);
   useChatStore.getState().upsertSessionInSpace("w", EMPTY);
   look("s");
-  write("Half a thought");
-  look(null);
-  expect(call).not.toHaveBeenCalled();
-  look("s");
-  write("");
+  changeComposer(conversationScopeKey("s"), { text: "Half a thought" });
   look(null);
   await vi.waitFor(() => expect(listed()).toEqual([]));
+  expect(composerContent(draftScopeKey("w")).text).toBe("Half a thought");
 });
 
 test.each([

@@ -1,20 +1,20 @@
 import { CHAT, type ChatSession } from "#protocol/api/chat.ts";
 import { norvane } from "#src/bridge/host.ts";
-import { composerContent, isBlank } from "#src/chat/runtime/composerState.ts";
+import { composerContent, moveComposer } from "#src/chat/runtime/composerState.ts";
 import { useSharedSessionAccessStore } from "#src/chat/runtime/sharedSessionAccess.ts";
 import { useChatStore } from "#src/chat/runtime/useChatStore.ts";
 import { apiService } from "#src/services/api.ts";
 import { createLogger } from "#src/services/log.ts";
 import { watchAccount } from "#src/services/watchAccount.ts";
-import { conversationScopeKey } from "#src/shell/conversationScopes.ts";
-import { tabScope } from "#src/shell/useSpaceContextTabsStore.ts";
+import { conversationScopeKey, draftScopeKey } from "#src/shell/conversationScopes.ts";
+import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { deleteSessionPermanently } from "./archiveSession.ts";
 
 const log = createLogger("Chat");
 
 /**
- * A window that ends in the moment of the first message leaves a task without one, and the words in its composer. Once
- * the person has taken these away and gone elsewhere, the task goes, too.
+ * A window that ends in the moment of the first message leaves a task without one, which no list shows for long. Once
+ * its person is elsewhere it goes, and what they have written there stands in the new task.
  */
 export function followEmptyTasks(): void {
   useChatStore.subscribe(({ currentSessionId }, { currentSessionId: left }) => {
@@ -24,7 +24,7 @@ export function followEmptyTasks(): void {
 
 async function discardIfEmpty(sessionId: string): Promise<void> {
   const known = useChatStore.getState().getSessionById(sessionId);
-  if (!known || !isUntouched(known) || holdsWork(sessionId)) return;
+  if (!known || !isUntouched(known) || isAtWork(sessionId)) return;
   const isSameAccount = watchAccount();
   try {
     // whoever knows of a message or of an agent at work has the last word
@@ -33,7 +33,10 @@ async function discardIfEmpty(sessionId: string): Promise<void> {
       norvane()?.agentEngine?.getState?.({ sessionId }),
     ]);
     const isBack = useChatStore.getState().currentSessionId === sessionId;
-    if (!isSameAccount() || isBack || engine?.busy || !isUntouched(session) || holdsWork(sessionId)) return;
+    if (!isSameAccount() || isBack || engine?.busy || !isUntouched(session) || isAtWork(sessionId)) return;
+    const [from, to] = [conversationScopeKey(sessionId), draftScopeKey(session.space_id)];
+    moveComposer(from, to);
+    useSpaceContextTabsStore.getState().rehomeScopeTabs(from, to);
     await deleteSessionPermanently(session.space_id, sessionId);
   } catch (error) {
     log.warn("an empty task stays", sessionId.slice(0, 8), error);
@@ -49,16 +52,8 @@ const isUntouched = (session: ChatSession): boolean =>
   !session.forked_from_id &&
   session.status === "active";
 
-/** What this window knows beyond the server: words, messages on their way, open tabs. */
-function holdsWork(sessionId: string): boolean {
-  const scopeKey = conversationScopeKey(sessionId);
-  const content = composerContent(scopeKey);
-  return (
-    !isBlank(content) ||
-    content.returned.length > 0 ||
-    content.attempt?.isOpen === true ||
-    (useChatStore.getState().messagesBySessionId[sessionId]?.length ?? 0) > 0 ||
-    tabScope(scopeKey).order.length > 0 ||
-    sessionId in useSharedSessionAccessStore.getState().bySessionId
-  );
-}
+/** Of this the server may not know yet. */
+const isAtWork = (sessionId: string): boolean =>
+  composerContent(conversationScopeKey(sessionId)).attempt?.isOpen === true ||
+  (useChatStore.getState().messagesBySessionId[sessionId]?.length ?? 0) > 0 ||
+  sessionId in useSharedSessionAccessStore.getState().bySessionId;
