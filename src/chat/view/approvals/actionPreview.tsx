@@ -1,7 +1,10 @@
+import { useQuery } from "@tanstack/react-query";
 import { useMemo, useState } from "react";
 import { useTranslation } from "react-i18next";
+import { RESOURCE_CARD } from "#protocol/api/resource.ts";
 import { text } from "#src/bridge/values.ts";
 import type { ApprovalActionRequest } from "#src/chat/runtime/types.ts";
+import { apiService } from "#src/services/api.ts";
 import { Code } from "#src/ui/code.tsx";
 import { layOut } from "../tools/changes.ts";
 import { languageOf } from "../tools/fileTitle.tsx";
@@ -89,13 +92,40 @@ function Arguments({ input }: { input: ActionPreviewProps["input"] }) {
     <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-3 text-sm">
       {entries.map(([name, value]) => (
         <div key={name} className="contents">
-          <dt className="text-muted">{name}</dt>
-          <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
-            {withoutDisguise(typeof value === "string" ? value : JSON.stringify(value))}
-          </dd>
+          {Object.hasOwn(RESOURCES, name) && typeof value === "string" ? (
+            <Resource id={value} {...RESOURCES[name as keyof typeof RESOURCES]} />
+          ) : (
+            <>
+              <dt className="text-muted">{name}</dt>
+              <dd className="font-mono [overflow-wrap:anywhere] whitespace-pre-wrap">
+                {withoutDisguise(typeof value === "string" ? value : JSON.stringify(value))}
+              </dd>
+            </>
+          )}
         </div>
       ))}
     </dl>
+  );
+}
+
+/** What agents name by an id, which tells people nothing. */
+const RESOURCES = {
+  table_id: { type: "table", label: "chat:approval.field.table" },
+  document_id: { type: "document", label: "chat:approval.field.document" },
+} as const;
+
+/** By the name that it really has, whatever the agent calls it. */
+function Resource({ id, type, label }: { id: string } & (typeof RESOURCES)[keyof typeof RESOURCES]) {
+  const { t } = useTranslation("chat");
+  const { data: card } = useQuery({
+    queryKey: ["resource-name", type, id],
+    queryFn: () => apiService.call(RESOURCE_CARD, { query: { card_type: type, resource_id: id } }),
+  });
+  return (
+    <>
+      <dt className="text-muted">{t(label)}</dt>
+      <dd className="[overflow-wrap:anywhere]">{withoutDisguise(card?.name || id)}</dd>
+    </>
   );
 }
 

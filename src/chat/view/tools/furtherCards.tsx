@@ -35,9 +35,22 @@ const changing = {
   View: RecordOpView,
   changesRecords: true,
 } satisfies Partial<ToolCard>;
-const creating: ToolCard = { ...changing, name: "chat:tool.createRecord" };
-const updating: ToolCard = { ...changing, name: "chat:tool.updateRecord" };
-const deleting: ToolCard = { ...changing, icon: Trash2, name: "chat:tool.deleteRecord" };
+const creating: ToolCard = {
+  ...changing,
+  name: "chat:tool.createRecord",
+  done: "chat:step.addedRecords",
+};
+const updating: ToolCard = {
+  ...changing,
+  name: "chat:tool.updateRecord",
+  done: "chat:step.changedRecords",
+};
+const deleting: ToolCard = {
+  ...changing,
+  icon: Trash2,
+  name: "chat:tool.deleteRecord",
+  done: "chat:step.deletedRecords",
+};
 
 /** Tools of servers and rooms, and those that other versions of the engine have. */
 registerToolCards({
@@ -73,10 +86,11 @@ registerToolCards({
   create_table: {
     ...changing,
     name: "chat:tool.createTable",
+    done: "chat:step.created",
+    doing: "chat:step.toCreate",
     subject: ({ name }) => text(name),
-    View: RecordOpView,
   },
-  add_fields: { ...changing, name: "chat:tool.addFields" },
+  add_fields: { ...changing, name: "chat:tool.addFields", done: "chat:step.edited" },
   sql_query: query,
   sql_execute: query,
   create_record: creating,
@@ -88,6 +102,8 @@ registerToolCards({
   update_by_filter: {
     icon: ListChecks,
     name: "chat:tool.updateByFilter",
+    done: "chat:step.changedRecords",
+    subject: (_, { title }) => text(title),
     View: UpdateByFilterView,
     changesRecords: true,
   },
