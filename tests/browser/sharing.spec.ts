@@ -41,8 +41,8 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const theirs = await (await browser.newContext({ locale: "zh-CN" })).newPage();
   await openAs(ben, other, theirs);
   await openDrive(theirs, /Team/);
-  await theirs.getByText("共享", { exact: true }).click();
-  await theirs.getByText("Plan", { exact: true }).first().click();
+  await press(theirs, "通知");
+  await theirs.getByRole("button", { name: /Ada 与你分享了「Plan」/ }).click();
   await expect(theirs.getByText("仅可查看")).toBeVisible();
   await press(theirs, "申请编辑");
   await expect(theirs.getByRole("button", { name: "已申请编辑" })).toBeVisible();
@@ -59,7 +59,7 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   await theirs.keyboard.type("Ben was here");
   await expect(textOf(page)).toContainText("Ben was here");
   await press(page, "移除");
-  await expect(textOf(theirs)).toHaveAttribute("contenteditable", "false");
+  await expect(theirs.getByRole("alertdialog", { name: "您没有《Plan》的权限" })).toBeVisible();
 
   await inFront(page);
   await page.getByRole("combobox", { name: "谁可以打开" }).click();
@@ -67,5 +67,12 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   const link = page.getByRole("textbox", { name: "链接" });
   await expect(link).toBeVisible();
   expect(await (await fetch(await link.inputValue())).text()).toContain("Ben was here");
+
+  await press(theirs, "申请查看");
+  await press(page, "通知");
+  await page.getByRole("button", { name: /Ben 申请查看「Plan」/ }).click();
+  await press(page, "批准");
+  await expect(theirs.getByRole("alertdialog")).toHaveCount(0);
+  await expect(textOf(theirs)).toContainText("Ben was here");
   await other.close();
 });

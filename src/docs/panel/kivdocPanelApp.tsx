@@ -3,6 +3,7 @@ import { useTranslation } from "react-i18next";
 import { useStore } from "zustand";
 import { openResourceUrlInSpace } from "#src/opening/resourceRouter.ts";
 import { accounts, onOrganizationChange } from "#src/services/accountsPort.ts";
+import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
@@ -62,6 +63,12 @@ function OpenDocument({ session, isVisible, ...rest }: DocumentPageProps & { isV
   // what is written stays in sight, whatever has become of the document
   if (generation > 0) return isHolder && <DocumentPage session={session} {...rest} />;
   if (status === "loading") return <Spinner size={20} late className="m-auto text-muted" />;
+  if (status === "denied")
+    return (
+      <div className="relative flex-1">
+        <RemovedFromResourceOverlay type="kivdoc" id={session.documentId} />
+      </div>
+    );
   return (
     <EmptyState
       className="m-auto"

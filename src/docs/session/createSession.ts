@@ -2,7 +2,6 @@ import type { Editor } from "@tiptap/core";
 import type { Doc } from "yjs";
 import { type StoreApi, createStore } from "zustand";
 import { DOCUMENT, type DocumentRecord, type UpdateDocumentRequest } from "#protocol/api/document.ts";
-import { CollabCloseCode } from "#protocol/collab.ts";
 import type { CollabPeer, CollabProvider, CollabProviderState } from "#src/realtime/collabProvider.ts";
 import { CollabStatus } from "#src/realtime/collabStatus.tsx";
 import { apiService } from "#src/services/api.ts";
@@ -13,7 +12,7 @@ import { reportSaved, reportUnsaved, type UnsavedResource } from "#src/shell/uns
 import { createScope, type DocumentScope } from "../blocks/documentScope.ts";
 import { followEvents, resourceUpdateToDocumentPatch } from "./events.ts";
 import { type LiveRoad, isConnected, takeLiveRoad } from "./liveRoad.ts";
-import { formatLoadError, statusAfter } from "./loadErrors.ts";
+import { formatLoadError, statusAfter, statusAfterClose } from "./loadErrors.ts";
 import { createMetadataSaveQueue } from "./metadataQueue.ts";
 import { pruneOfflineDrafts, writeOfflineDraft } from "./offlineDrafts.ts";
 import type { EditorPortals } from "./portals.ts";
@@ -175,8 +174,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     // nothing waits on either side: everybody edits together again
     if (saved) return status === CollabStatus.SYNCED && saved.isSettled() ? void returnToLive() : undefined;
     if (status === CollabStatus.FORCE_CLOSED && forceCloseMessage) {
-      const isGone = forceCloseMessage.code === CollabCloseCode.DOCUMENT_NOT_FOUND;
-      change({ status: isGone ? "gone" : "refused", failure: forceCloseMessage.message });
+      change({ status: statusAfterClose(forceCloseMessage.code), failure: forceCloseMessage.message });
     }
     if (peers !== visitors) showPeople((visitors = peers), agents);
     showRights();
@@ -267,7 +265,7 @@ export function createSession(documentId: string, organizationId: string): LiveS
     });
   }
 
-  const isClosed = () => ["gone", "refused"].includes(store.getState().status);
+  const isClosed = () => ["gone", "denied", "refused"].includes(store.getState().status);
 
   function retry() {
     change({ status: text ? "ready" : "loading", failure: "" });

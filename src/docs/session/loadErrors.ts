@@ -1,4 +1,5 @@
 import type { TFunction } from "i18next";
+import { CollabCloseCode } from "#protocol/collab.ts";
 import { messageOf } from "#src/bridge/values.ts";
 import { ApiError } from "#src/services/api.ts";
 import type { DocumentState } from "./state.ts";
@@ -17,7 +18,14 @@ const kindOf = (error: unknown): LoadErrorKind =>
 export function statusAfter(error: unknown): DocumentState["status"] {
   const kind = kindOf(error);
   if (kind === "not_found") return "gone";
-  return kind === "permission_denied" ? "refused" : "failed";
+  return kind === "permission_denied" ? "denied" : "failed";
+}
+
+/** The same for a document that the server closed. */
+export function statusAfterClose(code: number): DocumentState["status"] {
+  if (code === CollabCloseCode.DOCUMENT_NOT_FOUND) return "gone";
+  const isDenied = code === CollabCloseCode.PERMISSION_CHANGED || code === CollabCloseCode.PERMISSION_DENIED;
+  return isDenied ? "denied" : "refused";
 }
 
 /** Why a document doesn't open, in words. */

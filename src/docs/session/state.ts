@@ -10,8 +10,8 @@ export type RecoveryState = "recovering_legacy_draft" | "synced" | "degraded";
 export type DocumentInfo = DocumentRecord;
 
 export interface DocumentState {
-  /** There is an editor from "ready" on; "refused" and "gone" keep it while it holds words that are nowhere else. */
-  status: "loading" | "ready" | "refused" | "gone" | "failed";
+  /** There is an editor from "ready" on; "denied", "refused" and "gone" keep it while it holds words that are nowhere else. */
+  status: "loading" | "ready" | "denied" | "refused" | "gone" | "failed";
   /** Why it isn't open, in words. */
   failure: string;
   /** "saved": the text travels by requests while the live connection is closed. */

@@ -80,7 +80,7 @@ const deDE: Record<KitTextKey, string> = {
   "moduleError.reload": "Neu laden",
 
   "organizationDialog.title": "Organisation erstellen",
-  "organizationDialog.subtitle": "Laden Sie andere ein und nutzen Sie dieselben Modelle und Freigaberegeln",
+  "organizationDialog.subtitle": "Laden Sie andere ein und teilen Sie Dokumente, Modelle und Freigaberegeln",
   "organizationDialog.nameLabel": "Name",
   "organizationDialog.namePlaceholder": "Zum Beispiel: Produktteam",
   "organizationDialog.descriptionLabel": "Beschreibung",

@@ -80,7 +80,7 @@ const enUS: Record<KitTextKey, string> = {
   "moduleError.reload": "Reload",
 
   "organizationDialog.title": "Create an organization",
-  "organizationDialog.subtitle": "Invite others, and share models and approval rules",
+  "organizationDialog.subtitle": "Invite others, and share documents, models, and approval rules",
   "organizationDialog.nameLabel": "Name",
   "organizationDialog.namePlaceholder": "For example, Product team",
   "organizationDialog.descriptionLabel": "Description",

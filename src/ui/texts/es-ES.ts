@@ -80,7 +80,8 @@ const esES: Record<KitTextKey, string> = {
   "moduleError.reload": "Volver a cargar",
 
   "organizationDialog.title": "Crear una organización",
-  "organizationDialog.subtitle": "Invita a otras personas y comparte modelos y reglas de aprobación",
+  "organizationDialog.subtitle":
+    "Invita a otras personas y comparte documentos, modelos y reglas de aprobación",
   "organizationDialog.nameLabel": "Nombre",
   "organizationDialog.namePlaceholder": "Por ejemplo: Equipo de producto",
   "organizationDialog.descriptionLabel": "Descripción",

@@ -80,7 +80,8 @@ const frFR: Record<KitTextKey, string> = {
   "moduleError.reload": "Actualiser",
 
   "organizationDialog.title": "Créer une organisation",
-  "organizationDialog.subtitle": "Invitez d’autres personnes et partagez modèles et règles d’approbation",
+  "organizationDialog.subtitle":
+    "Invitez d’autres personnes et partagez documents, modèles et règles d’approbation",
   "organizationDialog.nameLabel": "Nom",
   "organizationDialog.namePlaceholder": "Par exemple : Équipe produit",
   "organizationDialog.descriptionLabel": "Description",

@@ -80,7 +80,7 @@ const jaJP: Record<KitTextKey, string> = {
   "moduleError.reload": "再読み込み",
 
   "organizationDialog.title": "組織を作成",
-  "organizationDialog.subtitle": "ほかの人を招待し、モデルと承認ルールを共有します",
+  "organizationDialog.subtitle": "ほかの人を招待し、ドキュメント、モデル、承認ルールを共有します",
   "organizationDialog.nameLabel": "組織名",
   "organizationDialog.namePlaceholder": "例：プロダクトチーム",
   "organizationDialog.descriptionLabel": "説明",

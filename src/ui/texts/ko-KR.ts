@@ -80,7 +80,7 @@ const koKR: Record<KitTextKey, string> = {
   "moduleError.reload": "다시 불러오기",
 
   "organizationDialog.title": "조직 만들기",
-  "organizationDialog.subtitle": "다른 사람을 초대해 모델과 승인 규칙을 함께 사용하세요",
+  "organizationDialog.subtitle": "다른 사람을 초대해 문서, 모델, 승인 규칙을 함께 사용하세요",
   "organizationDialog.nameLabel": "조직 이름",
   "organizationDialog.namePlaceholder": "예: 제품 팀",
   "organizationDialog.descriptionLabel": "설명",

@@ -79,7 +79,7 @@ const zhCN = {
   "moduleError.reload": "重新加载",
 
   "organizationDialog.title": "创建组织",
-  "organizationDialog.subtitle": "邀请他人加入，共用模型和审批规则",
+  "organizationDialog.subtitle": "邀请他人加入，共享文档、模型和审批规则",
   "organizationDialog.nameLabel": "组织名称",
   "organizationDialog.namePlaceholder": "例如：产品研发部",
   "organizationDialog.descriptionLabel": "组织简介",

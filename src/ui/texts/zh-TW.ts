@@ -80,7 +80,7 @@ const zhTW: Record<KitTextKey, string> = {
   "moduleError.reload": "重新載入",
 
   "organizationDialog.title": "建立組織",
-  "organizationDialog.subtitle": "邀請他人加入，共用模型和核准規則",
+  "organizationDialog.subtitle": "邀請他人加入，共用文件、模型和核准規則",
   "organizationDialog.nameLabel": "組織名稱",
   "organizationDialog.namePlaceholder": "例如：產品開發部",
   "organizationDialog.descriptionLabel": "組織簡介",

@@ -6,9 +6,11 @@ import { registerDomain } from "#src/shell/domains.ts";
 import { tabScope, useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
 import { preloadable } from "#src/ui/preloadable.tsx";
 import { DRIVE, driveScopeKey, isDriveScopeKey } from "./driveScope.ts";
+import { registerSharedNotices } from "./sharedNotices.ts";
 
 /** Called once, when the window starts. */
 export function start(): void {
+  registerSharedNotices();
   registerDomain({
     id: DRIVE,
     order: 30,

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { useTranslation } from "react-i18next";
+import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOverlay.tsx";
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { openTable, peekSurface } from "#src/tables/data/session.ts";
 import { TableScope, useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
@@ -44,6 +45,7 @@ function OpenTable({ viewId, recordId, isPaneActive }: Omit<TablePaneProps, "tab
   const { session } = surface;
   const status = useTable((state) => state.status);
   const isThere = useTable((state) => state.table !== null && state.views.length > 0);
+  const name = useTable((state) => state.table?.name ?? "");
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   const view = useShownView();
   useEffect(() => {
@@ -63,18 +65,18 @@ function OpenTable({ viewId, recordId, isPaneActive }: Omit<TablePaneProps, "tab
     [session],
   );
 
-  if (status === "refused" || status === "gone" || (status === "failed" && !isThere))
+  if (status === "refused")
+    return (
+      <div className="relative flex-1">
+        <RemovedFromResourceOverlay type="kivdata" id={session.tableId} resourceTitle={name} />
+      </div>
+    );
+  if (status === "gone" || (status === "failed" && !isThere))
     return (
       <EmptyState
         className="m-auto"
         icon="file"
-        title={
-          status === "refused"
-            ? t("pane.refused", "你无权查看此表格")
-            : status === "gone"
-              ? t("pane.gone", "此表格已不存在")
-              : t("pane.failed", "无法打开表格")
-        }
+        title={status === "gone" ? t("pane.gone", "此表格已不存在") : t("pane.failed", "无法打开表格")}
         action={
           <Button onClick={() => void session.rebuild().catch(() => undefined)}>
             {t("common:retry", "重试")}
