@@ -77,9 +77,11 @@ export function findNamed<Record extends Sent>(
       add(id, id);
     const rest = [...names].filter((name) => !found.has(name));
     if (rest.length === 0 || !roleOn(backend, admitted.who.userId, placeOf(other))) return found;
+    // numbers as people write them: 5, not 5.0
+    const title = `iif(typeof(${titles.column}) = 'real', printf('%.15g', ${titles.column}), ${titles.column})`;
     const rows = db.query<{ id: string; title: unknown }>({
-      text: `SELECT id, ${titles.column} AS title FROM ${recordsTable(titles.no)}
-        WHERE CAST(${titles.column} AS TEXT) IN (SELECT value FROM json_each(?))`,
+      text: `SELECT id, ${title} AS title FROM ${recordsTable(titles.no)}
+        WHERE ${title} IN (SELECT value FROM json_each(?))`,
       values: [JSON.stringify(rest)],
     });
     for (const { id, title } of rows) add(String(title), id);

@@ -111,4 +111,15 @@ it("takes linked records by their titles and people by their names, and refuses 
   expect(Object.values(made.data!.records[0]!.fields)).toContainEqual(wanted);
   expect(await add({ Customer: "赵" })).toMatchObject({ status: 400, error_code: "NAME_UNKNOWN" });
   expect(await add({ Who: "Nobody" })).toMatchObject({ status: 400, error_code: "NAME_UNKNOWN" });
+
+  const years = await client.createTable(ann, { name: "Years" });
+  const [title] = await client.fieldsOf(ann, years);
+  const number = { name: "Year", field_type: "number" as const };
+  const year = (await client.createField(ann, years, number)).data!;
+  await client.send(ann, "PUT", FIELD.UPDATE(year.id), { is_primary: true });
+  const [known] = await client.fill(ann, years, { Year: 2026, [title!.name]: "x" });
+  const options = { foreignTableId: years.id, isOneWay: true };
+  await client.createField(ann, orders, { name: "Year", field_type: "link", options });
+  const dated = await add({ Year: "2026" });
+  expect(Object.values(dated.data!.records[0]!.fields)).toContainEqual([{ id: known!.id, title: "2026" }]);
 });

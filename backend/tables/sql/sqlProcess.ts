@@ -27,6 +27,7 @@ export type SqlOutcome =
 const MOST_ROWS = 1000;
 /** Characters of an answer. */
 const MOST_TEXT = 2_000_000;
+const LONGEST_LIFE = 10_000;
 const MOST_MEMORY = 500 * 1024 * 1024;
 
 if (isMainThread) {
@@ -39,9 +40,12 @@ if (isMainThread) {
   process.once("disconnect", () => process.exit());
 } else {
   // a query holds up the main thread, and may ask for more memory than the computer has
+  const end = () => process.kill(process.pid, "SIGKILL");
   setInterval(() => {
-    if (process.memoryUsage.rss() > MOST_MEMORY) process.kill(process.pid, "SIGKILL");
+    if (process.memoryUsage.rss() > MOST_MEMORY) end();
   }, 20);
+  // the backend ends it sooner, unless it has ended itself
+  setTimeout(end, LONGEST_LIFE);
   parentPort!.once("message", () => parentPort!.postMessage("ready"));
 }
 
