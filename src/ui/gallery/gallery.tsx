@@ -23,12 +23,14 @@ const sections = Object.values(import.meta.glob<Section>("./sections/*.tsx", { e
   a.title.localeCompare(b.title),
 );
 
+export const GALLERY_LANGUAGE = "en-US";
+
 const guide: Section = { title: "What is where", default: Doors };
 
 export function Gallery() {
   useKitTexts();
   const [theme, setTheme] = useChoice("theme", "light");
-  const [language, setLanguage] = useChoice("language", "en-US");
+  const [language, setLanguage] = useChoice("language", GALLERY_LANGUAGE);
   const [accent, setAccent] = useChoice("accent", DEFAULT_COLOR_SCHEME);
   const [wanted, setWanted] = useChoice("section", "");
 
