@@ -26,8 +26,12 @@ export default defineConfig({
           name: "node",
           include: ["{host,backend,machine,scripts,protocol}/**/*.test.ts"],
           environment: "node",
-          // some let agents run npm, which would ask the registry for its own newer version
-          env: { NPM_CONFIG_UPDATE_NOTIFIER: "false" },
+          env: {
+            // some let agents run npm, which would ask the registry for its own newer version
+            NPM_CONFIG_UPDATE_NOTIFIER: "false",
+            // what this computer's login shell sets up may take seconds, and wait for the same in other tests
+            SHELL: "",
+          },
           testTimeout: TEST_TIMEOUT_MS,
           hookTimeout: TEST_TIMEOUT_MS,
           expect: { poll: { timeout: PATIENCE_MS } },

@@ -23,7 +23,11 @@ export async function startWork(script: Script, files: Record<string, string | U
     });
     const allowances = createAllowances(accounts);
     const checkpoints = createCheckpoints(join(ownData, "checkpoints"), ownData);
-    return createTools({ accounts, ownData, grants, allowances, checkpoints, requests })(surroundings);
+    // asking this computer's package managers takes a second, and no test needs them
+    const registries = async () => [];
+    return createTools({ accounts, ownData, grants, allowances, checkpoints, requests, registries })(
+      surroundings,
+    );
   });
   const workingDir = join(test.dataDir, "work");
   mkdirSync(workingDir);

@@ -76,6 +76,8 @@ export async function startTestTools(more: Partial<ToolOptions> = {}) {
     allowances: createAllowances(join(ownData, "accounts")),
     requests: { call: noBackend, download: noBackend },
     checkpoints: createCheckpoints(join(ownData, "checkpoints"), ownData),
+    // asking this computer's package managers takes a second
+    registries: async () => [],
     ...more,
   })(surroundings);
 
