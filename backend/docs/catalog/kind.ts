@@ -1,5 +1,6 @@
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
+import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
@@ -7,10 +8,14 @@ import { agentChanges } from "../../versions/agentSteps.ts";
 import { forgetPast } from "../../versions/forget.ts";
 import { nameOf } from "../content/body.ts";
 import { documentPast } from "../content/past.ts";
+import { readContent } from "../content/settle.ts";
 import { documentPieces } from "../content/takeBack.ts";
 import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findDocument } from "../schema.ts";
 import { factsOf } from "./records.ts";
+
+/** More than a hover card shows. */
+const CARD_BLOCKS = 12;
 
 export function documentKind(backend: Backend): ResourceKind {
   const { db, collaboration, storage, now } = backend;
@@ -62,6 +67,14 @@ export function documentKind(backend: Backend): ResourceKind {
         return typeof blockId === "string" && text ? [{ id: blockId, text }] : [];
       });
       return { text: row.plaintext, blocks };
+    },
+    card(_who, id) {
+      const { title } = findDocument(db, id)!;
+      const { content = [], ...text } = readContent(backend, id).json;
+      return {
+        name: title,
+        description: documentToMarkdown({ ...text, content: content.slice(0, CARD_BLOCKS) }),
+      };
     },
     page: (id, link) => publicPage(backend, id, link),
     embeds(id, type, otherId) {

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
+import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { Entry } from "../library/entries.ts";
 import { EntryIcon, NameField } from "../library/entryParts.tsx";
@@ -78,9 +79,9 @@ export function KnowledgeTreeRow(props: KnowledgeTreeRowProps) {
       {nameField ? (
         <NameField {...nameField} />
       ) : (
-        <span title={name} className="min-w-0 flex-1 truncate">
-          {name}
-        </span>
+        <ResourceHoverCard type={node.node_type} id={node.resource_id}>
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+        </ResourceHoverCard>
       )}
     </div>
   );
