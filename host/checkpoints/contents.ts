@@ -53,7 +53,8 @@ export interface KeptFiles {
 }
 
 /** Takes these files in, and those in these folders, also what the folder's own rules leave out of its states. */
-export function keepFiles(at: GitFolders, paths: readonly string[]): Promise<KeptFiles> {
+export async function keepFiles(at: GitFolders, paths: readonly string[]): Promise<KeptFiles> {
+  if (paths.length === 0) return { files: new Map(), leftOut: [] };
   return withIndex(at, async (git) => {
     const { tooLarge, unreadable } = await addFiles(git, at, paths);
     const files = new Map<string, Kept>();
@@ -100,6 +101,7 @@ export async function summarizeChanges(
   at: GitFolders,
   changes: readonly FileChange[],
 ): Promise<CheckpointFileSummary[]> {
+  if (changes.length === 0) return [];
   const stateOf = (side: "before" | "after") =>
     withIndex(at, async (git) => {
       const entries = changes.flatMap(({ path, [side]: kept }) =>

@@ -19,8 +19,6 @@ const SHARE_OF_FREE = 0.1;
 export const isStorable = (path: string, bytes: number): boolean =>
   bytes <= (MEDIA.test(path) ? MAX_MEDIA_BYTES : MAX_FILE_BYTES);
 
-const CHANGED_FILES = ["diff-files", "--name-only", "-z"];
-
 export interface Snapshot {
   /** The hash of the state. */
   state: string;
@@ -32,15 +30,14 @@ export interface Snapshot {
 /** Brings our index to what the folder holds now. */
 export async function takeSnapshot(git: Git, folders: GitFolders): Promise<Snapshot> {
   // in git's own words: where a folder became a link, another file of the same name may lie behind it
-  const deleted = lines(await git([...CHANGED_FILES, "--diff-filter=D"]));
-  const changed = lines(await git([...CHANGED_FILES, "--diff-filter=d"]));
+  const records = lines(await git(["diff-files", "--name-status", "-z"]));
+  // a letter, then the path
+  const deleted = records.filter((_, index) => index % 2 === 1 && records[index - 1] === "D");
+  const changed = records.filter((_, index) => index % 2 === 1 && records[index - 1] !== "D");
   const added = (await findNewFiles(folders)).filter((path) => !isOwnData(folders, path));
   const { pathsThatAre, unheld } = await sortOut(folders, [...changed, ...added]);
-  await git(["update-index", "--force-remove", "-z", "--stdin"], list([...deleted, ...pathsThatAre("gone")]));
-  await git(
-    ["update-index", "--add", "--replace", "--remove", "-z", "--stdin"],
-    list(pathsThatAre("storable")),
-  );
+  await updateIndex(git, ["--force-remove"], [...deleted, ...pathsThatAre("gone")]);
+  await updateIndex(git, ["--add", "--replace", "--remove"], pathsThatAre("storable"));
   return { state: text(await git(["write-tree"])), ...unheld };
 }
 
@@ -65,8 +62,13 @@ export async function addFiles(
 ): Promise<Omit<Snapshot, "state">> {
   const files = (await Promise.all(paths.map((path) => filesAt(folders.folder, path)))).flat();
   const { pathsThatAre, unheld } = await sortOut(folders, files);
-  await git(["update-index", "--add", "-z", "--stdin"], list(pathsThatAre("storable")));
+  await updateIndex(git, ["--add"], pathsThatAre("storable"));
   return unheld;
+}
+
+/** Most folders stay as they are between two turns, and each start of git holds up the whole host for a moment. */
+async function updateIndex(git: Git, options: string[], paths: string[]): Promise<void> {
+  if (paths.length > 0) await git(["update-index", ...options, "-z", "--stdin"], list(paths));
 }
 
 async function filesAt(folder: string, path: string): Promise<string[]> {
