@@ -203,6 +203,19 @@ describe("a link", () => {
     await ask(ann, "DELETE", RESOURCE_SHARING.REMOVE_LINK("doc", plan));
     expect((await rename(bob)).status).toBe(403);
   });
+
+  it("needs no page for members, who open it in their own window", async () => {
+    const tables = createPages(backend.resources, "kivdata");
+    const budget = tables.add({ organization_id: team.id, owner_id: ann.id, title: "Budget" });
+    const link = (share_type: string) =>
+      ask(ann, "POST", RESOURCE_SHARING.SET_LINK("table", budget), {
+        share_type,
+        acknowledge_public_exposure: true,
+      });
+    expect((await link("data")).success).toBe(false);
+    expect((await link("organization")).success).toBe(true);
+    expect(await titlesOf(bob, { view: "shared" })).toEqual(["Budget"]);
+  });
 });
 
 it("whoever hears what happens in a resource stops hearing it with the right", async () => {
