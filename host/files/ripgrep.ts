@@ -32,12 +32,16 @@ export async function runRipgrep(
 
   function run(program: string, all: string[], cwd: string | undefined): Promise<{ isCut: boolean }> {
     return new Promise((resolve, reject) => {
-      const searching = spawn(program, all, { cwd, env: {}, stdio: ["pipe", "pipe", "pipe"] });
+      // a group of its own, so that all of it can be ended
+      const detached = process.platform !== "win32";
+      const searching = spawn(program, all, { cwd, env: {}, stdio: ["pipe", "pipe", "pipe"], detached });
       let isCut = false;
       let complaint = "";
       const stop = () => {
         isCut = true;
-        searching.kill("SIGKILL");
+        // a box that is ended while it is being made leaves a child behind, which waits for it for ever
+        if (detached && searching.pid) endGroup(searching.pid);
+        else searching.kill("SIGKILL");
       };
       const timer = setTimeout(stop, limitMs);
       signal.addEventListener("abort", stop, { once: true });
@@ -55,5 +59,13 @@ export async function runRipgrep(
         else reject(new HostFailure("INVALID_SEARCH", complaint.trim()));
       });
     });
+  }
+}
+
+function endGroup(pid: number) {
+  try {
+    process.kill(-pid, "SIGKILL");
+  } catch {
+    // it has ended by itself
   }
 }
