@@ -12,7 +12,5 @@ export function editorsOf(
 ): string {
   const anybody = { agent: labels.editorAI, system: labels.editorSystem, user: labels.editorUser };
   const names = editors.map(({ id, name }) => name || (id ? labels.editorUser : labels.editorAI));
-  return names.length > 0
-    ? new Intl.ListFormat(i18n.language, { type: "unit" }).format(names)
-    : anybody[type];
+  return names.length > 0 ? new Intl.ListFormat(i18n.language).format(names) : anybody[type];
 }

@@ -92,9 +92,7 @@ function Banner({ sessionId, state, onShowHistory }: RevertBannerProps & { state
         {names.length > 0 && (
           <>
             {t("checkpoint.filesStayed", "保持现状的文件：{{names}}。", {
-              names:
-                new Intl.ListFormat(i18n.language, { type: "unit" }).format(names) +
-                (further > 0 ? ` +${further}` : ""),
+              names: new Intl.ListFormat(i18n.language).format(names) + (further > 0 ? ` +${further}` : ""),
             })}
             {sentenceGap(i18n.language)}
           </>
