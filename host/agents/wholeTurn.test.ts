@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, it } from "vitest";
@@ -93,16 +94,18 @@ it("an agent finds a fault, mends it and runs the tests", async () => {
 });
 
 it("a stopped run takes its command along, with all that it has started", async () => {
-  const command = "(sleep 2; touch late.txt) & sleep 30";
+  // of a length that nobody else sleeps
+  const asleep = `sleep ${1_000 + process.pid}`;
+  const isRunning = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(asleep);
+  const command = `(${asleep}) & ${asleep}`;
   const script: Script = [[{ call: "run_terminal_command", input: { command } }]];
   const { page, workingDir, approve } = await open(script, {});
   await page.ask.startRun(test.request("Wait", { workingDir }));
   await approve(1);
-  await expect.poll(page.typesOf).toContain("system_notice");
+  await expect.poll(isRunning).toBe(true);
   await page.ask.abortRun(test.sessionId);
   expect(page.terminals()).toEqual(["aborted"]);
-  await new Promise((resolve) => setTimeout(resolve, 2_500));
-  expect(existsSync(join(workingDir, "late.txt"))).toBe(false);
+  await expect.poll(isRunning).toBe(false);
 });
 
 it("what a crash cuts off says so: an answer without a word, a command in the background, a file half written", async () => {

@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { DOCUMENT, type DocumentAnswer } from "#protocol/api/document.ts";
+import { PATIENCE_MS } from "../patience.ts";
 import type { Demo } from "../startDemo.ts";
 import { composer, expect, open, test } from "./demo.ts";
 import { hasStarted, inFront } from "./norvane.ts";
@@ -42,7 +43,8 @@ test("files come in by the hundred, go into folders, get other names, and come b
   await openDrive(page);
   const names = Array.from({ length: 120 }, (_, number) => `报告 ${number + 100}.txt`);
   await dropFiles(page, names);
-  await expect(list(page)).toHaveAttribute("aria-rowcount", "120");
+  // each is a request of its own
+  await expect(list(page)).toHaveAttribute("aria-rowcount", "120", { timeout: 4 * PATIENCE_MS });
 
   await page.getByRole("button", { name: "新建" }).last().click();
   await page.getByRole("menuitem", { name: "新建文件夹" }).click();

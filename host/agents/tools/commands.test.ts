@@ -255,7 +255,7 @@ describe("a command", () => {
       test.state.answer = decideAll("approve");
       const group = "/proc/self/autogroup";
       const untilLow = existsSync(group) ? `until grep -q "nice 10" ${group}; do sleep 0.02; done; ` : "";
-      expect((await run(`${untilLow}nice`)).stdout).toBe("10");
+      expect((await run(`${untilLow}until [ "$(nice)" = 10 ]; do sleep 0.02; done; nice`)).stdout).toBe("10");
     },
   );
 
