@@ -49,7 +49,9 @@ test("changes show as they happen, and what is discarded lies in the trash", asy
   await press(page, "放弃更改");
   await page.getByRole("dialog").getByRole("button", { name: "放弃更改" }).click();
   await expect(section(page, "price.js")).toBeHidden();
-  await expect.poll(() => readFileSync(join(demo.folder, "price.js"), "utf8")).toContain("amounts");
+  // for a moment it stands in neither place
+  const price = join(demo.folder, "price.js");
+  await expect.poll(() => existsSync(price) && readFileSync(price, "utf8")).toContain("amounts");
   const kept = readdirSync(join(trash, "Trash", "files"));
   expect(kept.map((name) => readFileSync(join(trash, "Trash", "files", name), "utf8"))).toEqual([
     "export const price = () => 1;\n",
