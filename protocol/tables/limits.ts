@@ -12,6 +12,8 @@ export const TABLE_LIMITS = {
   idPage: 10_000,
   text: 100_000,
   records: 500_000,
+  /** In one PDF. */
+  printed: 20_000,
   /** Levels of records below others. */
   depth: 4,
   calendarDays: 366,
