@@ -76,6 +76,21 @@ export function formatNumberFieldValue(value: number, type: FieldType, language:
   return format.format(value);
 }
 
+/** A number as it is edited: with all its digits; a share as percent, as people write it. */
+export function exactNumber(type: FieldType, value: unknown): string {
+  if (typeof value !== "number") return "";
+  return String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
+}
+
+/** What a cell holds, one by one. */
+export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
+  value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
+
+export function maxRating({ options }: Pick<TableField, "options">): number {
+  const max = Number(options["max"]);
+  return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;
+}
+
 /** One that isn't offered any more keeps its value as its name. */
 export function choiceOf(
   { options }: ShownField,

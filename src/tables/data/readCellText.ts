@@ -19,6 +19,24 @@ export function readCellText(field: Field, text: string, personNamed?: PersonNam
   return ids.includes(undefined) ? { valid: false, errorCode: "invalid_value" } : normalizeCell(field, ids);
 }
 
+/** A text as it was typed, or what a list or panel has given. */
+export function readEntered(field: Field, value: unknown): CellCheck {
+  const isTyped = typeof value === "string" && !LISTED.has(field.field_type);
+  const read = isTyped ? readCellText(field, value) : normalizeCell(field, value);
+  const isNoStar = field.field_type === "rating" && read.valid && read.value === 0;
+  return isNoStar ? { valid: true, value: null } : read;
+}
+
+/** Their editors give values, not what was typed. */
+const LISTED: ReadonlySet<string> = new Set([
+  "select",
+  "single_select",
+  "multi_select",
+  "user",
+  "link",
+  "attachment",
+]);
+
 function meaningOf({ field_type, options }: Field, text: string): unknown {
   switch (field_type) {
     case "text":

@@ -6,7 +6,12 @@ import type {
   TableRecord,
 } from "#protocol/tables/model.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
-import { formatDateFieldValue, formatNumberFieldValue } from "#src/tables/data/cellDisplay.ts";
+import {
+  formatDateFieldValue,
+  formatNumberFieldValue,
+  listOf,
+  maxRating,
+} from "#src/tables/data/cellDisplay.ts";
 import { choiceChipColors } from "#src/ui/colors.ts";
 import type { CellChoice, GridCell } from "../engine/types.ts";
 
@@ -124,14 +129,6 @@ const text = (value: unknown): Extract<GridCell, { type: "Text" }> => {
         : String(value as string);
   return { type: "Text", data, displayData: data };
 };
-
-export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
-  value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
-
-export function maxRating({ options }: Pick<TableField, "options">): number {
-  const max = Number(options["max"]);
-  return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;
-}
 
 const choices = new WeakMap<object, ReturnType<typeof readChoices>>();
 

@@ -1,8 +1,8 @@
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
+import { exactNumber, listOf, maxRating } from "#src/tables/data/cellDisplay.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import type { CellEditor } from "../engine/types.ts";
-import { listOf, maxRating } from "./cellContent.ts";
 
 interface EditorScene {
   people: readonly TablePerson[];
@@ -64,10 +64,4 @@ export function cellEditor(record: TableRecord, field: TableField, scene: Editor
         isMultiline: type === "long_text",
       };
   }
-}
-
-/** With all its digits; a share as percent, as people write it. */
-function exactNumber(type: string, value: unknown): string {
-  if (typeof value !== "number") return "";
-  return String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
 }

@@ -4,7 +4,7 @@ import { copiedCells } from "./clipboard/copyCells.ts";
 import { planPaste } from "./clipboard/planPaste.ts";
 import { parseTsv, readPaste } from "./clipboard/readPaste.ts";
 import { fillValues } from "./fillValues.ts";
-import { normalizeOpenableUrl } from "./openableUrl.ts";
+import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { readCellText } from "#src/tables/data/readCellText.ts";
 
 const field = (field_type: TableField["field_type"], more: Partial<TableField> = {}): TableField => ({

@@ -1,9 +1,9 @@
-import { type CellRefusal, normalizeCell } from "#protocol/tables/cells.ts";
+import type { CellRefusal } from "#protocol/tables/cells.ts";
 import type { CellValue, TableField } from "#protocol/tables/model.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import type { TableSession } from "#src/tables/data/types.ts";
-import { tellChange } from "./notices.ts";
-import { readCellText } from "#src/tables/data/readCellText.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
+import { readEntered } from "#src/tables/data/readCellText.ts";
 
 interface CellChange {
   recordId: string;
@@ -19,21 +19,9 @@ export function commitCell(
   session: TableSession,
   { recordId, field, value, base }: CellChange,
 ): CellRefusal | undefined {
-  const isTyped = typeof value === "string" && !LISTED.has(field.field_type);
-  const read = isTyped ? readCellText(field, value) : normalizeCell(field, value);
+  const read = readEntered(field, value);
   if (!read.valid) return read;
-  const next = field.field_type === "rating" && read.value === 0 ? null : read.value;
-  if (JSON.stringify(next) !== JSON.stringify(base))
-    tellChange(editCells(session, [{ recordId, fieldId: field.id, value: next, base }]));
+  if (JSON.stringify(read.value) !== JSON.stringify(base))
+    tellChange(editCells(session, [{ recordId, fieldId: field.id, value: read.value, base }]));
   return undefined;
 }
-
-/** Their editors give values, not what was typed. */
-const LISTED: ReadonlySet<string> = new Set([
-  "select",
-  "single_select",
-  "multi_select",
-  "user",
-  "link",
-  "attachment",
-]);

@@ -6,7 +6,7 @@ import type { CellEdit } from "#src/tables/data/types.ts";
 import type { CellAddress } from "../engine/types.ts";
 import { fillValues } from "./fillValues.ts";
 import type { GridPlace } from "./gridPlace.ts";
-import { tellChange } from "./notices.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
 
 /** Goes on with the chosen cells up or down to the row to which their handle was drawn. */
 export async function fillSelection(

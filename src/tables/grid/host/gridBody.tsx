@@ -15,6 +15,7 @@ import type { AttachmentReference, CellValue, TableField, TableRecord } from "#p
 import { without } from "#src/services/byId.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { listOf } from "#src/tables/data/cellDisplay.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
 import {
   columnWidth,
@@ -42,7 +43,6 @@ import type {
   SelectionValue,
 } from "../engine/types.ts";
 import { Grid } from "../input/grid.tsx";
-import { listOf } from "./cellContent.ts";
 import { cellEditor } from "./cellEditor.ts";
 import { clearSelection, copySelection, pasteAt } from "./clipboard/clipboard.ts";
 import { commitCell } from "./commitCell.ts";
@@ -52,11 +52,11 @@ import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
 import { groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
-import { refusalText, tellChange } from "./notices.ts";
+import { refusalText, tellChange } from "#src/tables/data/notices.ts";
 import { mayHideNewRecords } from "./rowCommands.ts";
 import { selectedCells } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
-import { normalizeOpenableUrl } from "./openableUrl.ts";
+import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, subRecordMovePlan } from "./subRecords.ts";
 import { useCellScene } from "./useCellScene.ts";
 import { useStatistics } from "./useStatistics.ts";

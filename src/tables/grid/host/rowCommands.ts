@@ -6,7 +6,7 @@ import i18n from "#src/services/i18n.ts";
 import { createRecords } from "#src/tables/data/changes.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { rulesOf, viewOf } from "#src/tables/data/views.ts";
-import { tellChange } from "./notices.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
 
 /** Whether a new, empty record might not show, or not where it was made. */
 export function mayHideNewRecords(surface: TableSurface): boolean {

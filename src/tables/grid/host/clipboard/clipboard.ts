@@ -9,7 +9,7 @@ import type { CellEdit, ChangeAnswer } from "#src/tables/data/types.ts";
 import { toast } from "#src/ui/toast.tsx";
 import type { SelectionValue } from "../../engine/types.ts";
 import { type GridPlace, recordAt } from "../gridPlace.ts";
-import { tellChange } from "../notices.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
 import { selectedCells } from "../selectedCells.ts";
 import { copiedCells, joinedChoices } from "./copyCells.ts";
 import { planPaste } from "./planPaste.ts";

@@ -4,14 +4,14 @@ import { useTranslation } from "react-i18next";
 import type { AttachmentReference, TableField } from "#protocol/tables/model.ts";
 import { directUpload } from "#src/services/directUpload.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { listOf } from "#src/tables/data/cellDisplay.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { useRecord, useTable } from "#src/tables/data/scope.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from "#src/ui/dialog.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { listOf } from "../cellContent.ts";
 import type { OverlayProps } from "../gridOverlay.tsx";
-import { tellChange } from "../notices.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
 
 /** The files of a cell: to open, to add, to take out. */
 export function FilesDialog({

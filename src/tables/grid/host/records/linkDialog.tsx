@@ -1,12 +1,12 @@
 import { LINK_FIELD } from "#protocol/api/table.ts";
 import type { LinkedRecord, TableField } from "#protocol/tables/model.ts";
 import { apiService } from "#src/services/api.ts";
+import { listOf } from "#src/tables/data/cellDisplay.ts";
 import { editCells } from "#src/tables/data/changes.ts";
 import { useRecord } from "#src/tables/data/scope.tsx";
 import { LinkRecordPicker } from "#src/ui/linkRecords.tsx";
-import { listOf } from "../cellContent.ts";
 import type { OverlayProps } from "../gridOverlay.tsx";
-import { tellChange } from "../notices.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
 
 const PAGE = 50;
 

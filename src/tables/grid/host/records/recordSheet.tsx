@@ -17,7 +17,7 @@ import { toggled } from "../../editors/optionList.tsx";
 import { cellEditor } from "../cellEditor.ts";
 import { commitCell } from "../commitCell.ts";
 import type { OverlayProps } from "../gridOverlay.tsx";
-import { refusalText } from "../notices.ts";
+import { refusalText } from "#src/tables/data/notices.ts";
 import { useCellScene } from "../useCellScene.ts";
 
 /** A record with all its fields below each other, also those that the view hides. */
