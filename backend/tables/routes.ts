@@ -9,6 +9,8 @@ import { tableKind } from "./catalog/kind.ts";
 import { linkRoutes } from "./catalog/linkRoutes.ts";
 import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
+import { historyRoutes } from "./history/routes.ts";
+import { liveRoutes } from "./live/routes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { sqlRoutes } from "./sql/routes.ts";
@@ -39,6 +41,8 @@ export const tables: BackendPart = (backend) => {
   viewRoutes(backend);
   linkRoutes(backend);
   recordRoutes(backend);
+  historyRoutes(backend);
+  liveRoutes(backend);
   queryRoutes(backend);
   sqlRoutes(backend);
 

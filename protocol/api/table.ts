@@ -31,6 +31,8 @@ export const TABLE = {
   ARCHIVE: (tableId: string) => post`/kivdata/tables/${tableId}/archive`,
   RESTORE: (tableId: string) => post`/kivdata/tables/${tableId}/restore`,
   STATS: (tableId: string) => get<TableStats>`/kivdata/tables/${tableId}/stats`,
+  /** Whether and how the table is edited together (`protocol/tables/liveTable.ts`). */
+  COLLAB_AUTH: (tableId: string) => get<CollabAuthPreflight>`/collab/v1/table/${tableId}/auth`,
   LIST_BY_SPACE: (spaceId: string) =>
     get<TableList, { organization_id?: string }>`/kivdata/spaces/${spaceId}/tables`,
   CREATE_IN_SPACE: (spaceId: string) =>
@@ -176,11 +178,36 @@ export const UNDO_REDO = {
   UNDO: (tableId: string) => post<UndoAnswer>`/kivdata/tables/${tableId}/undo`,
   REDO: (tableId: string) => post<UndoAnswer>`/kivdata/tables/${tableId}/redo`,
   STACKS: (tableId: string) => get<UndoStacks>`/kivdata/tables/${tableId}/undo-stacks`,
-  TABLE_HISTORY: (tableId: string) => path`/kivdata/tables/${tableId}/history`,
-  RECORD_HISTORY: (recordId: string) => path`/kivdata/records/${recordId}/history`,
+  /** The latest first. Of what was done at once the last 50 changes come along; `group_count` tells how many there are. */
+  TABLE_HISTORY: (tableId: string) => get<HistoryPage, HistoryQuery>`/kivdata/tables/${tableId}/history`,
+  /** Also of a deleted record: the first one then tells who deleted it. */
+  RECORD_HISTORY: (recordId: string) => get<HistoryPage, HistoryQuery>`/kivdata/records/${recordId}/history`,
+  /** The record as it was once this had been done. */
   RECORD_SNAPSHOT: (recordId: string, historyId: string) =>
-    path`/kivdata/records/${recordId}/history/${historyId}/snapshot`,
-  RESTORE_RECORD: (recordId: string) => path`/kivdata/records/${recordId}/restore`,
+    get<{ snapshot: TableRecord }>`/kivdata/records/${recordId}/history/${historyId}/snapshot`,
+  RESTORE_RECORD: (recordId: string) =>
+    post<
+      WriteVersions & { changed_fields: number },
+      { history_id: string }
+    >`/kivdata/records/${recordId}/restore`,
+  /** The table as it was once this had been done. */
+  TABLE_SNAPSHOT: (tableId: string, historyId: string) =>
+    get<TableSnapshot>`/kivdata/tables/${tableId}/history/${historyId}/snapshot`,
+} as const;
+
+/** States of a table that somebody has given a name. Everything else stands in its history. */
+export const TABLE_VERSION = {
+  LIST: (tableId: string) => get<{ versions: SavedVersion[] }>`/kivdata/tables/${tableId}/versions`,
+  SAVE: (tableId: string) => post<SavedVersion, SaveVersionRequest>`/kivdata/tables/${tableId}/versions`,
+  UPDATE: (tableId: string, versionId: string) =>
+    patch<SavedVersion, { name: string }>`/kivdata/tables/${tableId}/versions/${versionId}`,
+  DELETE: (tableId: string, versionId: string) => remove`/kivdata/tables/${tableId}/versions/${versionId}`,
+  /** Writes what stood there then, as a change of its own. */
+  RESTORE: (tableId: string) =>
+    post<
+      WriteVersions & { changed_records: number },
+      { history_id: string } | { version_id: string }
+    >`/kivdata/tables/${tableId}/restore-version`,
 } as const;
 
 // ---- Tables
@@ -209,6 +236,18 @@ export interface CreateTableRequest {
 }
 
 export type UpdateTableRequest = Partial<Pick<TableInfo, "name" | "icon" | "description">>;
+
+export interface CollabAuthPreflight {
+  /** False for those who read it only through a document: they don't take part. */
+  authorized: boolean;
+  /** "people": its records go by requests, and people only see each other. */
+  collab_mode: "records" | "people" | null;
+  /** Why not "records". */
+  reason: "table_too_large" | "restricted_fields" | "archived" | "embedded" | null;
+  visible_field_count: number;
+  total_field_count: number;
+  hidden_field_count: number;
+}
 
 export interface TableStats {
   record_count: number;
@@ -831,20 +870,42 @@ export interface UpdateByFilterAnswer {
 
 // ---- History
 
+export type HistoryQuery = {
+  cursor?: string;
+  /** Of what was done at once; 50 without it. */
+  limit?: number;
+  /** Also what was taken back; true without it. */
+  include_undone?: boolean;
+  only_my_operations?: boolean;
+};
+
+export interface HistoryPage {
+  operations: HistoryOperation[];
+  /** How often something was done: entries of the list, not operations. */
+  total: number;
+  next_cursor: string | null;
+}
+
 /** One change of a record, or of the fields, as the history tells it. */
 export interface HistoryOperation {
   id: string;
-  /** Null for a change that concerns no record. */
+  /** Null for a change that concerns no record, or all that a file brought. */
   record_id: string | null;
+  /** As it is called now, or was at last. */
+  record_title: string | null;
   created_at: string;
   /** Shared by all that one person or agent did at once. */
   operation_group_id: string | null;
+  /** How many records and fields that changed. */
+  group_count: number;
   user: { id: string; name: string };
   action: string;
   /** The action in words. */
   action_display: string;
   is_undone: boolean;
   editor_type: "user" | "agent" | "system";
+  agent_name: string | null;
+  /** Only for the person whose conversation it is. */
   agent_run_id: string | null;
   items: HistoryItem[];
 }
@@ -857,6 +918,33 @@ export interface HistoryItem {
   /** A cell's value, or the settings of the field; missing when there was none. */
   before?: unknown;
   after?: unknown;
+}
+
+export interface TableSnapshot {
+  /** As they were. */
+  fields: TableField[];
+  /** The first 500, and among them those that this very change deleted. */
+  records: TableRecord[];
+  total: number;
+  truncated: boolean;
+  /** Of `records`: what this change deleted. */
+  deleted_record_ids: string[];
+}
+
+export interface SavedVersion {
+  id: string;
+  name: string;
+  /** Of the last change in it, by which its snapshot is read. */
+  history_id: string;
+  snapshot_at: string;
+  created_at: string;
+  created_by: { id: string; name: string };
+}
+
+export interface SaveVersionRequest {
+  name: string;
+  /** Keeps that state in place of the present one. */
+  history_id?: string;
 }
 
 // ---- Undo

@@ -25,13 +25,16 @@ const operation = (
 ): HistoryOperation => ({
   id,
   record_id,
+  record_title: null,
   created_at: `2027-01-01T10:${String(minute).padStart(2, "0")}:00Z`,
   operation_group_id: group,
+  group_count: 1,
   user: { id: "u", name: "Ann" },
   action: "update",
   action_display: "Edited",
   is_undone: false,
   editor_type: "user",
+  agent_name: null,
   agent_run_id: null,
   items,
 });
