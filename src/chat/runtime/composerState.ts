@@ -25,7 +25,7 @@ import {
 import type { ChatAttachment } from "./types.ts";
 import { useChatStore } from "./useChatStore.ts";
 import { contentOfMessage } from "./composer/fromMessage.ts";
-import { dropDrafts, keepDraft, readDraft, watchDrafts } from "./composer/keptDrafts.ts";
+import { keepComposer, readComposer, watchComposers } from "./composer/keptComposer.ts";
 
 export type { ComposerContent, MessageContent, SendAttempt } from "./composer/content.ts";
 export { isBlank } from "./composer/content.ts";
@@ -42,10 +42,7 @@ interface ComposerState {
 
 export const useComposerStore = create<ComposerState>()(() => ({ byScope: {} }));
 
-registerResetAction("composer", "reset", (reason) => {
-  if (reason === "session_revoked") dropDrafts();
-  useComposerStore.setState({ byScope: {} });
-});
+registerResetAction("composer", "reset", () => useComposerStore.setState({ byScope: {} }));
 onSpaceReplaced((gone, next) => {
   moveComposer(draftScopeKey(gone), draftScopeKey(next));
   // the open conversation goes with its space, the words that somebody is writing in it don't
@@ -53,7 +50,7 @@ onSpaceReplaced((gone, next) => {
   if (currentSessionId) moveComposer(conversationScopeKey(currentSessionId), draftScopeKey(next));
 });
 // also where nobody has written in this window yet: its composer may be on screen
-watchDrafts((scopeKey, content) =>
+watchComposers((scopeKey, content) =>
   write(scopeKey, withOwnWork(content, useComposerStore.getState().byScope[scopeKey] ?? EMPTY_COMPOSER)),
 );
 
@@ -61,10 +58,10 @@ watchDrafts((scopeKey, content) =>
 export const useComposerContent = <Part>(
   scopeKey: string,
   select: (content: ComposerContent) => Part,
-): Part => useComposerStore(({ byScope }) => select(byScope[scopeKey] ?? readDraft(scopeKey)));
+): Part => useComposerStore(({ byScope }) => select(byScope[scopeKey] ?? readComposer(scopeKey)));
 
 export const composerContent = (scopeKey: string): ComposerContent =>
-  useComposerStore.getState().byScope[scopeKey] ?? readDraft(scopeKey);
+  useComposerStore.getState().byScope[scopeKey] ?? readComposer(scopeKey);
 
 export function changeComposer(
   scopeKey: string,
@@ -74,7 +71,7 @@ export function changeComposer(
   const content = typeof change === "function" ? change(before) : { ...before, ...change };
   if (content === before) return;
   write(scopeKey, content);
-  keepDraft(scopeKey, content);
+  keepComposer(scopeKey, content);
 }
 
 /** Notes that the composer's message is on its way now. Nothing when one already is. */
@@ -150,7 +147,7 @@ export function moveComposer(from: string, to: string): void {
 }
 
 export function forgetComposer(scopeKey: string): void {
-  keepDraft(scopeKey, EMPTY_COMPOSER);
+  keepComposer(scopeKey, EMPTY_COMPOSER);
   useComposerStore.setState(({ byScope }) => ({ byScope: without(byScope, scopeKey) }));
 }
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { ContextRefIcon } from "../controls/contextRefIcon.tsx";
 import { addContextRef } from "#src/chat/runtime/addContextRef.ts";
 import { useMentionable } from "../useMentionable.ts";
-import { mentionAt } from "./mention.ts";
+import { mentionAt } from "#src/ui/mention.ts";
 
 /** What an "@" that somebody types offers: one of the things that stand open beside the conversation. */
 export function useMentions({

@@ -1,0 +1,50 @@
+import { keptDrafts } from "#src/services/keptDrafts.ts";
+import {
+  type ComposerContent,
+  EMPTY_COMPOSER,
+  isBlank,
+  type MessageContent,
+  withAttemptReturned,
+} from "./content.ts";
+
+/** Composers on this computer, by the scope of their conversation or new task. */
+const drafts = keptDrafts<Partial<ComposerContent>>("composer");
+
+const read = new WeakMap<Partial<ComposerContent>, ComposerContent>();
+
+export const keepComposer = (scopeKey: string, content: ComposerContent): void =>
+  drafts.keep(scopeKey, keptPartOf(content));
+
+/** The same object as long as the draft is the same. What was under way when the window ended has come back. */
+export function readComposer(scopeKey: string): ComposerContent {
+  const draft = drafts.read(scopeKey);
+  if (!draft) return EMPTY_COMPOSER;
+  if (!read.has(draft)) read.set(draft, withAttemptReturned(whole(draft)));
+  return read.get(draft)!;
+}
+
+/** Tells what this person writes in another window. */
+export const watchComposers = (onChange: (scopeKey: string, content: ComposerContent) => void) =>
+  drafts.watch((scopeKey, draft) => onChange(scopeKey, whole(draft)));
+
+const whole = (draft: Partial<ComposerContent> | null): ComposerContent =>
+  draft ? { ...EMPTY_COMPOSER, ...draft } : EMPTY_COMPOSER;
+
+/** Nothing for a composer in which nobody has left anything. */
+function keptPartOf(content: ComposerContent): ComposerContent | null {
+  const { attempt, returned, rewrites } = content;
+  const kept = {
+    ...keptMessage(content),
+    rewrites,
+    returned: returned.map(keptMessage),
+    attempt: attempt && { ...attempt, message: keptMessage(attempt.message) },
+  };
+  return isBlank(kept) && returned.length === 0 && !attempt?.isOut ? null : kept;
+}
+
+/** Files that are still on their way stay with their window. */
+const keptMessage = ({ text, attachments, contextRefs }: MessageContent): MessageContent => ({
+  text,
+  attachments: attachments.flatMap(({ file: _file, ...stored }) => (stored.fileId ? [stored] : [])),
+  contextRefs,
+});
