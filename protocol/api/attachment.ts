@@ -1,18 +1,78 @@
-import { path } from "./path.ts";
+import type { AttachmentReference } from "../tables/model.ts";
+import { get, post, put, remove } from "./path.ts";
+import type { ConversionResult } from "./table.ts";
 
-/** Files in the cells of a table. */
+/**
+ * Files in the cells of a table. Where a record is named, the server also puts the file into its cell or takes it out;
+ * else the page writes the cell, which makes the file the table's.
+ */
 export const ATTACHMENT = {
-  CREATE_UPLOAD_TASK: "/kivdata/attachments/uploads",
-  /** A part is sent here, or reported at the same address ending in "/report-part". */
+  CREATE_UPLOAD_TASK: post<AttachmentUploadTask, CreateAttachmentUploadRequest>`/kivdata/attachments/uploads`,
+  /**
+   * Takes a part as the field "chunk" of a form, with `part_number` in the address. One that went to its own address
+   * is reported at the same path ending in "/report-part", with `part_number`, `etag` and `part_size`.
+   */
   UPLOAD_PART: (taskId: string, itemId: string) =>
-    path`/kivdata/attachments/uploads/${taskId}/items/${itemId}/part`,
+    post<AttachmentPart>`/kivdata/attachments/uploads/${taskId}/items/${itemId}/part`,
+  /** Puts the parts together; may be repeated. */
   COMPLETE_UPLOAD: (taskId: string, itemId: string) =>
-    path`/kivdata/attachments/uploads/${taskId}/items/${itemId}/complete`,
+    post<CompletedAttachment>`/kivdata/attachments/uploads/${taskId}/items/${itemId}/complete`,
   ABORT_UPLOAD: (taskId: string, itemId: string) =>
-    path`/kivdata/attachments/uploads/${taskId}/items/${itemId}/abort`,
-  REUSE: "/kivdata/attachments/reuse",
-  ACCESS_URL: "/kivdata/attachments/access-url",
-  REMOVE_REFERENCE: (referenceId: string) => path`/kivdata/attachments/references/${referenceId}`,
-  RECORD_ATTACHMENTS: (recordId: string) => path`/kivdata/records/${recordId}/attachments`,
-  CONVERT_FIELD: (fieldId: string) => path`/kivdata/fields/${fieldId}/convert-to-attachment`,
+    post`/kivdata/attachments/uploads/${taskId}/items/${itemId}/abort`,
+  /** Another reference to a file that the person may read, as a copy where it belongs elsewhere. */
+  REUSE: post<
+    AttachmentReference,
+    { file_id: string; table_id: string; field_id: string; record_id?: string | null }
+  >`/kivdata/attachments/reuse`,
+  ACCESS_URL: post<
+    { url: string },
+    {
+      file_id: string;
+      table_id: string;
+      field_id?: string | null;
+      record_id?: string | null;
+      reference_id?: string | null;
+    }
+  >`/kivdata/attachments/access-url`,
+  /** Out of its cell. The file stays as long as the history can bring it back, also with `delete_file`. */
+  REMOVE_REFERENCE: (referenceId: string) => remove`/kivdata/attachments/references/${referenceId}`,
+  RECORD_ATTACHMENTS: (recordId: string) =>
+    get<{ attachments: AttachmentReference[] }>`/kivdata/records/${recordId}/attachments`,
+  CONVERT_FIELD: (fieldId: string) =>
+    put<
+      ConversionResult,
+      { expected_schema_version?: number }
+    >`/kivdata/fields/${fieldId}/convert-to-attachment`,
 } as const;
+
+export interface CreateAttachmentUploadRequest {
+  table_id: string;
+  field_id: string;
+  record_id?: string | null;
+  files: { name: string; size: number; content_type: string }[];
+}
+
+export interface AttachmentUploadTask {
+  task_id: string;
+  /** One for each file, in their order. */
+  items: AttachmentUploadItemRecord[];
+}
+
+export interface AttachmentUploadItemRecord {
+  upload_item_id: string;
+  name: string;
+  /** Bytes of each part but the last. */
+  part_size: number;
+  /** Counted from 1; an empty file has one, too. */
+  parts: { part_number: number; presigned_url: string }[];
+}
+
+export interface AttachmentPart {
+  part_number: number;
+  etag: string;
+  size: number;
+}
+
+export interface CompletedAttachment {
+  reference: AttachmentReference;
+}

@@ -5,8 +5,10 @@ import { BILLING_ORGANIZATION, MEMBERSHIP, PAYMENT, WALLET } from "./billing.ts"
 import { CHAT } from "./chat.ts";
 import { SPACE_CHECKPOINT } from "./checkpoint.ts";
 import { DEVICE } from "./device.ts";
+import { FORM, FORM_SHARE } from "./form.ts";
 import { LLM_CATALOG, LLM_ORGANIZATION, LLM_MODEL, LLM_SEARCH_MODELS, LLM_VALIDATE } from "./llm.ts";
 import { NOTIFICATIONS } from "./notifications.ts";
+import { API_TOKEN, OPEN_API_INFO } from "./openApi.ts";
 import { ORGANIZATION, ORGANIZATION_INVITATION, ORGANIZATION_MEMBER } from "./organization.ts";
 import { PROJECT } from "./project.ts";
 import { MCP_CONNECTION, SKILLS } from "./skills.ts";
@@ -42,6 +44,7 @@ import { WORKSPACE } from "./workspace.ts";
 export const ENDPOINTS = {
   ACCESS_REQUEST,
   AGENT,
+  API_TOKEN,
   APPROVAL_MEMO,
   ATTACHMENT,
   AUTH,
@@ -51,6 +54,8 @@ export const ENDPOINTS = {
   CONTEXT_ITEM,
   DEVICE,
   FIELD,
+  FORM,
+  FORM_SHARE,
   FTS,
   IMPORT_EXPORT,
   LINK_FIELD,
@@ -64,6 +69,7 @@ export const ENDPOINTS = {
   MCP_CONNECTION,
   MEMBERSHIP,
   NOTIFICATIONS,
+  OPEN_API_INFO,
   ORGANIZATION,
   ORGANIZATION_AGENT,
   ORGANIZATION_INVITATION,

@@ -15,6 +15,14 @@ import type {
   ViewType,
 } from "../tables/model.ts";
 import type { StatisticFunction } from "../tables/statistics.ts";
+import type {
+  CommentPage,
+  CommentQuery,
+  CommentRecord,
+  CreateCommentRequest,
+  ThreadStatus,
+} from "./comment.ts";
+import type { ProfileRecord } from "./organization.ts";
 import { get, patch, path, post, put, remove } from "./path.ts";
 
 /**
@@ -80,26 +88,27 @@ export const RECORD = {
 /** Whoever may read a table may comment on its records. */
 export const RECORD_COMMENT = {
   LIST: (tableId: string, recordId: string) =>
-    get<RecordCommentPage, RecordCommentQuery>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
+    get<CommentPage, CommentQuery>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
   CREATE: (tableId: string, recordId: string) =>
-    post<RecordComment, CreateRecordCommentRequest>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
+    post<CommentRecord, CreateCommentRequest>`/kivdata/tables/${tableId}/records/${recordId}/comments`,
   DELETE: (tableId: string, recordId: string, commentId: string) =>
     remove`/kivdata/tables/${tableId}/records/${recordId}/comments/${commentId}`,
   THREAD_STATUS: (tableId: string, recordId: string, threadId: string) =>
     patch<
       null,
-      { status: RecordThreadStatus }
+      { status: ThreadStatus }
     >`/kivdata/tables/${tableId}/records/${recordId}/comment-threads/${threadId}/status`,
+  /** Members of the organisation; those who may read the table come first. */
   MENTION_CANDIDATES: (tableId: string, recordId: string) =>
     get<
-      { candidates: { id: string; name: string; avatar: string }[] },
+      { candidates: ProfileRecord[] },
       { q?: string; limit?: number }
     >`/kivdata/tables/${tableId}/records/${recordId}/comment-mention-candidates`,
   /** Of up to 200 records at once, their ids with commas between them. */
   COUNTS: (tableId: string) =>
     get<
       { thread_counts: Record<string, number> },
-      { record_ids: string; status?: RecordThreadStatus }
+      { record_ids: string; status?: ThreadStatus }
     >`/kivdata/tables/${tableId}/record-comment-counts`,
 } as const;
 
@@ -679,40 +688,17 @@ export interface LinkableRecord {
 
 // ---- Comments
 
-export type RecordThreadStatus = "open" | "resolved";
+/**
+ * Reaches all who have the table open, beside its shared document (`onStatelessEvent`), whenever somebody has commented,
+ * resolved or deleted.
+ */
+export const RECORD_COMMENT_MESSAGE = "table.comment.changed";
 
-export interface RecordCommentQuery {
-  status?: RecordThreadStatus;
-  limit?: number;
-  /** Answers what stands around this comment. Counts before `before`. */
-  anchor?: string;
-  before?: string;
-}
-
-export interface RecordCommentPage {
-  comments: RecordComment[];
-  threads: { id: string; status: RecordThreadStatus }[];
-  next_before: string | null;
-}
-
-export interface RecordComment {
-  id: string;
-  thread_id: string;
-  /** Null for the one that began the thread. */
-  parent_id: string | null;
-  author: { id: string; name: string; avatar: string };
-  content: string;
-  /** Ids of people. */
-  mentions: string[];
-  created_at: string;
-  is_deleted: boolean;
-}
-
-export interface CreateRecordCommentRequest {
-  content: string;
-  parent_id?: string;
-  mentions?: string[];
-  client_request_id?: string;
+export interface RecordCommentMessage {
+  type: typeof RECORD_COMMENT_MESSAGE;
+  record_id: string;
+  comment_id: string;
+  action: "created" | "updated" | "deleted";
 }
 
 // ---- Files

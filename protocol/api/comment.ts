@@ -1,0 +1,64 @@
+/** A comment as all lists of comments show it: on records, documents and tasks. */
+export interface CommentRecord {
+  id: string;
+  /** The id of the comment that began the thread. */
+  thread_id: string;
+  /** The comment that it answers; null for the one that began the thread. */
+  parent_id: string | null;
+  thread_status: ThreadStatus;
+  author_type: "user" | "agent";
+  /** The person, also when an agent wrote it for them. */
+  author_user_id: string;
+  author_name: string;
+  author_avatar: string;
+  /** Of an agent's comment: in whose name it wrote. */
+  authorization_subject_name: string | null;
+  agent_run_id: string | null;
+  /** Empty once it is deleted. */
+  body: string;
+  /** In the order in which the text names them. */
+  mention_user_ids: string[];
+  /** What the thread is about, such as a marked passage; empty for the whole. */
+  selected_text: string;
+  reply_to: { author_name: string; body: string; is_deleted: boolean } | null;
+  /** Stays as long as others answer it. */
+  is_deleted: boolean;
+  /** What whoever asks may do. */
+  can_delete: boolean;
+  can_resolve: boolean;
+  can_reopen: boolean;
+  /** Chosen by the window that sent it. */
+  client_request_id: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export type ThreadStatus = "open" | "resolved";
+
+export interface CommentQuery {
+  status?: ThreadStatus;
+  /** How many at most; 50 unless given. */
+  limit?: number;
+  /** Answers this comment with some before it and all that came after. Counts before `before`. */
+  anchor?: string;
+  before?: string;
+}
+
+/** From the oldest to the newest. */
+export interface CommentPage {
+  comments: CommentRecord[];
+  /** Asked `before` this one, the server answers the earlier ones; null when there are none. */
+  next_before: string | null;
+}
+
+export interface CreateCommentRequest {
+  body: string;
+  /** Begins a thread without it. */
+  parent_id?: string;
+  mention_user_ids?: string[];
+  /** Sent again with the same one, it answers the comment that stands. */
+  client_request_id?: string;
+}
+
+/** Beside what all requests and all resources may be refused with. */
+export type CommentErrorCode = "COMMENT_GONE";

@@ -1,0 +1,26 @@
+import type { TableField } from "./model.ts";
+
+/** What the view of a form has in its `config`, beside what all views have. */
+export interface FormConfig {
+  title?: string;
+  description?: string;
+  submit_label?: string;
+  /** What people read who have filled it in, and where they can go on. */
+  success_message?: string;
+  redirect_url?: string;
+  /** One person may fill it in again; unless this is false. */
+  allow_multiple?: boolean;
+  /** Only for people who are signed in. */
+  login_required?: boolean;
+  /** Pictures, as stored files. */
+  cover_file_id?: string | null;
+  logo_file_id?: string | null;
+  /** By field id. */
+  field_configs?: Record<string, { description?: string; required?: boolean }>;
+}
+
+/** Whether a record from the form must have it. The title always, or nobody would find the record. */
+export const isRequiredInForm = (
+  { id, is_primary }: Pick<TableField, "id" | "is_primary">,
+  { field_configs }: Pick<FormConfig, "field_configs">,
+): boolean => is_primary || field_configs?.[id]?.required === true;
