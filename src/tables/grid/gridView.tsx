@@ -3,6 +3,7 @@ import type { FoundCells } from "#src/tables/data/search.ts";
 import type { SelectionValue } from "./engine/types.ts";
 import { GridBar } from "./host/gridBar.tsx";
 import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
+import { useTableUndo } from "./host/useTableUndo.ts";
 
 const NOTHING: SelectionValue = { type: "None", ranges: [] };
 
@@ -11,10 +12,16 @@ export interface GridViewProps {
   isPaneActive: boolean;
   /** To which a link led. */
   recordId?: string | undefined;
+  /** Without its bar. */
+  isEmbedded?: boolean;
 }
 
 /** A table as a grid, below what its view asks for. */
-export function GridView({ isPaneActive, recordId }: GridViewProps) {
+export function GridView({ isEmbedded = false, ...props }: GridViewProps) {
+  return isEmbedded ? <BareGrid {...props} /> : <GridWithBar {...props} />;
+}
+
+function GridWithBar({ isPaneActive, recordId }: GridViewProps) {
   const body = useRef<GridBodyHandle>(null);
   const [selection, setSelection] = useState(NOTHING);
   const [found, setFound] = useState<FoundCells | null>(null);
@@ -24,4 +31,9 @@ export function GridView({ isPaneActive, recordId }: GridViewProps) {
       <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
     </div>
   );
+}
+
+function BareGrid({ isPaneActive, recordId }: GridViewProps) {
+  useTableUndo(isPaneActive);
+  return <GridBody recordId={recordId} found={null} />;
 }

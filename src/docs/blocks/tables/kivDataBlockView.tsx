@@ -1,5 +1,15 @@
 import { NodeViewWrapper, type ReactNodeViewProps } from "@tiptap/react";
-import { type ReactNode, type SyntheticEvent, use, useEffect, useId, useRef, useState } from "react";
+import {
+  lazy,
+  type ReactNode,
+  Suspense,
+  type SyntheticEvent,
+  use,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import { useTranslation } from "react-i18next";
 import { messageOf } from "#src/bridge/values.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
@@ -11,33 +21,16 @@ import { openResource } from "../openResource.ts";
 import { CanEdit, PaneState } from "../paneState.ts";
 import { KIVDATA_DEFAULT_HEIGHT, KIVDATA_MIN_HEIGHT, useResizeHandle } from "../useResizeHandle.ts";
 
-export interface TableEmbedProps {
-  tableId: string;
-  viewId: string | null;
-  title: string;
-  /** Follows the person's hand. */
-  maxHeight: number;
-  onOpenInTab(): void;
-  onDelete(): void;
-  onUpdateAttributes(attributes: Record<string, unknown>): void;
-  /** Keeps two blocks of the same table apart. */
-  surfaceId: string;
-  /** Whether it may take what the person types. */
-  isSurfaceActive: boolean;
-}
-
-let renderTableEmbed: ((props: TableEmbedProps) => ReactNode) | undefined;
-
-/** The tables' room says how a table shows in a document. */
-export function configureKivDataBlockView(view: { renderTableEmbed: typeof renderTableEmbed }): void {
-  renderTableEmbed = view.renderTableEmbed;
-}
+// nothing of the tables loads before somebody has come near one
+const TableEmbedHost = lazy(async () => ({
+  default: (await import("#src/tables/views/tableEmbedHost.tsx")).TableEmbedHost,
+}));
 
 /** A smart table that stands in the document. It is drawn once somebody has scrolled near it. */
-export function KivDataBlockView({ node, editor, updateAttributes, deleteNode }: ReactNodeViewProps) {
+export function KivDataBlockView({ node, editor, getPos, updateAttributes, deleteNode }: ReactNodeViewProps) {
   const { t } = useTranslation("kivdoc");
   const canEdit = use(CanEdit);
-  const { tableId, viewId, title, maxHeight } = readAttributes(node.attrs);
+  const { tableId, viewId, title, maxHeight, blockId } = readAttributes(node.attrs);
   const place = use(PanePlace);
   const { isVisible, isPaneActive } = use(PaneState);
   const box = useRef<HTMLDivElement>(null);
@@ -57,34 +50,46 @@ export function KivDataBlockView({ node, editor, updateAttributes, deleteNode }:
       toast.error(failed, { title: failed, description: messageOf(error) });
     });
   };
-  const embed: TableEmbedProps = {
-    tableId,
-    viewId,
-    title,
-    maxHeight: resize.currentHeight,
-    onOpenInTab: openInTab,
-    onDelete: deleteNode,
-    onUpdateAttributes: updateAttributes,
-    surfaceId: `${scopeOf(editor)?.documentId ?? "kivdoc"}:${surface}`,
-    isSurfaceActive: isVisible && isPaneActive,
-  };
+  /** Its name follows the table's by itself: that is nothing to take back. */
+  const update = (attributes: Record<string, unknown>) =>
+    "title" in attributes
+      ? editor.commands.command(({ tr }) => {
+          const at = getPos();
+          if (at === undefined) return false;
+          for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(at, name, value);
+          tr.setMeta("addToHistory", false);
+          return true;
+        })
+      : updateAttributes(attributes);
+  const documentId = scopeOf(editor)?.documentId ?? null;
+  const loading = (
+    <Frame height={resize.currentHeight}>
+      <Spinner /> {t("kivdataBlock.loading", "加载表格中...")}
+    </Frame>
+  );
 
   return (
     <NodeViewWrapper data-type="kivdata-block" className="kivdata-block-wrapper my-3">
-      <div
-        ref={box}
-        {...OWN_EVENTS}
-        style={{ height: resize.currentHeight }}
-        className="flex flex-col overflow-hidden rounded-card border border-line bg-surface font-ui text-base"
-      >
+      <div ref={box} {...OWN_EVENTS} className="font-ui text-base">
         {!tableId ? (
-          <p className="m-auto text-muted">{t("kivdataBlock.noTable", "未关联表格")}</p>
+          <Frame height={resize.currentHeight}>{t("kivdataBlock.noTable", "未关联表格")}</Frame>
         ) : !hasBeenNear ? (
-          <p className="m-auto flex items-center gap-2 text-muted">
-            <Spinner /> {t("kivdataBlock.loading", "加载表格中...")}
-          </p>
+          loading
         ) : (
-          <TableEmbed {...embed} />
+          <Suspense fallback={loading}>
+            <TableEmbedHost
+              tableId={tableId}
+              viewId={viewId}
+              title={title}
+              maxHeight={resize.currentHeight}
+              onOpenInTab={openInTab}
+              onDelete={canEdit ? deleteNode : undefined}
+              onUpdateAttributes={canEdit ? update : undefined}
+              surfaceId={`${documentId ?? "kivdoc"}:${blockId ?? surface}`}
+              isSurfaceActive={isVisible && isPaneActive}
+              parentDocumentId={documentId}
+            />
+          </Suspense>
         )}
       </div>
       {canEdit && <HeightHandle {...resize} label={t("kivdataBlock.resizeHint", "拖拽调整高度")} />}
@@ -92,16 +97,24 @@ export function KivDataBlockView({ node, editor, updateAttributes, deleteNode }:
   );
 }
 
-function TableEmbed(props: TableEmbedProps) {
-  if (renderTableEmbed) return renderTableEmbed(props);
-  return <p className="m-auto text-muted">{props.title || props.tableId}</p>;
+/** As high as the table with its line will be. */
+function Frame({ height, children }: { height: number; children: ReactNode }) {
+  return (
+    <div
+      style={{ height }}
+      className="mt-8 flex items-center justify-center gap-2 rounded-card border border-line bg-surface text-muted"
+    >
+      {children}
+    </div>
+  );
 }
 
 /** Anybody may have written them. */
-function readAttributes({ tableId, viewId, title, maxHeight }: Record<string, unknown>) {
+function readAttributes({ tableId, viewId, title, maxHeight, blockId }: Record<string, unknown>) {
   return {
     tableId: typeof tableId === "string" ? tableId : "",
     viewId: typeof viewId === "string" ? viewId : null,
+    blockId: typeof blockId === "string" ? blockId : null,
     title: typeof title === "string" ? title : "",
     maxHeight: Number.isFinite(maxHeight)
       ? Math.max(maxHeight as number, KIVDATA_MIN_HEIGHT)
@@ -111,13 +124,12 @@ function readAttributes({ tableId, viewId, title, maxHeight }: Record<string, un
 
 const keep = (event: SyntheticEvent) => event.stopPropagation();
 
-/** What people do in the table is nothing to the text around it. */
+/** What people do in the table is nothing to the text around it. Its keys the text leaves alone by itself. */
 const OWN_EVENTS = {
   onMouseDown: keep,
   onClick: keep,
   onDoubleClick: keep,
   onContextMenu: keep,
-  onKeyDown: keep,
   onBeforeInput: keep,
   onPaste: keep,
   onCopy: keep,

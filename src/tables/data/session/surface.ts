@@ -104,7 +104,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
       if (views.length === 0) return;
       const { viewId } = store.getState();
       if (views.some((view) => view.id === viewId)) return rows.refresh();
-      const last = lastViewOf(session.tableId);
+      const last = id === PANE ? lastViewOf(session.tableId) : undefined;
       showView((views.find((view) => view.id === last) ?? views[0]!).id);
     },
   };

@@ -1,19 +1,17 @@
 import { MessageSquareShare, Plus, Redo2, Trash2, Undo2 } from "lucide-react";
 import { type RefObject, use } from "react";
 import { useTranslation } from "react-i18next";
-import { failureText } from "#src/services/failureText.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
 import { QueryBar } from "#src/tables/panels/queryBar.tsx";
 import { Button, IconButton } from "#src/ui/button.tsx";
-import { useShortcut } from "#src/ui/shortcuts.ts";
-import { toast } from "#src/ui/toast.tsx";
 import type { SelectionValue } from "../engine/types.ts";
 import type { GridBodyHandle } from "./gridBody.tsx";
 import { GridSearch } from "./gridSearch.tsx";
 import { countRows, selectedRows } from "./selectedCells.ts";
 import { sendToChat } from "./sendToChat.ts";
+import { useTableUndo } from "./useTableUndo.ts";
 
 interface GridBarProps {
   isPaneActive: boolean;
@@ -83,36 +81,8 @@ function SelectedRows({ selection, bodyRef }: Pick<GridBarProps, "selection" | "
 
 function UndoButtons({ isPaneActive }: { isPaneActive: boolean }) {
   const { t } = useTranslation("table");
-  const { session } = useTableSurface();
   const { canUndo, canRedo, isBusy } = useTable((state) => state.undo);
-  const go = async (step: "undo" | "redo") => {
-    try {
-      const { done, skipped } = await session[step]();
-      if (!done)
-        toast.info(
-          step === "undo"
-            ? t("toolbar.noUndoOperations", "没有可撤销的操作")
-            : t("toolbar.noRedoOperations", "没有可重做的操作"),
-        );
-      else if (skipped.length > 0)
-        toast.warning(
-          t("toolbar.undoSkipped", "其他人改过的单元格保持不变：{{count}}", { count: skipped.length }),
-        );
-    } catch (error) {
-      const failed =
-        step === "undo" ? t("toolbar.undoFailed", "撤销失败") : t("toolbar.redoFailed", "重做失败");
-      toast.error(failureText(error, failed));
-    }
-  };
-  // texts that are being written have an undo of their own
-  const isEnabled = () => isPaneActive && !isBusy && !isWriting();
-  useShortcut({ id: "table.undo", keys: "Mod+Z", run: () => void go("undo"), isEnabled });
-  useShortcut({
-    id: "table.redo",
-    keys: ["Mod+Shift+Z", "Mod+Y"],
-    run: () => void go("redo"),
-    isEnabled,
-  });
+  const go = useTableUndo(isPaneActive);
   return (
     <>
       <IconButton
@@ -131,12 +101,4 @@ function UndoButtons({ isPaneActive }: { isPaneActive: boolean }) {
       </IconButton>
     </>
   );
-}
-
-function isWriting(): boolean {
-  const { activeElement } = document;
-  if (!(activeElement instanceof HTMLElement)) return false;
-  // the grid's own text area waits for a cell to be edited
-  if (activeElement.dataset["editing"] === "false") return false;
-  return activeElement.isContentEditable || activeElement.matches("input, textarea");
 }

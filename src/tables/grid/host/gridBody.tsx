@@ -69,12 +69,12 @@ export interface GridBodyHandle {
 }
 
 interface GridBodyProps {
-  ref: Ref<GridBodyHandle>;
+  ref?: Ref<GridBodyHandle>;
   /** Gets the keyboard, wherever it stands. */
   recordId: string | undefined;
   /** By the search. */
   found: FoundCells | null;
-  onSelectionChanged: (selection: SelectionValue) => void;
+  onSelectionChanged?: (selection: SelectionValue) => void;
 }
 
 const LOADING: GridCell = { type: "Text", data: "", displayData: "", readonly: true };
@@ -442,9 +442,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       if (selection.type === "Columns") setOverlay({ kind: "fieldMenu", fields: chosen, at });
       else setOverlay({ kind: "recordMenu", selection, at });
     },
-    onSelectionChanged: (selection) => {
-      onSelectionChanged(selection);
-    },
+    onSelectionChanged: (selection) => onSelectionChanged?.(selection),
     initialPlace: surface.memory,
     onScrolled: (scrolled) => rememberScroll(surface, scrolled),
     onActiveCellChanged: (cell) => {

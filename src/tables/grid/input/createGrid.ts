@@ -497,9 +497,11 @@ function buildDom(element: HTMLElement): GridDom {
   const canvas = make("canvas", "position:absolute;left:0;top:0;pointer-events:none");
   const scroller = make(
     "div",
-    "position:absolute;inset:0;overflow:auto;overscroll-behavior:contain;outline:none",
+    // in a document the wheel goes on to the text at the table's end
+    "position:absolute;inset:0;overflow:auto;overscroll-behavior:var(--grid-overscroll,contain);outline:none",
   );
   scroller.tabIndex = -1;
+  scroller.dataset["gridScroller"] = "";
   const spacer = make("div", "", scroller);
   // Clipped, not hidden: a browser scrolls what is hidden to show the caret.
   const clip = make("div", "position:absolute;overflow:clip;pointer-events:none");

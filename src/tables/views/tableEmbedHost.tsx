@@ -1,0 +1,114 @@
+import { CircleAlert, RotateCw } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
+import { showView } from "#src/tables/data/views.ts";
+import { Button } from "#src/ui/button.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { EmbedHead } from "./embed/embedHead.tsx";
+import { HorizontalBar } from "./embed/horizontalBar.tsx";
+import { OpenedTable } from "./pane/openedTable.tsx";
+import { ViewBody } from "./pane/viewBody.tsx";
+
+export interface TableEmbedProps {
+  tableId: string;
+  /** Nothing: the table's first one. */
+  viewId: string | null;
+  title: string;
+  /** Of the table below its line; follows the person's hand. */
+  maxHeight: number;
+  onOpenInTab(): void;
+  /** Missing for whoever may not change the document, like `onUpdateAttributes`. */
+  onDelete?: (() => void) | undefined;
+  onUpdateAttributes?: ((attributes: Record<string, unknown>) => void) | undefined;
+  /** Keeps two blocks of the same table apart. */
+  surfaceId: string;
+  /** Whether it may take what the person types. */
+  isSurfaceActive: boolean;
+  /** Whoever may read the document reads its tables, too. */
+  parentDocumentId: string | null;
+}
+
+/** A live table that stands in a document, with a view, a query and a place of its own. */
+export function TableEmbedHost(props: TableEmbedProps) {
+  const { tableId, surfaceId, parentDocumentId } = props;
+  const surface = useOpenTable(tableId, { surfaceId, parentDocumentId });
+  if (!surface) return null;
+  return (
+    <TableScope surface={surface}>
+      <Embed {...props} />
+    </TableScope>
+  );
+}
+
+function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableEmbedProps) {
+  const surface = useTableSurface();
+  const name = useTable(({ table }) => table?.name);
+  const [hasFocus, setHasFocus] = useState(false);
+  const [attempt, setAttempt] = useState(0);
+  const { onUpdateAttributes } = actions;
+
+  useEffect(() => {
+    if (viewId) showView(surface, viewId);
+  }, [surface, viewId]);
+
+  // exports and searches read it there
+  const keepTitle = useEffectEvent((next: string) => {
+    if (next !== title) onUpdateAttributes?.({ title: next });
+  });
+  useEffect(() => {
+    if (name) keepTitle(name);
+  }, [name]);
+
+  return (
+    <div
+      data-kivdoc-table-embed="true"
+      className="group/embed [--grid-overscroll:auto]"
+      onFocus={() => setHasFocus(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setHasFocus(currentTarget.contains(relatedTarget))}
+    >
+      <EmbedHead name={name || title} {...actions} />
+      <div
+        style={{ height: maxHeight }}
+        className="relative flex flex-col overflow-clip rounded-card border border-line bg-surface"
+      >
+        <OpenedTable>
+          <ErrorBoundary
+            key={attempt}
+            fallback={
+              <Failed
+                onRetry={() => {
+                  // what isn't saved yet stays
+                  void surface.session.rebuild().catch(() => undefined);
+                  setAttempt(attempt + 1);
+                }}
+              />
+            }
+          >
+            <ViewBody isEmbedded isPaneActive={isSurfaceActive && hasFocus} />
+          </ErrorBoundary>
+          <HorizontalBar />
+        </OpenedTable>
+      </div>
+    </div>
+  );
+}
+
+function Failed({ onRetry }: { onRetry: () => void }) {
+  const { t } = useTranslation("kivdoc");
+  return (
+    <div role="alert" className="m-auto">
+      <EmptyState
+        icon={<CircleAlert size={24} />}
+        title={t("kivdataBlock.errorBoundaryTitle", "表格加载异常")}
+        action={
+          <Button icon={<RotateCw size={16} />} onClick={onRetry}>
+            {t("kivdataBlock.errorBoundaryRetry", "重试")}
+          </Button>
+        }
+      />
+    </div>
+  );
+}
