@@ -9,6 +9,7 @@ import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
 import { chat } from "./chat/routes.ts";
 import { collaboration } from "./collab/collaboration.ts";
+import { comments } from "./comments/comments.ts";
 import { type Admission, createAdmission } from "./core/admission.ts";
 import type { Backend, BackendPart } from "./core/backend.ts";
 import { checkpointAside } from "./core/checkpoints.ts";
@@ -82,6 +83,7 @@ export async function createBackend(options: BackendOptions) {
     access({ passwordCost: options.passwordCost }),
     storage,
     versions,
+    comments,
     documents({ frameOrigins: options.frameOrigins }),
     tables,
     resources,

@@ -14,6 +14,7 @@ import { liveRoutes } from "./live/routes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { sqlRoutes } from "./sql/routes.ts";
+import { recordComments } from "./recordComments.ts";
 import { dropLostLinks, dropRecordsTable, freeColumns, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
@@ -45,6 +46,7 @@ export const tables: BackendPart = (backend) => {
   liveRoutes(backend);
   queryRoutes(backend);
   sqlRoutes(backend);
+  recordComments(backend);
 
   // what was deleted, or only half done, when the backend ended
   const orphans = orphanedRecordsTables(db);

@@ -51,6 +51,8 @@ export interface CommentPage {
   next_before: string | null;
 }
 
+export const COMMENT_MAX_LENGTH = 5000;
+
 export interface CreateCommentRequest {
   body: string;
   /** Begins a thread without it. */

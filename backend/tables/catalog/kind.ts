@@ -1,3 +1,4 @@
+import { dropComments } from "../../comments/writeComments.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
@@ -39,6 +40,7 @@ export function tableKind(backend: Backend): ResourceKind {
           WHERE link IS NOT NULL AND settings ->> '$.options.foreignTableId' = ${id})`;
       db.run`DELETE FROM tables WHERE id = ${id}`;
       storage.drop(FILE_CONTEXT, id);
+      dropComments(backend, { type: "kivdata", id });
       db.afterCommit(() => void inSlices(dropRecordsTable(db, table.no)).catch(console.error));
     },
 

@@ -1,0 +1,63 @@
+import type { ProfileRecord } from "#protocol/api/organization.ts";
+import { named, nameIn } from "../access/grants.ts";
+import { roleOn } from "../access/roles.ts";
+import type { Backend } from "../core/backend.ts";
+import type { ResourceFacts } from "../core/resourceDesk.ts";
+import { notify } from "../notifications/notify.ts";
+import { profilesIn } from "../organizations/profiles.ts";
+
+const LONGEST_QUOTE = 200;
+
+/** Everybody in the organisation whose name holds these letters; those who may read the resource come first. */
+export function mentionable(
+  backend: Backend,
+  facts: ResourceFacts,
+  { q = "", limit }: { q?: string | undefined; limit: number },
+): ProfileRecord[] {
+  const members = backend.sessions.membersOf(facts.organization_id);
+  const letters = q.toLowerCase();
+  const found = profilesIn(backend.db, facts.organization_id, members).filter(({ nickname, username }) =>
+    `${nickname}\n${username}`.toLowerCase().includes(letters),
+  );
+  const readers = new Set(found.filter(({ id }) => roleOn(backend, id, facts)));
+  return [...readers, ...found.filter((profile) => !readers.has(profile))].slice(0, limit);
+}
+
+/** Of the notices about a comment, which go with it. */
+export const mentionKey = (commentId: string) => `comment:${commentId}`;
+
+/**
+ * Puts it into the bells of those whom a comment calls. Whoever may not read the resource learns that somebody asks
+ * for them there, and can ask for access, but reads no word of it.
+ */
+export function tellMentioned(
+  backend: Backend,
+  facts: ResourceFacts,
+  { id, body, by }: { id: string; body: string; by: string },
+  people: readonly string[],
+  /** Where in the resource, for the window that opens it. */
+  where: object = {},
+) {
+  const name = nameIn(backend, facts.organization_id, by);
+  for (const userId of people) {
+    const mayRead = roleOn(backend, userId, facts) !== null;
+    const it = named(mayRead ? facts : { ...facts, title: "" });
+    notify(backend, userId, {
+      type: "comment_mention",
+      title: {
+        zh: `${name} 在${it.zh}的评论中提到了你`,
+        en: `${name} mentioned you in a comment on ${it.en}`,
+      },
+      body: mayRead ? body.slice(0, LONGEST_QUOTE).toWellFormed() : "",
+      metadata: {
+        resource_type: facts.type,
+        resource_id: facts.id,
+        comment_id: id,
+        ...where,
+        ...(mayRead && { resource_title: facts.title }),
+      },
+      organizationId: facts.organization_id,
+      key: mentionKey(id),
+    });
+  }
+}

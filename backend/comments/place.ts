@@ -1,0 +1,26 @@
+import type { ResourceRole } from "#protocol/api/resource.ts";
+import { isAtLeast } from "../access/roles.ts";
+import type { Actor } from "../core/resourceDesk.ts";
+
+/** What people comment on: a resource, or a part of it such as a record of a table. */
+export interface CommentPlace {
+  organization_id: string;
+  type: string;
+  id: string;
+  /** Empty for the whole. */
+  part: string;
+}
+
+/** Somebody there. Whoever may read a place comments on it. */
+export interface Commenter {
+  who: Actor;
+  role: ResourceRole;
+  /** Nothing is said there any more, as in an archived resource. */
+  isClosed: boolean;
+}
+
+/** Authors and managers delete, editors resolve. */
+export const mayDelete = ({ who, role, isClosed }: Commenter, comment: { author_id: string }) =>
+  !isClosed && (comment.author_id === who.userId || role === "manager");
+
+export const mayResolve = ({ role, isClosed }: Commenter) => !isClosed && isAtLeast(role, "editor");
