@@ -1,4 +1,4 @@
-import type { CellValue, LinkedRecord, TableRecord } from "#protocol/tables/model.ts";
+import type { Cells, CellValue, LinkedRecord, TableRecord } from "#protocol/tables/model.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
 import { fromColumn } from "./columns.ts";
 import { type StoredField, toField } from "./fields.ts";
@@ -58,6 +58,33 @@ export function readRecords(
         updated_by_id: row.updated_by,
       };
     });
+}
+
+export interface PlacedCells {
+  position: string;
+  cells: Cells;
+}
+
+/** Those of these records that are there, by their ids, with their places. */
+export function readPlaced(
+  db: Source,
+  table: Pick<TableRow, "id" | "no">,
+  fields: readonly StoredField[],
+  ids: readonly string[],
+): Map<string, PlacedCells> {
+  const rows = db.query<{ n: number; id: string; position: string }>({
+    text: `SELECT n, id, position FROM ${recordsTable(table.no)} WHERE n IN (SELECT n FROM record_places
+      WHERE table_no = ? AND record_id IN (SELECT value FROM json_each(?)))`,
+    values: [table.no, JSON.stringify(ids)],
+  });
+  const positions = new Map(rows.map(({ id, position }) => [id, position]));
+  const records = readRecords(
+    db,
+    table,
+    fields,
+    rows.map(({ n }) => n),
+  );
+  return new Map(records.map(({ id, fields: cells }) => [id, { position: positions.get(id)!, cells }]));
 }
 
 /** What a record knows of itself, for fields that show it. */

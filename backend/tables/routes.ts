@@ -10,7 +10,7 @@ import { linkRoutes } from "./catalog/linkRoutes.ts";
 import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { historyRoutes } from "./history/routes.ts";
-import { liveRoutes } from "./live/routes.ts";
+import { liveTables } from "./live/routes.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { sqlRoutes } from "./sql/routes.ts";
@@ -43,7 +43,7 @@ export const tables: BackendPart = (backend) => {
   linkRoutes(backend);
   recordRoutes(backend);
   historyRoutes(backend);
-  liveRoutes(backend);
+  const endLive = liveTables(backend);
   queryRoutes(backend);
   sqlRoutes(backend);
   recordComments(backend);
@@ -54,4 +54,5 @@ export const tables: BackendPart = (backend) => {
   if (orphans.length > 0) void inSlices(dropLostLinks(db)).catch(console.error);
   void inSlices(freeColumns(db, isoTime(now() - HISTORY_KEPT))).catch(console.error);
   void renameLeftChoices(backend).catch(console.error);
+  return endLive;
 };

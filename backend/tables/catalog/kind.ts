@@ -6,6 +6,7 @@ import { isoTime } from "../../core/time.ts";
 import { TABLE_TOPIC_PREFIX } from "#protocol/api/table.ts";
 import { agentChanges } from "../agentChanges.ts";
 import { fieldsOf, hasHiddenFields } from "../fields.ts";
+import { documentsOf } from "../live/names.ts";
 import { dropRecordsTable } from "../physical.ts";
 import { publicPage } from "../publicPage.ts";
 import { FILE_CONTEXT, findTable } from "../schema.ts";
@@ -13,7 +14,7 @@ import { cardFor } from "./card.ts";
 import { factsOf } from "./tableInfo.ts";
 
 export function tableKind(backend: Backend): ResourceKind {
-  const { db, storage, now } = backend;
+  const { db, collaboration, storage, now } = backend;
   const touch = () => isoTime(now());
 
   return {
@@ -23,14 +24,24 @@ export function tableKind(backend: Backend): ResourceKind {
     },
     rename: (_who, id, title) =>
       void db.run`UPDATE tables SET name = ${title}, updated_at = ${touch()} WHERE id = ${id}`,
-    archive: (_who, id) => void db.run`UPDATE tables SET status = 'archived' WHERE id = ${id}`,
-    trash: (_who, id) => void db.run`UPDATE tables SET trashed_at = ${touch()} WHERE id = ${id}`,
-    restore: (_who, id) =>
+    archive(_who, id) {
+      db.run`UPDATE tables SET status = 'archived' WHERE id = ${id}`;
+      reviewPeople(id);
+    },
+    trash(_who, id) {
+      db.run`UPDATE tables SET trashed_at = ${touch()} WHERE id = ${id}`;
+      reviewPeople(id);
+    },
+    restore(_who, id) {
       // what was archived when it was trashed is archived again
-      void db.run`UPDATE tables SET status = iif(trashed_at IS NULL, 'active', status), trashed_at = NULL
-        WHERE id = ${id}`,
-    move: (id, { space_id, owner_id }) =>
-      void db.run`UPDATE tables SET space_id = ${space_id}, owner_id = ${owner_id} WHERE id = ${id}`,
+      db.run`UPDATE tables SET status = iif(trashed_at IS NULL, 'active', status), trashed_at = NULL
+        WHERE id = ${id}`;
+      reviewPeople(id);
+    },
+    move(id, { space_id, owner_id }) {
+      db.run`UPDATE tables SET space_id = ${space_id}, owner_id = ${owner_id} WHERE id = ${id}`;
+      reviewPeople(id);
+    },
     remove(id) {
       const table = findTable(db, id);
       if (!table) return;
@@ -41,6 +52,7 @@ export function tableKind(backend: Backend): ResourceKind {
       db.run`DELETE FROM tables WHERE id = ${id}`;
       storage.drop(FILE_CONTEXT, id);
       dropComments(backend, { type: "kivdata", id });
+      for (const name of documentsOf(table)) collaboration.documents("table").remove(name);
       db.afterCommit(() => void inSlices(dropRecordsTable(db, table.no)).catch(console.error));
     },
 
@@ -54,4 +66,10 @@ export function tableKind(backend: Backend): ResourceKind {
     agents: agentChanges(backend),
     topics: [TABLE_TOPIC_PREFIX],
   };
+
+  /** Whoever has it open and may no longer write, or read, notices at once. */
+  function reviewPeople(id: string) {
+    const table = findTable(db, id)!;
+    db.afterCommit(() => documentsOf(table).forEach(collaboration.documents("table").review));
+  }
 }

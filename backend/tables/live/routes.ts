@@ -1,18 +1,38 @@
-import { TABLE } from "#protocol/api/table.ts";
+import { type CollabAuthPreflight, TABLE } from "#protocol/api/table.ts";
+import { LIVE_CELLS } from "#protocol/tables/liveTable.ts";
+import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { answer, pathId, route } from "../../core/http.ts";
-import { admitReader, fieldsFor } from "../rights.ts";
+import { fieldsOf } from "../fields.ts";
+import { admitReader, fieldsFor, placeOf } from "../rights.ts";
+import { followLiveTables } from "./follow.ts";
+import { obstacleTo } from "./mode.ts";
 
-export function liveRoutes(backend: Backend) {
-  backend.api.get(route(TABLE.COLLAB_AUTH, "id"), (c) => {
-    const count = fieldsFor(backend, admitReader(backend, c, pathId(c, "id"))).length;
+/** Tables that people edit together, record by record, as long as they are small enough. */
+export function liveTables(backend: Backend): () => void {
+  const { isOpen, prepare, end } = followLiveTables(backend);
+
+  backend.api.get(route(TABLE.COLLAB_AUTH, "id"), async (c) => {
+    const admitted = admitReader(backend, c, pathId(c, "id"));
+    const { table, who } = admitted;
+    const [visible, total] = [fieldsFor(backend, admitted).length, fieldsOf(backend.db, table.id).length];
+    const verdict = judged();
+    if (verdict.collab_mode === "records") await prepare(table);
     return answer<typeof TABLE.COLLAB_AUTH>(c, {
-      authorized: true,
-      collab_mode: "people",
-      reason: "table_too_large",
-      visible_field_count: count,
-      total_field_count: count,
-      hidden_field_count: 0,
+      ...verdict,
+      visible_field_count: visible,
+      total_field_count: total,
+      hidden_field_count: total - visible,
     });
+
+    function judged(): Pick<CollabAuthPreflight, "authorized" | "collab_mode" | "reason"> {
+      // a document's readers have no right of their own, by which its people are known
+      if (!roleOn(backend, who.userId, placeOf(table)))
+        return { authorized: false, collab_mode: null, reason: "embedded" };
+      const most = isOpen(table.id) ? LIVE_CELLS.ends : LIVE_CELLS.begins;
+      const reason = table.status === "archived" ? "archived" : (obstacleTo(backend.db, table, most) ?? null);
+      return { authorized: true, collab_mode: reason ? "people" : "records", reason };
+    }
   });
+  return end;
 }

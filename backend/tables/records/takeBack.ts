@@ -1,10 +1,10 @@
 import { isSameCell } from "#protocol/tables/cells.ts";
-import type { Cells, LinkedRecord } from "#protocol/tables/model.ts";
+import type { LinkedRecord } from "#protocol/tables/model.ts";
 import { type PieceStep, planTakeBack } from "#protocol/takeBack.ts";
 import type { Database } from "../../core/database.ts";
 import { fieldsOf, type StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
-import { readRecords } from "../recordRows.ts";
+import { type PlacedCells, readPlaced } from "../recordRows.ts";
 import type { TableRow } from "../schema.ts";
 import { type DeletedRecord, type HistoryRow, POSITION, RECORD, type RecordHistory } from "./history.ts";
 import { takenLinks } from "./links.ts";
@@ -37,7 +37,7 @@ export function planRecordsBack(
 
   const all = fieldsOf(db, table.id);
   const byRecord = stepsOf(db, table, rows);
-  const present = presentRecords(db, table, all, [...byRecord.keys()]);
+  const present = readPlaced(db, table, all, [...byRecord.keys()]);
   for (const [id, steps] of byRecord) {
     const now = present.get(id);
     const wasThere = steps[0]!.action !== "create";
@@ -52,7 +52,7 @@ export function planRecordsBack(
   }
   return { changes: { create, update, remove }, skipped };
 
-  function changeBack(id: string, steps: Steps, now: Present | undefined) {
+  function changeBack(id: string, steps: Steps, now: PlacedCells | undefined) {
     const cells: Record<string, unknown> = {};
     let position: string | undefined;
     for (const key of new Set(steps.flatMap(({ changes }) => Object.keys(changes)))) {
@@ -108,11 +108,6 @@ export function planRecordsBack(
   }
 }
 
-interface Present {
-  position: string;
-  cells: Cells;
-}
-
 const stepOf = ([before, after]: readonly [unknown, unknown]): PieceStep<unknown> => ({ before, after });
 
 function stepsOf(db: Database, { no }: TableRow, rows: readonly HistoryRow[]): Map<string, Steps> {
@@ -128,27 +123,6 @@ function stepsOf(db: Database, { no }: TableRow, rows: readonly HistoryRow[]): M
   });
   const byRecord = Map.groupBy(all, ({ id }) => id);
   return new Map([...byRecord].map(([id, steps]) => [id, steps.map(({ step }) => step)]));
-}
-
-function presentRecords(
-  db: Database,
-  table: TableRow,
-  fields: readonly StoredField[],
-  ids: readonly string[],
-): Map<string, Present> {
-  const rows = db.query<{ n: number; id: string; position: string }>({
-    text: `SELECT n, id, position FROM ${recordsTable(table.no)} WHERE n IN (SELECT n FROM record_places
-      WHERE table_no = ? AND record_id IN (SELECT value FROM json_each(?)))`,
-    values: [table.no, JSON.stringify(ids)],
-  });
-  const positions = new Map(rows.map(({ id, position }) => [id, position]));
-  const records = readRecords(
-    db,
-    table,
-    fields,
-    rows.map(({ n }) => n),
-  );
-  return new Map(records.map(({ id, fields: cells }) => [id, { position: positions.get(id)!, cells }]));
 }
 
 /** Fields of a new record into which somebody else has written since, and in which these words still differ. */

@@ -1,0 +1,160 @@
+import type { Doc } from "yjs";
+import { TABLE_EVENT, type TableDeltaPayload, type TableFieldPayload } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import { type RecordDeletedNotice, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
+import { roleOn } from "../../access/roles.ts";
+import type { Backend } from "../../core/backend.ts";
+import { inSlices } from "../../core/slices.ts";
+import { profilesIn } from "../../organizations/profiles.ts";
+import { writeRecords } from "../records/writeRecords.ts";
+import { placeOf } from "../rights.ts";
+import { findTable, type TableRow } from "../schema.ts";
+import { editsIn } from "./edits.ts";
+import { catchUp, fillAll, fillIn, FROM_TABLE, noteStateIn, type TableState } from "./fill.ts";
+import { obstacleTo } from "./mode.ts";
+import { liveName, peopleName, tableIn } from "./names.ts";
+
+interface OpenTable {
+  document: Doc;
+  /** Up to here it is equal to the table. */
+  state: TableState;
+  /** While all of it is compared, of which nobody notices much. */
+  renewal: Promise<void> | undefined;
+}
+
+/**
+ * Keeps the documents in which people edit tables equal to the tables, whose rows are the truth: what people write there
+ * goes by `writeRecords` like everything else, and what the rows say then goes back into the document.
+ */
+export function followLiveTables(backend: Backend) {
+  const { collaboration, db, events } = backend;
+  /** By table: those that somebody has open. */
+  const open = new Map<string, OpenTable>();
+
+  collaboration.judge("table", ({ userId }, name) => {
+    const asked = tableIn(name);
+    if (!asked) return undefined;
+    const table = findTable(db, asked.id);
+    const own = table && (asked.isLive ? liveName(table) : peopleName(table));
+    if (!table || table.trashed_at || name !== own) return "DOCUMENT_NOT_FOUND";
+    const role = roleOn(backend, userId, placeOf(table));
+    if (!role) return "PERMISSION_DENIED";
+    if (!asked.isLive) return "read";
+    // of all reasons the one after which windows go on by requests
+    if (obstacleTo(db, table)) return "DOCUMENT_TOO_LARGE";
+    return role === "viewer" ? "read" : "write";
+  });
+
+  collaboration.attend("table", {
+    opened(name, document) {
+      const table = liveTable(name);
+      if (!table) return;
+      const known: OpenTable = { document, state: table, renewal: undefined };
+      open.set(table.id, known);
+      document.once("destroy", () => {
+        if (open.get(table.id)?.document === document) open.delete(table.id);
+      });
+      if (!obstacleTo(db, table) && !catchUp(db, table, document)) renew(table.id, known);
+    },
+
+    edited(name, document, transaction, editor) {
+      const table = liveTable(name);
+      if (!table || !editor || transaction.origin === FROM_TABLE) return;
+      const { userId } = editor;
+      const { touched, late, ...changes } = editsIn(db, table, document, transaction);
+      if (touched.length === 0) return;
+      writeRecords(backend, table, changes, { who: { userId }, via: "document" });
+      db.afterCommit(() => {
+        fillIn(db, table, document, touched);
+        if (late.length > 0) tellOfDeletions(table, late, userId);
+      });
+    },
+
+    // noted at every edit, it would double their number
+    stored: noteState,
+    left: noteState,
+  });
+
+  const end = events.subscribe(({ type, payload }) => {
+    if (type === TABLE_EVENT.DELTA) takeIn(payload as unknown as TableDeltaPayload);
+    if (type === TABLE_EVENT.FIELD) takeInFields(payload as unknown as TableFieldPayload);
+  });
+  return {
+    isOpen: (tableId: string) => open.has(tableId),
+
+    /** Has the table's document ready for those who are about to open it: the first time takes longest. */
+    async prepare(table: TableRow) {
+      await collaboration.documents("table").change(liveName(table), () => undefined);
+      await open.get(table.id)?.renewal;
+    },
+    end,
+  };
+
+  function liveTable(name: string): TableRow | undefined {
+    const asked = tableIn(name);
+    return asked?.isLive ? findTable(db, asked.id) : undefined;
+  }
+
+  function noteState(name: string) {
+    const known = open.get(liveTable(name)?.id ?? "");
+    if (known && !known.renewal) noteStateIn(known.document, known.state);
+  }
+
+  function takeIn({ table_id, record_ids }: TableDeltaPayload) {
+    const [known, table] = [open.get(table_id), findTable(db, table_id)];
+    if (!known || !table || !staysLive(table)) return;
+    // without any of them all look different
+    if (record_ids.length === 0) return renew(table_id, known);
+    fillIn(db, table, known.document, record_ids);
+    known.state = { ...known.state, version: table.version };
+  }
+
+  function takeInFields({ table_id }: TableFieldPayload) {
+    const [known, table] = [open.get(table_id), findTable(db, table_id)];
+    if (known && table && staysLive(table)) renew(table_id, known);
+  }
+
+  function staysLive(table: TableRow): boolean {
+    if (!obstacleTo(db, table)) return true;
+    collaboration.documents("table").review(liveName(table));
+    return false;
+  }
+
+  /** Until it is through, the document says that it is as old as before: after a crash all of it is compared again. */
+  function renew(tableId: string, known: OpenTable) {
+    const work = function* () {
+      const table = findTable(db, tableId);
+      if (!table) return;
+      for (const _ of fillAll(db, table, known.document)) {
+        yield;
+        if (open.get(tableId) !== known) return;
+      }
+    };
+    const renewal = (known.renewal ?? Promise.resolve())
+      .then(() => inSlices(work()))
+      .catch((error) => console.error(`[backend] live table ${tableId}:`, error))
+      .then(() => {
+        if (known.renewal !== renewal) return;
+        known.renewal = undefined;
+        known.state = findTable(db, tableId) ?? known.state;
+      });
+    known.renewal = renewal;
+  }
+
+  function tellOfDeletions(table: TableRow, ids: readonly string[], editorId: string) {
+    const notices = ids.map((record_id): RecordDeletedNotice => {
+      const by = db.get<{ user_id: string }>`SELECT user_id FROM table_history
+        WHERE record_id = ${record_id} AND action = 'delete' ORDER BY no DESC LIMIT 1`;
+      const [person] = profilesIn(db, table.organization_id, by ? [by.user_id] : []);
+      return {
+        event_id: newId(backend.now()),
+        record_id,
+        target_editor_id: editorId,
+        deleted_by_id: by?.user_id ?? "",
+        deleted_by_name: person ? person.nickname || person.username : "",
+        created_at: backend.now(),
+      };
+    });
+    collaboration.documents("table").tell(liveName(table), { type: RECORDS_DELETED, notices });
+  }
+}
