@@ -2,6 +2,7 @@ import { decodeNamedCharacterReference } from "decode-named-character-reference"
 import { isColor, isImageSource, isLinkTarget } from "./addresses.ts";
 import { parseHtmlOpenTag } from "./htmlTags.ts";
 import { trimBlanks } from "./markdownLines.ts";
+import { webAddressAt } from "../webAddress.ts";
 import { ASSET_PREFIX, type DocumentMark, type DocumentNode, MARKS } from "./nodes.ts";
 
 /** Addresses that a text names once and uses by their names. */
@@ -252,12 +253,8 @@ class InlineReader {
   }
 
   private readAddress(): boolean {
-    if (/[a-z\d]/i.test(this.text[this.place - 1] ?? "")) return false;
-    const [found = ""] = this.match(/https?:\/\/[^\s<>"`|\]\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]+/y);
-    let address = found.replace(/[\\.,:;!?'*_~\]]+$/, "");
-    // "(see https://example.org)"
-    while (address.endsWith(")") && !address.includes("(")) address = address.replace(/[).,:;!?'*_~]+$/, "");
-    return /\/\/[^/]/.test(address) && this.addLink(address, unescape(address));
+    const address = webAddressAt(this.text, this.place);
+    return address !== "" && this.addLink(address, unescape(address));
   }
 
   private addLink(written: string, address: string): boolean {

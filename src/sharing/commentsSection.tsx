@@ -1,17 +1,25 @@
-import { useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
-import { newId } from "#protocol/ids.ts";
-import { Textarea } from "#src/ui/input.tsx";
-import type { MentionCandidate, ResourceComment, ThreadStatus, WrittenComment } from "./comments.ts";
+import type { CommentRecord, ThreadStatus } from "#protocol/api/comment.ts";
+import { Button } from "#src/ui/button.tsx";
+import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
+import { EmptyState } from "#src/ui/emptyState.tsx";
+import { SegmentedControl } from "#src/ui/segmented.tsx";
+import { ListRowsSkeleton } from "#src/ui/skeleton.tsx";
+import {
+  CommentComposer,
+  type CommentComposerHandle,
+  type CommentComposerProps,
+} from "./commentComposer.tsx";
+import { ThreadView } from "./comments/threadView.tsx";
+import { threadsOf } from "./comments/threads.ts";
+import { useFollowComments } from "./comments/useFollowComments.ts";
+import { usePeople } from "./comments/usePeople.ts";
+import { useUserCard } from "./comments/userCard.tsx";
 
-export interface CommentsSectionProps {
+export interface CommentsSectionProps extends Omit<CommentComposerProps, "ref"> {
   /** From the oldest to the newest, those of all threads together. */
-  comments: readonly ResourceComment[];
-  /** Whoever can be mentioned; with `onMentionQuery` those who fit the words behind the "@". */
-  candidates: readonly MentionCandidate[];
-  /** For places with more people than `candidates` holds. */
-  onMentionQuery?: (query: string) => void;
-  currentUserId: string | undefined;
+  comments: readonly CommentRecord[];
   /** Nobody says anything there any more: it is archived, for example. */
   isReadOnly?: boolean;
   /** Brought into sight and marked. */
@@ -19,10 +27,7 @@ export interface CommentsSectionProps {
   deletingIds?: ReadonlySet<string>;
   /** Threads that are being resolved or opened again. */
   busyThreadIds?: ReadonlySet<string>;
-  /** What a half-written comment is kept by, on this computer: "record:ID". */
-  draftKey: string;
-  /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
-  onSubmit: (comment: WrittenComment) => Promise<unknown>;
+  /** The person has been asked. */
   onDelete?: (commentId: string) => void;
   onResolve?: (threadId: string) => void;
   onReopen?: (threadId: string) => void;
@@ -30,7 +35,7 @@ export interface CommentsSectionProps {
   filter?: {
     value: ThreadStatus | "all";
     onChange: (value: ThreadStatus | "all") => void;
-    openCount?: number;
+    openCount?: number | undefined;
   };
   isLoading?: boolean;
   /** Why they couldn't be loaded. */
@@ -42,37 +47,114 @@ export interface CommentsSectionProps {
 }
 
 /** What people have said about something, and the field in which they go on. It fills the height that it is given. */
-export function CommentsSection({ comments, isReadOnly, onSubmit }: CommentsSectionProps) {
+export function CommentsSection(props: CommentsSectionProps) {
+  const { comments, isReadOnly = false, highlightedCommentId = null, deletingIds, busyThreadIds } = props;
+  const { onDelete, onResolve, onReopen, filter, onLoadEarlier, isLoadingEarlier = false } = props;
   const { t } = useTranslation("record");
-  const [text, setText] = useState("");
-  const submit = async () => {
-    const body = text.trim();
-    if (!body) return;
-    await onSubmit({ body, mention_user_ids: [], client_request_id: newId(), reply_to: null });
-    setText("");
-  };
+  const composer = useRef<CommentComposerHandle>(null);
+  const box = useFollowComments(comments, highlightedCommentId);
+  const people = usePeople(comments);
+  const { showUser, card } = useUserCard();
+  const [toDelete, setToDelete] = useState<CommentRecord | null>(null);
+  const threads = threadsOf(comments);
   return (
-    <section aria-label={t("comments.title", "评论")} className="flex min-h-0 flex-1 flex-col gap-4">
-      <ul className="min-h-0 flex-1 overflow-y-auto">
-        {comments.map(({ id, author_name, body }) => (
-          <li key={id}>
-            <b>{author_name}</b> {body}
-          </li>
-        ))}
-      </ul>
-      {!isReadOnly && (
-        <Textarea
-          autoGrow
-          aria-label={t("comments.placeholder", "添加评论，输入 @ 提及成员")}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-          onEnter={(event) => {
-            if (event.shiftKey) return;
-            event.preventDefault();
-            void submit();
-          }}
-        />
-      )}
+    <section aria-label={t("comments.title", "评论")} className="flex min-h-0 flex-1 flex-col">
+      {filter && <ThreadFilter {...filter} />}
+      <div ref={box} className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 py-3">
+        {onLoadEarlier && (
+          <Button variant="quiet" size="small" loading={isLoadingEarlier} onClick={onLoadEarlier}>
+            {isLoadingEarlier
+              ? t("comments.loadingMore", "正在加载...")
+              : t("comments.loadMore", "加载更早评论")}
+          </Button>
+        )}
+        <ul className="flex flex-col gap-3">
+          {threads.map((thread) => (
+            <ThreadView
+              key={thread.id}
+              thread={thread}
+              people={people}
+              isReadOnly={isReadOnly}
+              highlightedId={highlightedCommentId}
+              deletingIds={deletingIds}
+              isBusy={busyThreadIds?.has(thread.id) ?? false}
+              onReply={(comment) => composer.current?.replyTo(comment)}
+              onDelete={onDelete && setToDelete}
+              onResolve={onResolve}
+              onReopen={onReopen}
+              onShowUser={showUser}
+            />
+          ))}
+        </ul>
+        <ListState {...props} />
+      </div>
+      {!isReadOnly && <CommentComposer key={props.draftKey} ref={composer} {...composerProps(props)} />}
+      {card}
+      <ConfirmDialog
+        open={toDelete !== null}
+        onOpenChange={() => setToDelete(null)}
+        variant="destructive"
+        title={t("comments.deleteQuestion", "删除这条评论？")}
+        description={<span className="line-clamp-4">{toDelete?.body}</span>}
+        confirmText={t("comments.delete", "删除")}
+        onConfirm={() => toDelete && onDelete?.(toDelete.id)}
+      />
     </section>
   );
+}
+
+const composerProps = ({
+  draftKey,
+  candidates,
+  onMentionQuery,
+  placeholder,
+  onSubmit,
+}: CommentsSectionProps): CommentComposerProps => ({
+  draftKey,
+  candidates,
+  onMentionQuery,
+  placeholder,
+  onSubmit,
+});
+
+function ThreadFilter({ value, onChange, openCount }: NonNullable<CommentsSectionProps["filter"]>) {
+  const { t } = useTranslation("record");
+  const open: ReactNode = (
+    <>
+      {t("comments.filterOpen", "未解决")}
+      {openCount ? <span className="text-muted tabular-nums">{openCount}</span> : null}
+    </>
+  );
+  return (
+    <SegmentedControl
+      aria-label={t("comments.title", "评论")}
+      value={value}
+      onValueChange={onChange}
+      options={[
+        { value: "open", label: open },
+        { value: "resolved", label: t("comments.filterResolved", "已解决") },
+        { value: "all", label: t("comments.filterAll", "全部") },
+      ]}
+      className="self-start"
+    />
+  );
+}
+
+/** What stands in the place of comments, or below those that are still there. */
+function ListState({ comments, isLoading = false, error, onRetry }: CommentsSectionProps) {
+  const { t } = useTranslation("record");
+  if (error)
+    return (
+      <div role="alert" className="mt-2 flex items-center gap-2 text-sm text-danger">
+        <span className="min-w-0 flex-1">{error}</span>
+        {onRetry && (
+          <Button size="small" onClick={onRetry}>
+            {t("comments.retry", "重试")}
+          </Button>
+        )}
+      </div>
+    );
+  if (comments.length > 0) return null;
+  if (isLoading) return <ListRowsSkeleton count={2} leadingShape="avatar" />;
+  return <EmptyState title={t("comments.empty", "暂无评论")} />;
 }

@@ -1,0 +1,122 @@
+import { ArrowUp, X } from "lucide-react";
+import { type RefObject, useImperativeHandle, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { CommentRecord, CreateCommentRequest } from "#protocol/api/comment.ts";
+import { newId } from "#protocol/ids.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { ApiError } from "#src/services/api.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import type { MentionCandidate } from "./mentionCandidate.ts";
+import { NO_DRAFT, useCommentDraft } from "./comments/commentDraft.ts";
+import { caretToEnd } from "./comments/editing.ts";
+import { MentionField } from "./comments/mentionField.tsx";
+import { mentionedIn, textOf } from "./comments/segments.ts";
+import { useUserCard } from "./comments/userCard.tsx";
+
+export interface CommentComposerProps {
+  ref?: RefObject<CommentComposerHandle | null>;
+  /** What half-written words are kept by, on this computer: "record:ID". With another one it is another composer: give it as `key`, too. */
+  draftKey: string;
+  /** Whoever can be mentioned; with `onMentionQuery` those who fit the words behind the "@". */
+  candidates: readonly MentionCandidate[];
+  /** For places with more people than `candidates` holds. */
+  onMentionQuery?: ((query: string) => void) | undefined;
+  placeholder?: string | undefined;
+  /** Refuses with the error when it couldn't be sent; the words stay in the field then. */
+  onSubmit: (comment: CreateCommentRequest) => Promise<unknown>;
+}
+
+export interface CommentComposerHandle {
+  /** What is written next answers this comment. */
+  replyTo(comment: CommentRecord): void;
+}
+
+/** The field for a new comment, with "@" for people. */
+export function CommentComposer(props: CommentComposerProps) {
+  const { ref, draftKey, candidates, onMentionQuery, onSubmit } = props;
+  const { t } = useTranslation("record");
+  const { placeholder = t("comments.placeholder", "添加评论，输入 @ 提及成员") } = props;
+  const [draft, setDraft] = useCommentDraft(draftKey);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const field = useRef<HTMLDivElement>(null);
+  const { showUser, card } = useUserCard();
+  const { segments, replyTo } = draft;
+  const body = textOf(segments).trim();
+
+  const answer = (comment: CommentRecord | null) => {
+    setDraft({ segments, replyTo: comment });
+    caretToEnd(field.current!);
+  };
+  useImperativeHandle(ref, () => ({ replyTo: answer }));
+
+  const submit = async () => {
+    if (!body || isBusy) return;
+    const requestId = draft.requestId ?? newId();
+    setDraft({ ...draft, requestId });
+    setBusy(true);
+    setError("");
+    try {
+      await onSubmit({
+        body,
+        mention_user_ids: mentionedIn(segments, candidates),
+        client_request_id: requestId,
+        ...(replyTo && { parent_id: replyTo.id }),
+      });
+      setDraft(NO_DRAFT);
+    } catch (failure) {
+      const isLost = failure instanceof ApiError && failure.status === 0;
+      setError(
+        isLost
+          ? t("comments.recoverableSubmitFailed")
+          : failureText(failure, t("comments.createFailed", "发送评论失败")),
+      );
+    }
+    setBusy(false);
+  };
+
+  return (
+    <div className="rounded-sheet border border-line-strong bg-raised focus-within:border-muted/70">
+      {replyTo && (
+        <div className="flex items-center gap-1 border-b border-line py-1 pr-1.5 pl-3 text-sm text-muted">
+          <span className="min-w-0 flex-1 truncate">
+            {t("comments.replyingTo", "回复")} {replyTo.author_name}
+          </span>
+          <IconButton size="small" label={t("comments.cancelReply", "取消回复")} onClick={() => answer(null)}>
+            <X size={14} />
+          </IconButton>
+        </div>
+      )}
+      <MentionField
+        ref={field}
+        value={segments}
+        onChange={(next) => setDraft({ segments: next, replyTo })}
+        candidates={candidates}
+        onMentionQuery={onMentionQuery}
+        placeholder={placeholder}
+        isBusy={isBusy}
+        onEnter={() => void submit()}
+        onShowUser={showUser}
+      />
+      <div className="flex items-end gap-2 px-1.5 pb-1.5">
+        <p role="alert" className="min-w-0 flex-1 px-1.5 text-sm text-danger">
+          {error}
+        </p>
+        <IconButton
+          label={t("comments.submit", "发送评论")}
+          variant={body ? "primary" : "ghost"}
+          className={body ? undefined : "bg-hover"}
+          disabled={!body}
+          loading={isBusy}
+          onClick={() => {
+            void submit();
+            field.current?.focus();
+          }}
+        >
+          <ArrowUp size={16} />
+        </IconButton>
+      </div>
+      {card}
+    </div>
+  );
+}

@@ -1,0 +1,146 @@
+import { Reply, Trash2 } from "lucide-react";
+import { useTranslation } from "react-i18next";
+import type { CommentRecord } from "#protocol/api/comment.ts";
+import { getCurrentLanguage } from "#src/services/i18n.ts";
+import { Badge } from "#src/ui/badge.tsx";
+import { IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { formatMoment, formatSmartTime } from "#src/ui/times.ts";
+import { Tooltip } from "#src/ui/tooltip.tsx";
+import type { MentionCandidate } from "../mentionCandidate.ts";
+import { ParticipantAvatar } from "../presenceAvatars.tsx";
+import { CommentBody } from "./commentBody.tsx";
+import type { ShowUser } from "./userCard.tsx";
+
+export interface CommentEntryProps {
+  comment: CommentRecord;
+  /** What it answers, where that doesn't stand right above. */
+  answered: CommentRecord["reply_to"];
+  people: readonly MentionCandidate[];
+  isHighlighted: boolean;
+  isDeleting: boolean;
+  /** Left out where nobody can. */
+  onReply: (() => void) | undefined;
+  onDelete: (() => void) | undefined;
+  onShowUser: ShowUser;
+}
+
+export function CommentEntry(props: CommentEntryProps) {
+  const { comment, answered, people, isHighlighted, isDeleting, onReply, onDelete, onShowUser } = props;
+  const { t } = useTranslation("record");
+  const { author_name: name, author_user_id: authorId, created_at, selected_text, is_deleted } = comment;
+  const isAgent = comment.author_type === "agent";
+  const author = isAgent ? undefined : people.find(({ userId }) => userId === authorId);
+  const avatar = (
+    <ParticipantAvatar
+      participant={{ id: authorId, name, type: comment.author_type, avatar: comment.author_avatar }}
+      size={24}
+    />
+  );
+  const deleted = t("comments.deletedComment", "原评论已删除");
+  return (
+    <article
+      data-comment-id={comment.id}
+      data-highlighted={isHighlighted}
+      className={cx(
+        "group/comment -mx-2 flex gap-2 rounded-card px-2 py-1",
+        isHighlighted && "bg-warning-mark/12",
+      )}
+    >
+      {author ? (
+        <button
+          type="button"
+          aria-label={t("comments.showAuthor", "查看评论作者 {{name}} 的用户信息", { name })}
+          onClick={({ currentTarget }) => onShowUser(author, currentTarget)}
+          className="flex h-6 shrink-0 rounded-full"
+        >
+          {avatar}
+        </button>
+      ) : (
+        <span className="flex h-6 shrink-0">{avatar}</span>
+      )}
+      <div className="min-w-0 flex-1">
+        <header className="flex h-6 items-center gap-2">
+          <span className="min-w-0 truncate font-semibold">{name}</span>
+          {isAgent && <AgentBadge comment={comment} />}
+          <time
+            dateTime={created_at}
+            title={formatMoment(created_at, getCurrentLanguage())}
+            className="shrink-0 text-xs text-faint tabular-nums"
+          >
+            {formatSmartTime(created_at, getCurrentLanguage())}
+          </time>
+          <span
+            className={cx(
+              "ml-auto flex shrink-0",
+              !isDeleting &&
+                "opacity-0 group-focus-within/comment:opacity-100 group-hover/comment:opacity-100",
+            )}
+          >
+            {onReply && (
+              <IconButton
+                size="small"
+                label={t("comments.replyTo", "回复{{name}}的评论", { name })}
+                onClick={onReply}
+              >
+                <Reply size={14} />
+              </IconButton>
+            )}
+            {onDelete && (
+              <IconButton
+                size="small"
+                label={
+                  isDeleting
+                    ? t("comments.deleting", "正在删除...")
+                    : t("comments.deleteOf", "删除{{name}}的评论", { name })
+                }
+                loading={isDeleting}
+                onClick={onDelete}
+              >
+                <Trash2 size={14} />
+              </IconButton>
+            )}
+          </span>
+        </header>
+        {selected_text && (
+          <blockquote className="my-1 line-clamp-3 border-l-2 border-warning-mark pl-2 text-sm text-muted">
+            {selected_text}
+          </blockquote>
+        )}
+        {answered && (
+          <blockquote className="my-1 line-clamp-2 border-l-2 border-line-strong pl-2 text-sm text-muted">
+            <b className="font-semibold">{answered.author_name}</b>{" "}
+            {answered.is_deleted ? deleted : answered.body}
+          </blockquote>
+        )}
+        {is_deleted ? (
+          <p className="text-muted">{deleted}</p>
+        ) : (
+          <CommentBody
+            body={comment.body}
+            mentionedIds={comment.mention_user_ids}
+            people={people}
+            onShowUser={onShowUser}
+          />
+        )}
+      </div>
+    </article>
+  );
+}
+
+/** In whose name it wrote, and in which run. */
+function AgentBadge({ comment }: { comment: CommentRecord }) {
+  const { t } = useTranslation("record");
+  const { authorization_subject_name: subject, agent_run_id: runId } = comment;
+  const lines = [
+    subject && t("comments.authorizedBy", "授权用户：{{name}}", { name: subject }),
+    runId && t("comments.run", "Run：{{id}}", { id: runId }),
+  ].filter(Boolean);
+  return (
+    <Tooltip content={<span className="whitespace-pre-line">{lines.join("\n") || "Agent"}</span>}>
+      <span className="inline-flex">
+        <Badge>Agent</Badge>
+      </span>
+    </Tooltip>
+  );
+}

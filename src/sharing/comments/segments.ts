@@ -1,0 +1,86 @@
+import type { MentionCandidate } from "../mentionCandidate.ts";
+import { bodyParts } from "./bodyParts.ts";
+
+/** What stands in the field: words, and people who are mentioned between them. */
+export type CommentSegment = { text: string } | { candidate: MentionCandidate };
+
+/** As the field shows it: a mention is its "@" and the name. */
+export const textOf = (segments: readonly CommentSegment[]): string => segments.map(wordsOf).join("");
+
+/** Also those whose names were typed without the list. */
+export function mentionedIn(
+  segments: readonly CommentSegment[],
+  candidates: readonly MentionCandidate[],
+): string[] {
+  const chosen = segments.flatMap((segment) => ("candidate" in segment ? [segment.candidate] : []));
+  const chosenIds = chosen.map(({ userId }) => userId);
+  return bodyParts(textOf(segments), [...chosen, ...candidates], chosenIds).flatMap(({ candidate }) =>
+    candidate ? [candidate.userId] : [],
+  );
+}
+
+const wordsOf = (segment: CommentSegment) =>
+  "candidate" in segment ? `@${segment.candidate.displayName}` : segment.text;
+
+/** The text with a sign of the same length for each mention, in which nobody looks for an "@". */
+export const textBetweenMentions = (segments: readonly CommentSegment[]): string =>
+  segments
+    .map((segment) => ("candidate" in segment ? "\uFFFC".repeat(wordsOf(segment).length) : segment.text))
+    .join("");
+
+// ---- In the page
+
+/** Finds the mentions in a field. */
+export const MENTION = "[data-mention-user-id]";
+
+/** Reads the field, or the part of it that somebody has chosen. */
+export function readSegments(content: Node): CommentSegment[] {
+  const segments: CommentSegment[] = [];
+  const addText = (text: string) => {
+    const last = segments.at(-1);
+    if (last && "text" in last) last.text += text;
+    else if (text) segments.push({ text });
+  };
+  const read = (node: Node) => {
+    if (node instanceof Text) return addText(node.data.replaceAll("\u00a0", " "));
+    if (!(node instanceof Element || node instanceof DocumentFragment)) return;
+    const candidate = node instanceof HTMLElement && candidateOf(node);
+    if (candidate) segments.push({ candidate });
+    else if (node instanceof HTMLBRElement) addText("\n");
+    else {
+      // browsers sometimes make a block of a line
+      if (node instanceof HTMLDivElement && segments.length > 0) addText("\n");
+      node.childNodes.forEach(read);
+    }
+  };
+  content.childNodes.forEach(read);
+  return segments;
+}
+
+export function candidateOf({ dataset }: HTMLElement): MentionCandidate | null {
+  const { mentionUserId: userId, mentionDisplayName = "", mentionAccountName, mentionAvatar } = dataset;
+  if (!userId) return null;
+  return {
+    userId,
+    displayName: mentionDisplayName,
+    ...(mentionAccountName && { accountName: mentionAccountName }),
+    ...(mentionAvatar && { avatar: mentionAvatar }),
+  };
+}
+
+export function elementOf(segment: CommentSegment, labelOf: (name: string) => string): Node {
+  if (!("candidate" in segment)) return document.createTextNode(segment.text);
+  const { userId, displayName, accountName, avatar } = segment.candidate;
+  const chip = document.createElement("span");
+  chip.contentEditable = "false";
+  chip.tabIndex = 0;
+  chip.role = "button";
+  chip.ariaLabel = labelOf(displayName);
+  chip.className = "rounded-[4px] bg-hover px-0.5";
+  chip.dataset.mentionUserId = userId;
+  chip.dataset.mentionDisplayName = displayName;
+  if (accountName) chip.dataset.mentionAccountName = accountName;
+  if (avatar) chip.dataset.mentionAvatar = avatar;
+  chip.textContent = wordsOf(segment);
+  return chip;
+}
