@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
+import { FORM_PASSWORD_HEADER } from "#protocol/api/form.ts";
 import { access } from "./access/routes.ts";
 import { accounts } from "./accounts/routes.ts";
 import { agents } from "./agents/routes.ts";
@@ -194,8 +195,9 @@ function guard(app: Hono, admission: Admission, { sessions }: Backend) {
         "X-Client-Type",
         "X-Client-Version",
         "X-Client-Source-Sha",
+        FORM_PASSWORD_HEADER,
       ],
-      exposeHeaders: ["Retry-After", "Content-Length", "Content-Range", "Accept-Ranges"],
+      exposeHeaders: ["ETag", "Retry-After", "Content-Length", "Content-Range", "Accept-Ranges"],
       // a page that is going away reports by beacon, which browsers always send with credentials
       credentials: true,
       maxAge: 600,

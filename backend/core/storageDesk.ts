@@ -11,6 +11,33 @@ export interface NewFile {
   user_id: string;
 }
 
+/** A file that is still to come, and the resource that shall claim it. */
+export interface NewUpload extends Omit<NewFile, "content"> {
+  size: number;
+  context: string;
+  contextId: string;
+}
+
+export interface UploadInPieces {
+  file_id: string;
+  /** Bytes of each but the last. */
+  piece_size: number;
+  /** Where each is to be put. */
+  pieces: string[];
+}
+
+/**
+ * What makes an address of the id and the name of any file that one resource has. Whoever may read all of them needs
+ * no signature for each, and threads can write addresses that know no secret.
+ */
+export interface FileAddresses {
+  start: string;
+  end: string;
+}
+
+export const addressIn = ({ start, end }: FileAddresses, id: string, name: string) =>
+  `${start}${id}/${encodeURIComponent(name)}${end}`;
+
 /**
  * Where the areas that files belong to say who may read them, and take them. A file belongs to one resource, named
  * by its context ("document", "table", "im") and its id there. **Naming a file gives no right to it**: whoever shows
@@ -50,11 +77,32 @@ export function createStorageDesk() {
      */
     add: async (_file: NewFile, _context?: string, _contextId?: string): Promise<StoredFileRecord> =>
       notYet(),
-    /** Deletes those of these files that still belong to nothing. */
-    discard: (_fileIds: readonly string[]): void => notYet(),
+    /** Deletes those of these files that still belong to nothing; of this person's alone if one is named. */
+    discard: (_fileIds: readonly string[], _userId?: string): void => notYet(),
     /** The resource was deleted for good, and its files with it. */
     drop: (_context: string, _contextId: string): void => notYet(),
 
+    /** Says where the pieces of a file go. */
+    expect: (_file: NewUpload): UploadInPieces => notYet(),
+    /** One that came another way, counted from 1; answers its hash. */
+    takePiece: (
+      _fileId: string,
+      _userId: string,
+      _number: number,
+      _content: ReadableStream | null,
+    ): Promise<string> => notYet(),
+    /** All pieces are there. From now on it is like any other upload of this person's; may be asked again. */
+    putTogether: (_fileId: string, _userId: string): Promise<StoredFileRecord> => notYet(),
+
+    /** A file of this resource, or one that this person has uploaded for it; null when there is none of this id. */
+    find: (_fileId: string, _userId: string, _context: string, _contextId: string): StoredFileRecord | null =>
+      notYet(),
+    /** The resource that has this file, or for which it was uploaded. */
+    ownerOf: (_fileId: string): { context: string; contextId: string } | null => notYet(),
+    /** Makes an address of the id of each file that this resource has, for those who may read them all. */
+    addressesOf: (_context: string, _contextId: string): FileAddresses => notYet(),
+    /** Deletes uploads for resources of this kind that none has claimed since then. */
+    discardUnclaimed: (_context: string, _since: string): void => notYet(),
     /** The files of this resource, with fresh addresses for those who may read it. */
     filesOf: (_context: string, _contextId: string): StoredFileRecord[] => notYet(),
     /** What is in a file of this resource; null when it has none of this id. */

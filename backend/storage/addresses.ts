@@ -1,4 +1,5 @@
 import type { Backend } from "../core/backend.ts";
+import type { FileAddresses } from "../core/storageDesk.ts";
 import { DAY } from "../core/time.ts";
 import type { FileRow } from "./schema.ts";
 
@@ -16,12 +17,34 @@ export function createAddresses({ secrets, now, url }: Pick<Backend, "secrets" |
   const signed = (use: AddressUse, file: FileRow, expires: number) =>
     `${plain(file)}?expires=${expires}&signature=${secrets.sign("file-address", signedText(use, file.id, expires))}`;
 
-  return {
+  /** The same all day, so that browsers may cache what they have read. */
+  const readUntil = () => (Math.floor(now() / DAY) + 2) * DAY;
+  const allOf = (context: string, contextId: string) => `${context}/${contextId}`;
+
+  const addresses = {
     toUpload: (file: FileRow, expires: number) => signed("upload", file, expires),
 
+    toUploadPiece(id: string, number: number, expires: number) {
+      const signature = secrets.sign("file-address", signedText("upload", `${id}/${number}`, expires));
+      return `${url()}/files/parts/${id}/${number}?expires=${expires}&signature=${signature}`;
+    },
+
     /** Public files have one address for good. Others get a new one each day, so that browsers may cache it. */
-    toRead: (file: FileRow) =>
-      file.is_public ? plain(file) : signed("read", file, (Math.floor(now() / DAY) + 2) * DAY),
+    toRead: (file: FileRow) => (file.is_public ? plain(file) : signed("read", file, readUntil())),
+
+    ofAll(context: string, contextId: string): FileAddresses {
+      const expires = readUntil();
+      const pass = secrets.sign("file-addresses", signedText("read", allOf(context, contextId), expires));
+      return { start: `${url()}/files/`, end: `?expires=${expires}&pass=${pass}` };
+    },
+
+    allowsToRead(file: FileRow, query: Record<string, string>): boolean {
+      const { expires = "", pass } = query;
+      if (file.is_public || addresses.allows("read", file.id, query)) return true;
+      if (!pass || !file.claimed_at || Number(expires) <= now()) return false;
+      const all = allOf(file.context_type!, file.context_id!);
+      return secrets.matches("file-addresses", signedText("read", all, expires), pass);
+    },
 
     allows(use: AddressUse, id: string, query: Record<string, string>): boolean {
       const { expires = "", signature = "" } = query;
@@ -30,4 +53,5 @@ export function createAddresses({ secrets, now, url }: Pick<Backend, "secrets" |
       );
     },
   };
+  return addresses;
 }

@@ -1,6 +1,7 @@
 import type { StoredFileRecord } from "#protocol/api/storage.ts";
 import type { Backend } from "../core/backend.ts";
 import { isoTime } from "../core/time.ts";
+import type { Addresses } from "./addresses.ts";
 import { storageFailure } from "./failures.ts";
 import type { Files } from "./files.ts";
 import type { Objects } from "./objects.ts";
@@ -14,7 +15,11 @@ interface Target {
 }
 
 /** Which resource each file belongs to, and who may read it therefore. */
-export function createOwners(backend: Backend, files: Files, objects: Objects, removeDropped: () => void) {
+export function createOwners(
+  backend: Backend,
+  { files, objects, addresses }: { files: Files; objects: Objects; addresses: Addresses },
+  removeDropped: () => void,
+) {
   const { db, sessions, storage, now } = backend;
 
   Object.assign(storage, {
@@ -42,14 +47,24 @@ export function createOwners(backend: Backend, files: Files, objects: Objects, r
       });
     },
 
-    discard(fileIds) {
+    discard(fileIds, userId) {
       const ids = JSON.stringify(fileIds);
+      const by = userId ?? null;
       db.transaction(() => {
         db.run`INSERT INTO dropped_files SELECT organization_id, id FROM files
-          WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL`;
-        db.run`DELETE FROM files WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL`;
+          WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL AND user_id = coalesce(${by}, user_id)`;
+        db.run`DELETE FROM files WHERE id IN (SELECT value FROM json_each(${ids})) AND claimed_at IS NULL
+          AND user_id = coalesce(${by}, user_id)`;
       });
       db.afterCommit(removeDropped);
+    },
+
+    discardUnclaimed(context, since) {
+      const old = db.all<{
+        id: string;
+      }>`SELECT id FROM files WHERE context_type = ${context} AND claimed_at IS NULL
+        AND created_at < ${since}`;
+      storage.discard(old.map(({ id }) => id));
     },
 
     drop(context, contextId) {
@@ -61,6 +76,19 @@ export function createOwners(backend: Backend, files: Files, objects: Objects, r
       });
       db.afterCommit(removeDropped);
     },
+
+    find(fileId, userId, context, contextId) {
+      const file = files.find(fileId);
+      if (!file?.confirmed_at || !belongsTo(file, context, contextId)) return null;
+      return file.claimed_at || file.user_id === userId ? files.recordOf(file) : null;
+    },
+
+    ownerOf(fileId) {
+      const { context_type, context_id } = files.find(fileId) ?? {};
+      return context_type && context_id ? { context: context_type, contextId: context_id } : null;
+    },
+
+    addressesOf: addresses.ofAll,
 
     filesOf: (context, contextId) =>
       db.all<FileRow>`SELECT * FROM files WHERE context_type = ${context} AND context_id = ${contextId}

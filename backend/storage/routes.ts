@@ -11,6 +11,7 @@ import { storageFailure } from "./failures.ts";
 import { UPLOAD_WINDOW, createFiles } from "./files.ts";
 import { type ObjectPlace, createObjects } from "./objects.ts";
 import { createOwners } from "./owners.ts";
+import { uploadInPieces } from "./pieces.ts";
 import { STORAGE_MIGRATIONS, type FileRow } from "./schema.ts";
 import { serveContents } from "./serve.ts";
 
@@ -51,7 +52,8 @@ export const storage: BackendPart = (backend) => {
   const objects = createObjects(join(backend.folder, "objects"));
   const addresses = createAddresses(backend);
   const files = createFiles(backend, addresses);
-  const owners = createOwners(backend, files, objects, () => clean(removeDropped));
+  const owners = createOwners(backend, { files, objects, addresses }, () => clean(removeDropped));
+  uploadInPieces(backend, files, addresses, objects);
   serveContents(backend, objects, addresses);
 
   api.get(STORAGE.UPLOAD_CONFIG, (c) => answer<typeof STORAGE.UPLOAD_CONFIG>(c, { presets: UPLOAD_PRESETS }));

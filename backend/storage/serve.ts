@@ -35,7 +35,7 @@ export function serveContents(
     const id = pathId(c, "id");
     const file = find(id);
     if (!file?.confirmed_at) throw failure("NOT_FOUND");
-    if (!file.is_public && !addresses.allows("read", id, c.req.query())) throw failure("PERMISSION_DENIED");
+    if (!addresses.allowsToRead(file, c.req.query())) throw failure("PERMISSION_DENIED");
 
     const range = rangeOf(c.req.header("Range"), file.size);
     c.header("Content-Type", file.content_type);

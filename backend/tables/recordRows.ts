@@ -1,5 +1,12 @@
-import type { Cells, CellValue, LinkedRecord, TableRecord } from "#protocol/tables/model.ts";
+import type {
+  AttachmentReference,
+  Cells,
+  CellValue,
+  LinkedRecord,
+  TableRecord,
+} from "#protocol/tables/model.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
+import { addressIn, type FileAddresses } from "../core/storageDesk.ts";
 import { fromColumn } from "./columns.ts";
 import { type StoredField, toField } from "./fields.ts";
 import { column, type RecordRow, recordsTable } from "./physical.ts";
@@ -7,13 +14,14 @@ import type { FieldRow, Source, TableRow } from "./schema.ts";
 
 /**
  * These records, in this order, with the cells of these fields: those that whoever asks may see. Works on the main
- * thread and in a reader. Numbers that stand for no record are passed over.
+ * thread and in a reader. Numbers that stand for no record are passed over. `files` says where those in cells are.
  */
 export function readRecords(
   db: Source,
   table: Pick<TableRow, "id" | "no">,
   fields: readonly StoredField[],
   ns: readonly number[],
+  files?: FileAddresses,
 ): TableRecord[] {
   const columns = fields.filter(({ slot }) => slot !== null);
   const rows = db.query<RecordRow & Record<string, unknown>>({
@@ -36,7 +44,9 @@ export function readRecords(
       const cells: Record<string, CellValue> = {};
       for (const field of columns) {
         const value = fromColumn(field, row[column(field.slot!)]);
-        if (value !== undefined) cells[field.id] = value;
+        if (value === undefined) continue;
+        const isOfFiles = files && field.field_type === "attachment";
+        cells[field.id] = isOfFiles ? withAddresses(value as AttachmentReference[], files) : value;
       }
       for (const { field, of } of links) {
         const linked = of.get(row.n);
@@ -86,6 +96,9 @@ export function readPlaced(
   );
   return new Map(records.map(({ id, fields: cells }) => [id, { position: positions.get(id)!, cells }]));
 }
+
+const withAddresses = (references: readonly AttachmentReference[], files: FileAddresses) =>
+  references.map((file) => ({ ...file, url: addressIn(files, file.file_id, file.name) }));
 
 /** What a record knows of itself, for fields that show it. */
 function ownValue({ field_type }: StoredField, row: RecordRow): string | undefined {

@@ -3,6 +3,7 @@ import { roleOn } from "../access/roles.ts";
 import type { BackendPart } from "../core/backend.ts";
 import { inSlices } from "../core/slices.ts";
 import { DAY, isoTime } from "../core/time.ts";
+import { attachmentRoutes } from "./attachments/routes.ts";
 import { renameLeftChoices } from "./catalog/choices.ts";
 import { fieldRoutes } from "./catalog/fieldRoutes.ts";
 import { tableKind } from "./catalog/kind.ts";
@@ -47,6 +48,7 @@ export const tables: BackendPart = (backend) => {
   queryRoutes(backend);
   sqlRoutes(backend);
   recordComments(backend);
+  attachmentRoutes(backend);
 
   // what was deleted, or only half done, when the backend ended
   const orphans = orphanedRecordsTables(db);

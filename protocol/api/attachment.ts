@@ -38,11 +38,8 @@ export const ATTACHMENT = {
   REMOVE_REFERENCE: (referenceId: string) => remove`/kivdata/attachments/references/${referenceId}`,
   RECORD_ATTACHMENTS: (recordId: string) =>
     get<{ attachments: AttachmentReference[] }>`/kivdata/records/${recordId}/attachments`,
-  CONVERT_FIELD: (fieldId: string) =>
-    put<
-      ConversionResult,
-      { expected_schema_version?: number }
-    >`/kivdata/fields/${fieldId}/convert-to-attachment`,
+  /** What its cells hold is cleared, as no value can become a file. */
+  CONVERT_FIELD: (fieldId: string) => put<ConversionResult>`/kivdata/fields/${fieldId}/convert-to-attachment`,
 } as const;
 
 export interface CreateAttachmentUploadRequest {

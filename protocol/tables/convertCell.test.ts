@@ -37,14 +37,15 @@ test.each<[FieldType, CellValue, FieldType, CellValue | null, FieldOptions?]>([
   );
 });
 
-test("links, files and what a record knows of itself are no targets; a title stays a title", () => {
+test("links and what a record knows of itself are no targets; a title stays a title", () => {
   const can = (from: FieldType, to: string, is_primary = false) =>
     isConvertible({ field_type: from, is_primary }, to);
-  expect([can("text", "number"), can("text", "checkbox", true), can("created_time", "date")]).toEqual([
+  expect([can("text", "number"), can("text", "attachment"), can("created_time", "date")]).toEqual([
     true,
-    false,
+    true,
     true,
   ]);
+  expect([can("text", "checkbox", true), can("text", "attachment", true)]).toEqual([false, false]);
   for (const [from, to] of [
     ["text", "link"],
     ["link", "text"],

@@ -7,14 +7,14 @@ type Field = Pick<TableField, "field_type" | "options">;
 
 /**
  * Whether a field can get this type. Links are made anew, since they belong to two tables; what a record knows of
- * itself nobody can write.
+ * itself nobody can write. No value becomes a file, but an empty field can well take files from then on.
  */
 export function isConvertible(
   { field_type, is_primary }: Pick<TableField, "field_type" | "is_primary">,
   target: string,
 ): boolean {
   const type = normalizeFieldType(target);
-  if (!type || type === "link" || type === "attachment" || isSystemField(type)) return false;
+  if (!type || type === "link" || isSystemField(type)) return false;
   if (field_type === "link" || field_type === "attachment") return false;
   return !is_primary || isPrimaryFieldAllowedType(type);
 }

@@ -2,6 +2,7 @@ import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { ViewRecordsQuery } from "#protocol/api/table.ts";
 import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { SortRule, TableView, ViewRules } from "#protocol/tables/model.ts";
+import type { FileAddresses } from "../../core/storageDesk.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { findTable, type TableRow } from "../schema.ts";
 import type { Lists, Sorting } from "./lists.ts";
@@ -19,6 +20,8 @@ export interface ViewQuestion {
   view: AskedView;
   role: ResourceRole;
   query: ViewRecordsQuery;
+  /** Where the files in the cells are, for answers that show them. */
+  files?: FileAddresses | undefined;
 }
 
 /** A question together with the table as it is at that moment. */
@@ -33,12 +36,13 @@ export interface Asked {
   where: Condition;
   groups: readonly Sorting[];
   sorts: readonly Sorting[];
+  files: FileAddresses | undefined;
 }
 
 export function readQuestion(
   source: ReadingSource,
   lists: Lists,
-  { tableId, view, role, query }: ViewQuestion,
+  { tableId, view, role, query, files }: ViewQuestion,
 ): Asked {
   const table = findTable(source, tableId);
   if (!table) throw new Error("The table has gone.");
@@ -64,6 +68,7 @@ export function readQuestion(
     fields,
     where: join(conditions, "and"),
     groups: sortingsOf(fields, query.groups ?? view.groups, true).slice(0, GRID_MAX_GROUP_LEVELS),
+    files,
     sorts: query.sorts ? sortingsOf(fields, query.sorts) : sortingsOf(all, view.sorts),
   };
 }

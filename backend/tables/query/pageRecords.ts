@@ -6,7 +6,7 @@ import { readRecords } from "../recordRows.ts";
 import type { Source, TableRow } from "../schema.ts";
 import { type Asked, textsOf } from "./asked.ts";
 
-type Wanted = Pick<Asked, "source" | "table" | "fields"> & {
+type Wanted = Pick<Asked, "source" | "table" | "fields" | "files"> & {
   query: Pick<ViewRecordsQuery, "fields" | "field_key_type">;
 };
 
@@ -16,7 +16,7 @@ export const wantsIdsOnly = ({ fields }: Pick<ViewRecordsQuery, "fields">) =>
 
 /** These records with the cells that were asked for, numbered from `first` on. */
 export function pageRecords(
-  { source, table, fields, query }: Wanted,
+  { source, table, fields, query, files }: Wanted,
   ns: readonly number[],
   first = 0,
 ): TableRecord[] {
@@ -24,7 +24,9 @@ export function pageRecords(
   const read = wanted
     ? fields.filter(({ id, name }) => wanted.includes(id) || wanted.includes(name))
     : fields;
-  const records = wantsIdsOnly(query) ? readIds(source, table, ns) : readRecords(source, table, read, ns);
+  const records = wantsIdsOnly(query)
+    ? readIds(source, table, ns)
+    : readRecords(source, table, read, ns, files);
   return records.map((record, index) => ({
     ...record,
     ...(query.field_key_type === "name" && record.fields && { fields: byName(read, record.fields) }),

@@ -1,6 +1,7 @@
 import type { ResourceRole } from "#protocol/api/resource.ts";
 import type { RecordList, RecordListQuery } from "#protocol/api/table.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { FileAddresses } from "../../core/storageDesk.ts";
 import { NO_SETTINGS as NO_VIEW_SETTINGS } from "../catalog/viewRows.ts";
 import { NO_SETTINGS, type StoredField } from "../fields.ts";
 import { type AskedView, clamp, readQuestion } from "./asked.ts";
@@ -13,6 +14,7 @@ export interface ListQuestion {
   tableId: string;
   role: ResourceRole;
   query: RecordListQuery;
+  files?: FileAddresses | undefined;
 }
 
 const PAGE_SIZE = 100;
@@ -23,12 +25,13 @@ export const WHOLE: AskedView = { ...NO_VIEW_SETTINGS, id: "", name: "", view_ty
 export function recordList(
   source: ReadingSource,
   lists: Lists,
-  { tableId, role, query }: ListQuestion,
+  { tableId, role, query, files }: ListQuestion,
 ): RecordList {
   const { sort_by, sort_order = "asc", ...rest } = query;
   const asked = readQuestion(source, lists, {
     tableId,
     role,
+    files,
     view: WHOLE,
     query: { ...rest, search_hide_not_match_rows: true },
   });

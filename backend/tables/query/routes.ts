@@ -17,7 +17,7 @@ import { failure } from "../../core/failure.ts";
 import { answer, languageOf, localized, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { findView, viewsOf } from "../catalog/viewRows.ts";
 import { admitReader, admitToTable } from "../rights.ts";
-import { findTable } from "../schema.ts";
+import { FILE_CONTEXT, findTable } from "../schema.ts";
 import type { SearchQuestion } from "./findCells.ts";
 import { passOn } from "./passOn.ts";
 import type { ListQuestion } from "./recordList.ts";
@@ -100,7 +100,7 @@ const requests = {
 };
 
 export function queryRoutes(backend: Backend) {
-  const { api, db, reader } = backend;
+  const { api, db, reader, storage } = backend;
   reader("tables").serve(import.meta.resolve("./jobs.ts"));
 
   api.post(route(VIEW.RECORDS, "id"), async (c) => {
@@ -119,7 +119,8 @@ export function queryRoutes(backend: Backend) {
 
   api.get(route(RECORD.LIST, "id"), async (c) => {
     const { table, role } = admitReader(backend, c, pathId(c, "id"));
-    const question = { tableId: table.id, role, query: readQuery(c, requests.list) } as ListQuestion;
+    const files = storage.addressesOf(FILE_CONTEXT, table.id);
+    const question = { tableId: table.id, role, files, query: readQuery(c, requests.list) } as ListQuestion;
     return passOn(c, await ask("recordList", question));
   });
 
@@ -154,7 +155,7 @@ export function queryRoutes(backend: Backend) {
     const view = findView(db, viewId);
     if (!view) throw failure("NOT_FOUND");
     const { table, role } = admitReader(backend, c, view.table_id);
-    return { tableId: table.id, view, role };
+    return { tableId: table.id, view, role, files: storage.addressesOf(FILE_CONTEXT, table.id) };
   }
 
   /** Without a view, the first one says in which row something was found. */

@@ -16,7 +16,7 @@ import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts"
 import { tableFailure } from "../failures.ts";
 import { readRecords } from "../recordRows.ts";
 import { type Admitted, admitReader, admitToTable, fieldsFor } from "../rights.ts";
-import { findRecord } from "../schema.ts";
+import { FILE_CONTEXT, findRecord } from "../schema.ts";
 import { findNamed } from "./findNamed.ts";
 import { goneRecords } from "./history.ts";
 import { moveRecords, refuseBranches } from "./moveRecords.ts";
@@ -259,7 +259,8 @@ export function recordRoutes(backend: Backend) {
       WHERE record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
     const numbers = new Map(rows.map(({ record_id, n }) => [record_id, n]));
     const ns = ids.flatMap((id) => numbers.get(id) ?? []);
-    return readRecords(db, admitted.table, fieldsFor(backend, admitted), ns);
+    const files = backend.storage.addressesOf(FILE_CONTEXT, admitted.table.id);
+    return readRecords(db, admitted.table, fieldsFor(backend, admitted), ns, files);
   }
 
   function bulkAnswer(

@@ -4,7 +4,7 @@ import { tellTable } from "../events.ts";
 import { fieldsOf, hasHiddenFields } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
 import { readRecords } from "../recordRows.ts";
-import { findTable, type TableRow } from "../schema.ts";
+import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 
 /** Windows get more than this by asking. */
 const RECORDS_TOLD = 50;
@@ -23,12 +23,13 @@ interface Told {
  * both versions, and whoever doesn't hold the first one asks for what is missing.
  */
 export function tellRecords(backend: Backend, before: TableRow, { action, ns, removed = [], groupId }: Told) {
-  const { db } = backend;
+  const { db, storage } = backend;
+  const files = storage.addressesOf(FILE_CONTEXT, before.id);
   const fields = fieldsOf(db, before.id);
   // which of them are gone shows only where nothing else has happened
   const isPlain = removed.length === 0 || action === "records.deleted";
   const isShort = isPlain && ns.length <= RECORDS_TOLD && !hasHiddenFields(fields);
-  const records = isShort ? readRecords(db, before, fields, ns) : undefined;
+  const records = isShort ? readRecords(db, before, fields, ns, files) : undefined;
   const ids =
     records?.map(({ id }) => id) ??
     db
