@@ -30,7 +30,8 @@ export {
   UploadCancelledError,
   UploadTimeoutError,
 } from "./upload/errors.ts";
-export { mayPass } from "./upload/retry.ts";
+export { mayPass, withUploadRetry } from "./upload/retry.ts";
+export { uploadToPresignedUrl } from "./upload/transfer.ts";
 export { computeUploadFileHash } from "./upload/fingerprint.ts";
 export type { StorageQuotaWarning, UploadedFile } from "./upload/storageApi.ts";
 

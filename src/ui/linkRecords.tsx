@@ -1,4 +1,4 @@
-import { Search } from "lucide-react";
+import { Plus, Search } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react";
 import { createLogger } from "#src/services/log.ts";
 import { Button } from "./button.tsx";
@@ -38,6 +38,8 @@ export interface LinkRecordPickerProps {
   /** The dialog closes when this has resolved, and stays open when it fails. */
   onConfirm: (records: LinkRecord[]) => void | Promise<void>;
   onOpenRecord?: (record: LinkRecord) => void;
+  /** Makes a record that isn't there yet; nothing when the person has changed their mind. It is chosen at once. */
+  onCreate?: (() => Promise<LinkRecord | undefined>) | undefined;
 }
 
 const log = createLogger("LinkRecordPicker");
@@ -67,6 +69,7 @@ function PickerBody({
   previewFields = displayColumns,
   onConfirm,
   onOpenRecord,
+  onCreate,
   onClose,
 }: PickerBodyProps) {
   const t = useKitTexts();
@@ -106,6 +109,13 @@ function PickerBody({
     else return;
     event.preventDefault();
   };
+  const create = async () => {
+    const record = await onCreate!();
+    if (!record) return;
+    setPicked((before) => toggled(before, record, multiple));
+    // the list may have it on another page
+    setSelectedOnly(true);
+  };
   const confirm = async () => {
     setIsSaving(true);
     try {
@@ -119,7 +129,7 @@ function PickerBody({
 
   return (
     <>
-      <div className="px-4 pb-2">
+      <div className="flex gap-2 px-4 pb-2">
         <Input
           type="search"
           role="combobox"
@@ -138,6 +148,11 @@ function PickerBody({
           }}
           onKeyDown={readKey}
         />
+        {onCreate && (
+          <Button icon={<Plus size={14} />} onClick={() => void create()}>
+            {t("linkRecordPicker.create")}
+          </Button>
+        )}
       </div>
       <div className="flex min-h-0 flex-1 border-y border-line">
         <div

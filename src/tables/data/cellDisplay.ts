@@ -82,10 +82,6 @@ export function exactNumber(type: FieldType, value: unknown): string {
   return String(type === "percent" ? Number((value * 100).toPrecision(15)) : value);
 }
 
-/** What a cell holds, one by one. */
-export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
-  value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
-
 export function maxRating({ options }: Pick<TableField, "options">): number {
   const max = Number(options["max"]);
   return Number.isInteger(max) && max > 0 && max <= 10 ? max : 5;

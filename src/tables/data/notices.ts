@@ -44,14 +44,18 @@ export function tellChange(change: Promise<ChangeAnswer>): void {
   change.then(
     ({ refused, conflicts }) => {
       if (refused.length > 0) toast.error(failed, { description: refused[0]!.message });
-      if (conflicts.length > 0)
-        toast({
-          id: "table-conflict",
-          variant: "warning",
-          title: i18n.t("table:collab.conflictDetected", "其他人刚改过这里，已保存你的内容"),
-          duration: CONFLICT_MS,
-        });
+      tellConflicts(conflicts);
     },
     (error: unknown) => toast.error(failureText(error, failed)),
   );
+}
+
+export function tellConflicts(conflicts: ChangeAnswer["conflicts"]): void {
+  if (conflicts.length === 0) return;
+  toast({
+    id: "table-conflict",
+    variant: "warning",
+    title: i18n.t("table:collab.conflictDetected", "其他人刚改过这里，已保存你的内容"),
+    duration: CONFLICT_MS,
+  });
 }

@@ -1,4 +1,12 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { useStore } from "zustand";
 import type { TableRecord, TableView } from "#protocol/tables/model.ts";
 import { insideOf } from "./session/inside.ts";
@@ -34,19 +42,23 @@ export function useShownView(): TableView | undefined {
 }
 
 /** Undefined while it is on its way, and when it has gone. */
-export function useRecord(id: string): TableRecord | undefined {
+export const useRecord = (id: string): TableRecord | undefined => useReadRecord(id).record;
+
+/** Also why it couldn't be read. */
+export function useReadRecord(id: string): { record: TableRecord | undefined; error: unknown } {
   const { session } = useTableSurface();
   const { records, server } = insideOf(session);
   const record = useSyncExternalStore(records.subscribe, () => records.get(id));
+  const [failure, setFailure] = useState<{ id: string; error: unknown }>();
   useEffect(() => {
     const hold = records.hold();
     hold.add([id]);
     if (!records.get(id))
       void server.record(id).then(
         (found) => void records.take([found]),
-        () => undefined,
+        (error: unknown) => setFailure({ id, error }),
       );
     return () => hold.end();
   }, [id, records, server]);
-  return record;
+  return { record, error: !record && failure?.id === id ? failure.error : undefined };
 }

@@ -9,7 +9,16 @@ export type * from "./types.ts";
 interface Entry {
   session: OpenSession;
   users: number;
-  stopTelling(): void;
+  /** What people write beside the cells. */
+  works: Set<UnsavedWork>;
+  unsaved: ReturnType<typeof tellUnsaved>;
+}
+
+/** Such as the form of a record, whose fields are saved together. */
+export interface UnsavedWork {
+  /** Fails when something stays unsaved. */
+  save(): Promise<void>;
+  discard(): void;
 }
 
 /** Tables that nobody looks at any more live on, so that coming back shows everything at once. */
@@ -27,7 +36,8 @@ export function openTable(
   let entry = entries.get(key);
   if (!entry) {
     const session = openSession(tableId, createTableServer(tableId, parentDocumentId), parentDocumentId);
-    entry = { session, users: 0, stopTelling: tellUnsaved(session) };
+    const works = new Set<UnsavedWork>();
+    entry = { session, users: 0, works, unsaved: tellUnsaved(session, works) };
     entries.set(key, entry);
   }
   const opened = entry;
@@ -44,6 +54,17 @@ export function openTable(
       entries.set(key, opened);
       endOldest();
     },
+  };
+}
+
+/** The table counts as unsaved until the returned function is called. */
+export function holdUnsaved(session: TableSession, work: UnsavedWork): () => void {
+  const entry = [...entries.values()].find((one) => one.session === session);
+  entry?.works.add(work);
+  entry?.unsaved.tell();
+  return () => {
+    entry?.works.delete(work);
+    entry?.unsaved.tell();
   };
 }
 
@@ -64,19 +85,19 @@ function endOldest(): void {
 function end(key: string): void {
   const entry = entries.get(key);
   entries.delete(key);
-  entry?.stopTelling();
+  entry?.unsaved.end();
   entry?.session.end();
 }
 
 /** The tab has a mark, and nobody closes the window, while something isn't with the server. */
-function tellUnsaved(session: OpenSession): () => void {
+function tellUnsaved(session: OpenSession, works: ReadonlySet<UnsavedWork>) {
   const { pending, store, tableId } = session;
   const resource = { type: "kivdata", id: tableId };
   let told = "";
   const tell = () => {
     const { table } = store.getState();
     const status = pending.problems().length > 0 ? ("error" as const) : ("dirty" as const);
-    const state = pending.count > 0 ? `${status} ${table?.name}` : "";
+    const state = pending.count + works.size > 0 ? `${status} ${table?.name}` : "";
     if (state === told) return;
     told = state;
     if (!state) return reportSaved(resource);
@@ -86,18 +107,26 @@ function tellUnsaved(session: OpenSession): () => void {
       spaceId: table?.space_id ?? null,
       status,
       async save() {
+        for (const work of works) await work.save();
         pending.releaseAll();
         pending.flush();
         await pending.idle();
         if (pending.count > 0) throw new Error("some changes of the table are not saved");
       },
-      discard: async () => pending.discardAll(),
+      async discard() {
+        for (const work of works) work.discard();
+        pending.discardAll();
+      },
     });
   };
   const stop = pending.subscribe(tell);
-  return () => {
-    stop();
-    reportSaved(resource);
+  return {
+    tell,
+    end() {
+      stop();
+      if (told) reportSaved(resource);
+      told = "";
+    },
   };
 }
 

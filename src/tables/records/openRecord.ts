@@ -1,12 +1,16 @@
-import { useSyncExternalStore } from "react";
-import type { Cells } from "#protocol/tables/model.ts";
+import { createContext, use, useSyncExternalStore } from "react";
+import type { Cells, LinkedRecord } from "#protocol/tables/model.ts";
+import { useTableSurface } from "#src/tables/data/scope.tsx";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 
-/** What a surface shows over its rows, by `RecordPanel`: one record whole, or the form for a new one. */
+/**
+ * What a surface shows over its rows, by its `RecordPanel`: a record whole, or the form for a new one, and over these
+ * the records of other tables to which links lead.
+ */
 
 export type OpenRecord =
-  | ({ kind: "record"; recordId: string } & RecordFocus)
-  | ({ kind: "new" } & NewRecordOptions);
+  | ({ kind: "record"; recordId: string; otherTableId?: string } & RecordFocus)
+  | ({ kind: "new"; otherTableId?: string; onClosed?: () => void } & NewRecordOptions);
 
 export interface RecordFocus {
   /** Its comments show, too. */
@@ -19,30 +23,68 @@ export interface NewRecordOptions {
   /** What its form begins with, such as the day on which somebody has pressed. */
   fields?: Cells;
   place?: RecordPlace;
-  onCreated?: (recordId: string) => void;
+  onCreated?: (record: LinkedRecord) => void;
 }
 
-const shown = new WeakMap<TableSurface, OpenRecord>();
+const NONE: readonly OpenRecord[] = [];
+const open = new WeakMap<TableSurface, readonly OpenRecord[]>();
 const listeners = new Set<() => void>();
 
 export const openRecord = (surface: TableSurface, recordId: string, focus: RecordFocus = {}): void =>
-  show(surface, { kind: "record", recordId, ...focus });
+  show(surface, [{ kind: "record", recordId, ...focus }]);
 
 export const openNewRecord = (surface: TableSurface, options: NewRecordOptions = {}): void =>
-  show(surface, { kind: "new", ...options });
+  show(surface, [{ kind: "new", ...options }]);
 
-export const closeRecord = (surface: TableSurface): void => show(surface, undefined);
+/** Over what is open already. */
+export const openLinkedRecord = (surface: TableSurface, otherTableId: string, recordId: string): void =>
+  show(surface, [...openOn(surface), { kind: "record", otherTableId, recordId }]);
 
-function show(surface: TableSurface, open: OpenRecord | undefined): void {
-  if (open) shown.set(surface, open);
-  else shown.delete(surface);
+/** Nothing when the person closes the form. */
+export function createLinkedRecord(
+  surface: TableSurface,
+  otherTableId: string,
+): Promise<LinkedRecord | undefined> {
+  const made = Promise.withResolvers<LinkedRecord | undefined>();
+  const onClosed = () => made.resolve(undefined);
+  show(surface, [...openOn(surface), { kind: "new", otherTableId, onCreated: made.resolve, onClosed }]);
+  return made.promise;
+}
+
+export function closeRecord(surface: TableSurface, closed: OpenRecord): void {
+  show(
+    surface,
+    openOn(surface).filter((one) => one !== closed),
+  );
+  if (closed.kind === "new") closed.onClosed?.();
+}
+
+/** Instead of the one that was shown: the next of its view. */
+export const goToRecord = (surface: TableSurface, from: OpenRecord, recordId: string): void =>
+  show(
+    surface,
+    openOn(surface).map((one) => (one === from ? { ...from, kind: "record", recordId } : one)),
+  );
+
+const openOn = (surface: TableSurface) => open.get(surface) ?? NONE;
+
+function show(surface: TableSurface, records: readonly OpenRecord[]): void {
+  open.set(surface, records);
   for (const listener of listeners) listener();
 }
 
-export const useOpenRecord = (surface: TableSurface): OpenRecord | undefined =>
-  useSyncExternalStore(subscribe, () => shown.get(surface));
+export const useOpenRecords = (surface: TableSurface): readonly OpenRecord[] =>
+  useSyncExternalStore(subscribe, () => openOn(surface));
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
+}
+
+/** In the record of another table: the surface whose panel draws it. */
+export const RecordHost = createContext<TableSurface | null>(null);
+
+export function useRecordHost(): TableSurface {
+  const own = useTableSurface();
+  return use(RecordHost) ?? own;
 }

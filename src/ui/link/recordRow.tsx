@@ -94,7 +94,8 @@ export const LinkRecordRow = memo(function LinkRecordRow({
         displayColumns.map((column, index) => (
           <RecordCell
             key={column.id}
-            text={shortCellText(record.fields?.[column.id])}
+            // of what is only known as a link, the title alone can be told
+            text={shortCellText(record.fields?.[column.id]) || (index === 0 ? label : "")}
             isFirst={index === 0}
           />
         ))

@@ -101,6 +101,7 @@ const deDE: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "Nur ausgewählte",
   "linkRecordPicker.expand": "Details anzeigen",
   "linkRecordPicker.select": "„{{name}}“ auswählen",
+  "linkRecordPicker.create": "Neuer Datensatz",
 
   "colorPicker.open": "Farbe wählen",
   "colorPicker.area": "Sättigung und Helligkeit",

@@ -101,6 +101,7 @@ const enUS: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "Selected only",
   "linkRecordPicker.expand": "Show details",
   "linkRecordPicker.select": "Select “{{name}}”",
+  "linkRecordPicker.create": "New record",
 
   "colorPicker.open": "Choose a color",
   "colorPicker.area": "Saturation and brightness",

@@ -102,6 +102,7 @@ const esES: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "Solo seleccionados",
   "linkRecordPicker.expand": "Ver detalles",
   "linkRecordPicker.select": "Seleccionar «{{name}}»",
+  "linkRecordPicker.create": "Nuevo registro",
 
   "colorPicker.open": "Elegir un color",
   "colorPicker.area": "Saturación y brillo",

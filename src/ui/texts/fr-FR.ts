@@ -102,6 +102,7 @@ const frFR: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "Sélection uniquement",
   "linkRecordPicker.expand": "Afficher les détails",
   "linkRecordPicker.select": "Sélectionner « {{name}} »",
+  "linkRecordPicker.create": "Nouvel enregistrement",
 
   "colorPicker.open": "Choisir une couleur",
   "colorPicker.area": "Saturation et luminosité",

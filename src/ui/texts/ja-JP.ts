@@ -101,6 +101,7 @@ const jaJP: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "選択済みのみ",
   "linkRecordPicker.expand": "詳細を表示",
   "linkRecordPicker.select": "「{{name}}」を選択",
+  "linkRecordPicker.create": "新しいレコード",
 
   "colorPicker.open": "色を選択",
   "colorPicker.area": "彩度と明度",

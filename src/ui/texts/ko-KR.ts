@@ -101,6 +101,7 @@ const koKR: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "선택 항목만",
   "linkRecordPicker.expand": "세부 정보 보기",
   "linkRecordPicker.select": "“{{name}}” 선택",
+  "linkRecordPicker.create": "새 레코드",
 
   "colorPicker.open": "색상 선택",
   "colorPicker.area": "채도 및 명도",

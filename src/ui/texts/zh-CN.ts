@@ -100,6 +100,7 @@ const zhCN = {
   "linkRecordPicker.selectedOnly": "只看已选",
   "linkRecordPicker.expand": "查看详情",
   "linkRecordPicker.select": "选择「{{name}}」",
+  "linkRecordPicker.create": "新建记录",
 
   "colorPicker.open": "选择颜色",
   "colorPicker.area": "饱和度和明度",

@@ -101,6 +101,7 @@ const zhTW: Record<KitTextKey, string> = {
   "linkRecordPicker.selectedOnly": "只看已選",
   "linkRecordPicker.expand": "查看詳細資訊",
   "linkRecordPicker.select": "選擇「{{name}}」",
+  "linkRecordPicker.create": "新增記錄",
 
   "colorPicker.open": "選擇顏色",
   "colorPicker.area": "飽和度和明度",

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { useTranslation } from "react-i18next";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
+import { toggled } from "#src/tables/data/listValues.ts";
 import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
-import { OptionList, toggled } from "./optionList.tsx";
+import { OptionList } from "./optionList.tsx";
 import { Done } from "./selectEditor.tsx";
 
 interface GridUserEditorProps {

@@ -110,9 +110,3 @@ function describe(element: HTMLElement, attributes: Readonly<Record<string, stri
     for (const name of Object.keys(attributes)) element.removeAttribute(name);
   };
 }
-
-/** Adds a choice or takes it away; of a single one, the same again leaves none. */
-export function toggled(selected: readonly string[], id: string, isMultiple: boolean): string[] {
-  if (selected.includes(id)) return selected.filter((one) => one !== id);
-  return isMultiple ? [...selected, id] : [id];
-}

@@ -4,8 +4,9 @@ import { useTranslation } from "react-i18next";
 import { createLogger } from "#src/services/log.ts";
 import { Button } from "#src/ui/button.tsx";
 import { choiceChipColors } from "#src/ui/colors.ts";
+import { toggled } from "#src/tables/data/listValues.ts";
 import type { EditSession, GridOverlaySource } from "../input/createGrid.ts";
-import { type ListOption, OptionList, toggled } from "./optionList.tsx";
+import { type ListOption, OptionList } from "./optionList.tsx";
 
 interface SelectEditorProps {
   grid: GridOverlaySource;

@@ -1,6 +1,7 @@
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { TableField, TableRecord } from "#protocol/tables/model.ts";
-import { exactNumber, listOf, maxRating } from "#src/tables/data/cellDisplay.ts";
+import { exactNumber, maxRating } from "#src/tables/data/cellDisplay.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
 import type { TablePerson } from "#src/tables/data/members.ts";
 import type { CellEditor } from "../engine/types.ts";
 

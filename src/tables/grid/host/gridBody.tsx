@@ -15,7 +15,7 @@ import type { AttachmentReference, CellValue, TableField, TableRecord } from "#p
 import { without } from "#src/services/byId.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { listOf } from "#src/tables/data/cellDisplay.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
 import {
   columnWidth,
@@ -28,6 +28,7 @@ import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables
 import type { FoundCells } from "#src/tables/data/search.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
+import { openRecord } from "#src/tables/records/openRecord.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
@@ -414,11 +415,11 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
 
     onRowExpand: (row) => {
       const id = rows.idAt(row);
-      if (id) setOverlay({ kind: "record", recordId: id });
+      if (id) openRecord(surface, id);
     },
     onReadonlyCellOpen: ([, row]) => {
       const id = rows.idAt(row);
-      if (id) setOverlay({ kind: "record", recordId: id });
+      if (id) openRecord(surface, id);
     },
     onCellPreview: openPart,
     onTreeToggle: (row) => {
@@ -492,7 +493,6 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       <Grid gridRef={grid} {...props} />
       <GridOverlay
         open={overlay}
-        areaRef={box}
         place={place}
         onOpen={setOverlay}
         onShowRecord={show}

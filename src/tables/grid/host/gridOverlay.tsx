@@ -1,6 +1,5 @@
-import type { RefObject } from "react";
 import type { TableField } from "#protocol/tables/model.ts";
-import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
+import { FilesDialog, LinkDialog } from "#src/tables/records/cellDialogs.tsx";
 import type { SelectionValue } from "../engine/types.ts";
 import { DeleteFieldQuestion } from "./fields/deleteField.tsx";
 import { FieldForm } from "./fields/fieldForm.tsx";
@@ -8,10 +7,7 @@ import { FieldMenu } from "./fields/fieldMenu.tsx";
 import { StatisticMenu } from "./fields/statisticMenu.tsx";
 import type { GridPlace } from "./gridPlace.ts";
 import { DeleteRecordsQuestion } from "./records/deleteRecords.tsx";
-import { FilesDialog } from "./records/filesDialog.tsx";
-import { LinkDialog } from "./records/linkDialog.tsx";
 import { RecordMenu } from "./records/recordMenu.tsx";
-import { RecordSheet } from "./records/recordSheet.tsx";
 
 interface Point {
   x: number;
@@ -33,8 +29,7 @@ export type OpenOverlay =
   | { kind: "deleteFields"; fields: readonly TableField[] }
   | { kind: "deleteRecords"; selection: SelectionValue }
   | { kind: "links"; recordId: string; field: TableField }
-  | { kind: "files"; recordId: string; field: TableField }
-  | { kind: "record"; recordId: string };
+  | { kind: "files"; recordId: string; field: TableField };
 
 export interface OverlayProps {
   place: GridPlace;
@@ -47,11 +42,9 @@ export interface OverlayProps {
 
 interface GridOverlayProps extends OverlayProps {
   open: OpenOverlay | null;
-  /** Over which a record opens: the conversation beside the table stays in sight. */
-  areaRef: RefObject<HTMLElement | null>;
 }
 
-export function GridOverlay({ open, areaRef, ...rest }: GridOverlayProps) {
+export function GridOverlay({ open, ...rest }: GridOverlayProps) {
   switch (open?.kind) {
     case "recordMenu":
       return <RecordMenu {...rest} {...open} />;
@@ -69,12 +62,6 @@ export function GridOverlay({ open, areaRef, ...rest }: GridOverlayProps) {
       return <LinkDialog {...rest} {...open} />;
     case "files":
       return <FilesDialog {...rest} {...open} />;
-    case "record":
-      return (
-        <OverlayContainerProvider containerRef={areaRef}>
-          <RecordSheet {...rest} {...open} />
-        </OverlayContainerProvider>
-      );
     default:
       return null;
   }

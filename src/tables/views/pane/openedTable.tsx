@@ -4,6 +4,7 @@ import { RemovedFromResourceOverlay } from "#src/sharing/removedFromResourceOver
 import { onResourceEvent } from "#src/spaces/resourceEvents.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { TableSession } from "#src/tables/data/types.ts";
+import { RecordPanel } from "#src/tables/records/recordPanel.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
@@ -37,7 +38,13 @@ export function OpenedTable({ children }: { children: ReactNode }) {
         }
       />
     );
-  return isThere ? children : <Spinner size={20} late className="m-auto text-muted" />;
+  if (!isThere) return <Spinner size={20} late className="m-auto text-muted" />;
+  return (
+    <>
+      {children}
+      <RecordPanel />
+    </>
+  );
 }
 
 /** Name, sign and archive as somebody changes them elsewhere. */

@@ -13,6 +13,7 @@ import { useTranslation } from "react-i18next";
 import { serializeSelfFormat } from "#src/opening/resourcePointer.ts";
 import { PanePlace } from "#src/shell/panePlace.ts";
 import { useTable } from "#src/tables/data/scope.tsx";
+import { openRecord } from "#src/tables/records/openRecord.ts";
 import { ContextMenu, useContextMenu } from "#src/ui/contextMenu.tsx";
 import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
 import type { SelectionValue } from "../../engine/types.ts";
@@ -70,7 +71,7 @@ export function RecordMenu({
           record && {
             label: t("menu.openRecord", "打开记录"),
             icon: <Expand size={16} />,
-            onSelect: () => onOpen({ kind: "record", recordId: record.id }),
+            onSelect: () => openRecord(surface, record.id),
           },
           record &&
             mayChange && {

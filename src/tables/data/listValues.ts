@@ -1,0 +1,11 @@
+import type { CellValue } from "#protocol/tables/model.ts";
+
+/** What a cell holds, one by one. */
+export const listOf = (value: CellValue | null | undefined): readonly unknown[] =>
+  value === undefined || value === null || value === "" ? [] : Array.isArray(value) ? value : [value];
+
+/** Adds a choice or takes it away; of a single one, the same again leaves none. */
+export function toggled(selected: readonly string[], id: string, isMultiple: boolean): string[] {
+  if (selected.includes(id)) return selected.filter((one) => one !== id);
+  return isMultiple ? [...selected, id] : [id];
+}

@@ -1,0 +1,127 @@
+import { useInfiniteQuery, useQuery, useQueryClient } from "@tanstack/react-query";
+import { useEffect, useEffectEvent, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { CreateCommentRequest, ThreadStatus } from "#protocol/api/comment.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { CommentsSection } from "#src/sharing/commentsSection.tsx";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { followComments, tellComments } from "./commentChanges.ts";
+import { RecordCommentApiService as api } from "./recordCommentApi.ts";
+
+interface RecordCommentsProps {
+  recordId: string;
+  /** The one that somebody came for. */
+  commentId?: string | undefined;
+}
+
+const PAGE = 30;
+const NOBODY: ReadonlySet<string> = new Set();
+
+/** What people have said about a record. */
+export function RecordComments({ recordId, commentId }: RecordCommentsProps) {
+  const { t } = useTranslation("record");
+  const { session } = useTableSurface();
+  const isArchived = useTable(({ rights }) => rights.reason === "archived");
+  const record = { tableId: session.tableId, recordId };
+  // the thread that somebody came for may be done by now
+  const [filter, setFilter] = useState<ThreadStatus | "all">(commentId ? "all" : "open");
+  const [mentionQuery, setMentionQuery] = useState("");
+  const [deletingIds, setDeletingIds] = useState(NOBODY);
+  const [busyThreadIds, setBusyThreadIds] = useState(NOBODY);
+  const client = useQueryClient();
+  const key = ["record-comments", session.tableId, recordId];
+
+  const pages = useInfiniteQuery({
+    queryKey: [...key, "list", filter, commentId],
+    queryFn: ({ pageParam: before }) =>
+      api.listComments(record, {
+        limit: PAGE,
+        ...(filter !== "all" && { status: filter }),
+        ...(before ? { before } : commentId && filter === "all" && { anchor: commentId }),
+      }),
+    initialPageParam: null as string | null,
+    getNextPageParam: ({ next_before }) => next_before,
+  });
+  const { data: openCount } = useQuery({
+    queryKey: [...key, "count"],
+    queryFn: async () => (await api.listCounts(session.tableId, [recordId]))[recordId] ?? 0,
+  });
+  const { data: candidates = [] } = useQuery({
+    queryKey: ["record-mentions", session.tableId, mentionQuery],
+    queryFn: () => api.listMentionCandidates(record, mentionQuery),
+    placeholderData: (before) => before,
+  });
+
+  const readAgain = useEffectEvent(() => void client.invalidateQueries({ queryKey: key }));
+  useEffect(
+    () => followComments(session, (changedId) => changedId === recordId && readAgain()),
+    [session, recordId],
+  );
+
+  const changed = async () => {
+    tellComments(session, recordId);
+    // waits for what that has begun
+    await client.invalidateQueries({ queryKey: key }, { cancelRefetch: false });
+  };
+  /** One after the other: what was asked for shows at once as being under way. */
+  const run = async (
+    id: string,
+    setIds: typeof setDeletingIds,
+    change: () => Promise<void>,
+    whatFailed: string,
+  ) => {
+    setIds((ids) => new Set([...ids, id]));
+    try {
+      await change();
+      await changed();
+    } catch (error) {
+      toast.error(failureText(error, whatFailed));
+    }
+    setIds((ids) => new Set([...ids].filter((one) => one !== id)));
+  };
+  const setStatus = (threadId: string, status: ThreadStatus) =>
+    void run(
+      threadId,
+      setBusyThreadIds,
+      () => api.updateThreadStatus(record, threadId, status),
+      t("comments.statusFailed", "更新评论状态失败"),
+    );
+
+  const submit = async (comment: CreateCommentRequest) => {
+    await api.createComment(record, comment);
+    // a new thread is open
+    if (filter === "resolved") setFilter("open");
+    await changed();
+  };
+
+  return (
+    <CommentsSection
+      comments={pages.data?.pages.toReversed().flatMap(({ comments }) => comments) ?? []}
+      candidates={candidates}
+      onMentionQuery={setMentionQuery}
+      isReadOnly={isArchived}
+      highlightedCommentId={commentId ?? null}
+      deletingIds={deletingIds}
+      busyThreadIds={busyThreadIds}
+      draftKey={`record:${recordId}`}
+      onSubmit={submit}
+      onDelete={(id) =>
+        void run(
+          id,
+          setDeletingIds,
+          () => api.deleteComment(record, id),
+          t("comments.deleteFailed", "删除评论失败"),
+        )
+      }
+      onResolve={(threadId) => setStatus(threadId, "resolved")}
+      onReopen={(threadId) => setStatus(threadId, "open")}
+      filter={{ value: filter, onChange: setFilter, openCount }}
+      isLoading={pages.isPending}
+      error={pages.isError ? failureText(pages.error, t("comments.loadFailed", "加载评论失败")) : null}
+      onRetry={() => void pages.refetch()}
+      onLoadEarlier={pages.hasNextPage ? () => void pages.fetchNextPage() : undefined}
+      isLoadingEarlier={pages.isFetchingNextPage}
+    />
+  );
+}

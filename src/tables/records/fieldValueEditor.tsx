@@ -1,0 +1,192 @@
+import { ExternalLink } from "lucide-react";
+import { type ReactNode, use, useState } from "react";
+import { flushSync } from "react-dom";
+import { useTranslation } from "react-i18next";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { CellValue, TableField } from "#protocol/tables/model.ts";
+import {
+  type CellWords,
+  exactNumber,
+  formatNumberFieldValue,
+  maxRating,
+} from "#src/tables/data/cellDisplay.ts";
+import { CellValueContent } from "#src/tables/data/cellValueContent.tsx";
+import { listOf } from "#src/tables/data/listValues.ts";
+import type { TablePerson } from "#src/tables/data/members.ts";
+import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
+import { IconButton } from "#src/ui/button.tsx";
+import { Checkbox } from "#src/ui/choice.tsx";
+import { cx } from "#src/ui/className.ts";
+import { DatePicker } from "#src/ui/datePicker.tsx";
+import { Input, Textarea } from "#src/ui/input.tsx";
+import { LinkContext } from "#src/ui/linkContext.ts";
+import { ChoiceSelect, PersonSelect } from "./form/choiceSelect.tsx";
+import { RatingEditor } from "./form/ratingEditor.tsx";
+
+export interface FieldValueEditorProps {
+  field: Pick<TableField, "id" | "name" | "field_type" | "options">;
+  /** What the cell holds, or a text as it was typed. */
+  value: unknown;
+  onChange: (value: unknown) => void;
+  disabled?: boolean;
+  /** "bare": looks like a text to read until somebody goes there. */
+  look?: "boxed" | "bare";
+  /** Whom a field of people can name. */
+  people: readonly TablePerson[];
+  words: CellWords;
+  /** Makes a choice that the field doesn't have yet; answers its value. */
+  addChoice?: ((label: string) => Promise<string>) | undefined;
+  renderLink?: (() => ReactNode) | undefined;
+  renderAttachment?: (() => ReactNode) | undefined;
+}
+
+/**
+ * The control for a value of any field, also where there is no table around it. It gives texts as they were typed:
+ * `readEntered()` makes cells of them. Stands in a `Field`, which names it.
+ */
+export function FieldValueEditor(props: FieldValueEditorProps) {
+  const { field, value, onChange, disabled = false, look = "boxed", people, words, addChoice } = props;
+  const { field_type: type, options } = field;
+  const bare = look === "bare" ? BARE : undefined;
+  if (type === "link" && props.renderLink) return props.renderLink();
+  if (type === "attachment" && props.renderAttachment) return props.renderAttachment();
+  if (disabled || isSystemField(type) || type === "link" || type === "attachment")
+    return (
+      <output className={cx("block min-w-0 break-words select-text", bare && "px-2 py-1")}>
+        <CellValueContent field={field} value={value as CellValue} words={words} />
+      </output>
+    );
+
+  switch (type) {
+    case "select":
+    case "single_select":
+    case "multi_select":
+      return (
+        <ChoiceSelect
+          field={field}
+          value={listOf(value as CellValue).map(String)}
+          onChange={(chosen) =>
+            onChange(type === "multi_select" ? (chosen.length > 0 ? chosen : null) : (chosen[0] ?? null))
+          }
+          addChoice={addChoice}
+          className={bare}
+        />
+      );
+    case "user":
+      return (
+        <PersonSelect
+          people={people}
+          nameById={words.nameById ?? {}}
+          value={listOf(value as CellValue).map(String)}
+          isMultiple={options.multiple === true}
+          onChange={(chosen) => onChange(chosen.length > 0 ? chosen : null)}
+          className={bare}
+        />
+      );
+    case "date":
+      return (
+        <DatePicker
+          value={typeof value === "string" ? value : null}
+          options={options}
+          onChange={onChange}
+          placeholder={bare && " "}
+          className={bare && BARE_DATE}
+        />
+      );
+    case "checkbox":
+      return (
+        <span className={cx("flex h-7 items-center", bare && "px-2")}>
+          <Checkbox checked={value === true} onCheckedChange={onChange} />
+        </span>
+      );
+    case "rating":
+      return (
+        <RatingEditor
+          value={Number(value ?? 0)}
+          max={maxRating(field)}
+          onChange={(stars) => onChange(stars || null)}
+          className={bare && "px-2"}
+        />
+      );
+    case "number":
+    case "currency":
+    case "percent":
+      return <NumberEditor {...{ type, value, onChange, words }} className={bare} />;
+    case "long_text":
+      return (
+        <Textarea
+          autoGrow
+          rows={1}
+          value={textOf(value)}
+          onChange={(event) => onChange(event.target.value)}
+          className={cx("min-h-7", bare)}
+        />
+      );
+    default:
+      return (
+        <Input
+          type={INPUT_TYPES[type] ?? "text"}
+          value={textOf(value)}
+          onChange={(event) => onChange(event.target.value)}
+          trailing={type === "url" && <OpenAddress address={textOf(value)} />}
+          boxClassName={bare}
+        />
+      );
+  }
+}
+
+/** "email" and "url" would have the browser check in its own way. */
+const INPUT_TYPES: Readonly<Record<string, string>> = { phone: "tel" };
+
+const BARE = "border-transparent bg-transparent hover:border-line-strong";
+/** Its box lies within what gets the classes. */
+const BARE_DATE =
+  "[&>span]:border-transparent [&>span]:bg-transparent hover:[&>span]:border-line-strong [&:not(:hover)_svg]:invisible";
+
+const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value as string));
+
+interface NumberEditorProps extends Pick<FieldValueEditorProps, "value" | "onChange" | "words"> {
+  type: "number" | "currency" | "percent";
+  className: string | undefined;
+}
+
+/** Written as people read it, with all its digits while it is edited. */
+function NumberEditor({ type, value, onChange, words, className }: NumberEditorProps) {
+  const [hasFocus, setHasFocus] = useState(false);
+  const text =
+    typeof value !== "number"
+      ? textOf(value)
+      : hasFocus
+        ? exactNumber(type, value)
+        : formatNumberFieldValue(value, type, words.language);
+  return (
+    <Input
+      inputMode="decimal"
+      value={text}
+      onChange={(event) => onChange(event.target.value)}
+      onFocus={({ target }) => {
+        const isWhole = target.selectionStart === 0 && target.selectionEnd === target.value.length;
+        // who comes by the tab key writes over the whole number
+        flushSync(() => setHasFocus(true));
+        if (isWhole) target.select();
+      }}
+      onBlur={() => setHasFocus(false)}
+      trailing={type === "percent" && hasFocus && "%"}
+      className="tabular-nums"
+      boxClassName={className}
+    />
+  );
+}
+
+function OpenAddress({ address }: { address: string }) {
+  const { t } = useTranslation("record");
+  const open = use(LinkContext);
+  const url = normalizeOpenableUrl(address);
+  return (
+    url && (
+      <IconButton size="small" label={t("form.openAddress", "打开链接")} onClick={() => open(url)}>
+        <ExternalLink size={14} />
+      </IconButton>
+    )
+  );
+}

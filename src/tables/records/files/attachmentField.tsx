@@ -1,0 +1,330 @@
+import { Download, Plus, RotateCw, X } from "lucide-react";
+import { type DragEvent, useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import { newId } from "#protocol/ids.ts";
+import type { AttachmentReference, CellValue, TableField } from "#protocol/tables/model.ts";
+import { parseAttachmentDragData } from "#src/chat/runtime/dragData.ts";
+import { FileIcon } from "#src/files/fileIcon.tsx";
+import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
+import { resolvePreviewKind } from "#src/files/previewKinds.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { formatFileSize } from "#src/services/fileSize.ts";
+import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { editCells } from "#src/tables/data/changes.ts";
+import { listOf } from "#src/tables/data/listValues.ts";
+import { tellChange } from "#src/tables/data/notices.ts";
+import { useTableSurface } from "#src/tables/data/scope.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
+import { toast } from "#src/ui/toast.tsx";
+import { AttachmentApiService as api } from "./attachmentApi.ts";
+import { downloadAttachments } from "./downloadAttachments.ts";
+import { type AttachmentUpload, uploadKey, useTableAttachmentUploadStore } from "./uploads.ts";
+
+interface AttachmentFieldProps {
+  /** Of a record that stands, files go into its cell at once; for a new one they wait in its form. */
+  recordId?: string | undefined;
+  field: TableField;
+  value: unknown;
+  disabled: boolean;
+  onChange: (value: CellValue | null) => void;
+}
+
+/** The files of a cell: to open, to add, to put in order, to take out. */
+export function AttachmentField({ recordId, field, value, disabled, onChange }: AttachmentFieldProps) {
+  const { t } = useTranslation("attachments");
+  const { session } = useTableSurface();
+  const input = useRef<HTMLInputElement>(null);
+  const [isOver, setIsOver] = useState(false);
+  const [draftId] = useState(newId);
+  const files = listOf(value as CellValue) as readonly AttachmentReference[];
+  const place = { tableId: session.tableId, fieldId: field.id };
+  const key = uploadKey({ ...place, recordId: recordId ?? draftId });
+  const uploads = useTableAttachmentUploadStore((state) => state.uploads).filter((one) => one.key === key);
+
+  /** For uploads that end later than the last drawing. */
+  const inForm = useRef(files);
+  useEffect(() => {
+    inForm.current = files;
+  });
+  /** From what is there at that moment: others add files, too. */
+  const change = (next: (now: readonly AttachmentReference[]) => AttachmentReference[]) => {
+    if (!recordId) {
+      const after = (inForm.current = next(inForm.current));
+      return onChange(after.length > 0 ? after : null);
+    }
+    const base = session.records.get(recordId)?.fields[field.id] ?? null;
+    const after = next(listOf(base) as AttachmentReference[]);
+    const edit = { recordId, fieldId: field.id, value: after.length > 0 ? after : null, base };
+    tellChange(editCells(session, [edit]));
+  };
+  const append = (added: AttachmentReference) =>
+    change((now) => [...now.filter(({ reference_id }) => reference_id !== added.reference_id), added]);
+  const add = (chosen: readonly File[]) => {
+    if (chosen.length === 0) return;
+    const request = { ...place, recordId: recordId ?? draftId, files: chosen, onUploaded: append };
+    useTableAttachmentUploadStore.getState().startUpload(request);
+  };
+  const reuse = async (fileId: string) => {
+    try {
+      append(await api.reuseAttachment(place, fileId));
+    } catch (error) {
+      toast.error(failureText(error, t("errors.reuseFailed", "复用附件失败")));
+    }
+  };
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setIsOver(false);
+    const stored = parseAttachmentDragData(event.dataTransfer);
+    if (stored) void reuse(stored.file_id);
+    else add([...event.dataTransfer.files]);
+  };
+
+  const takes = !disabled && {
+    onDragOver: (event: DragEvent) => {
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+      setIsOver(true);
+    },
+    onDragLeave: () => setIsOver(false),
+    onDrop: drop,
+  };
+  if (disabled && files.length === 0) return <span className="text-muted">—</span>;
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- files can also be chosen by the button in it
+    <div
+      {...takes}
+      onPaste={(event) => {
+        const pasted = [...event.clipboardData.files];
+        if (disabled || pasted.length === 0) return;
+        event.preventDefault();
+        add(pasted);
+      }}
+      className={cx("rounded-card", isOver && "outline-2 outline-offset-4 outline-ring")}
+    >
+      <DndProvider
+        onDragEnd={({ active, over }) => {
+          if (over && over.id !== active.id) change((now) => moved(now, String(active.id), String(over.id)));
+        }}
+      >
+        <div className="flex flex-wrap gap-3">
+          <DndOverlayContainer items={files.map(({ reference_id }) => reference_id)}>
+            {files.map((file) => (
+              <SortableItem key={file.reference_id} id={file.reference_id} disabled={disabled}>
+                {({ setNodeRef, style, attributes, listeners, isDragging }) => (
+                  <figure ref={setNodeRef} style={style} className={cx(TILE, isDragging && "opacity-50")}>
+                    <FileTile
+                      file={file}
+                      place={place}
+                      handle={{ ...attributes, ...listeners }}
+                      onRemove={
+                        disabled
+                          ? undefined
+                          : () => change((now) => now.filter((one) => one.reference_id !== file.reference_id))
+                      }
+                    />
+                  </figure>
+                )}
+              </SortableItem>
+            ))}
+          </DndOverlayContainer>
+          {uploads.map((upload) => (
+            <figure key={upload.id} className={TILE}>
+              <AttachmentUploadTile upload={upload} />
+            </figure>
+          ))}
+          {!disabled && (
+            <button
+              type="button"
+              aria-label={t("actions.upload", "上传附件")}
+              title={t("tips.uploadDropHint", "点击、粘贴或拖拽文件到这里")}
+              onClick={() => input.current?.click()}
+              className={cx(
+                "flex items-center justify-center rounded-card border border-dashed border-line-strong text-muted hover:bg-hover hover:text-foreground",
+                files.length + uploads.length > 0 ? "h-[76px] w-8" : "h-8 gap-1.5 px-3",
+              )}
+            >
+              <Plus size={16} aria-hidden />
+              {files.length + uploads.length === 0 && t("actions.upload", "上传附件")}
+            </button>
+          )}
+        </div>
+      </DndProvider>
+      {files.length > 1 && (
+        <Button
+          size="small"
+          variant="quiet"
+          icon={<Download size={14} />}
+          onClick={() => void downloadAttachments(files, `${field.name}.zip`)}
+          className="mt-1 -ml-2"
+        >
+          {t("actions.downloadAll", "全部下载")}
+        </Button>
+      )}
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        aria-label={t("actions.upload", "上传附件")}
+        onChange={(event) => {
+          const chosen = [...(event.target.files ?? [])];
+          event.target.value = "";
+          add(chosen);
+        }}
+      />
+    </div>
+  );
+}
+
+const TILE = "group/file relative flex w-32 flex-col";
+const PICTURE =
+  "flex h-[76px] w-full items-center justify-center overflow-hidden rounded-card border border-line bg-sunken text-muted";
+
+function moved(files: readonly AttachmentReference[], id: string, overId: string): AttachmentReference[] {
+  const from = files.findIndex((file) => file.reference_id === id);
+  const to = files.findIndex((file) => file.reference_id === overId);
+  if (from < 0 || to < 0) return [...files];
+  return files.toSpliced(from, 1).toSpliced(to, 0, files[from]!);
+}
+
+interface FileTileProps {
+  file: AttachmentReference;
+  place: { tableId: string; fieldId: string };
+  /** What starts the drag. */
+  handle: object;
+  onRemove: (() => void) | undefined;
+}
+
+function FileTile({ file, place, handle, onRemove }: FileTileProps) {
+  const { t } = useTranslation("attachments");
+  const { name, size, mime_type: mimeType } = file;
+  const open = async () => {
+    // the one in the cell may have ended
+    const url = await api.resolveAccessUrl(place, file).catch(() => file.url ?? "");
+    const facts = { filename: name, mimeType, fileId: file.file_id, size };
+    if (!url || !tryOpenPreviewableDirectUrl(url, facts)) await downloadAttachments([file]);
+  };
+  return (
+    <>
+      <button {...handle} type="button" aria-label={name} onClick={() => void open()} className={PICTURE}>
+        <AttachmentThumbnail file={file} place={place} />
+      </button>
+      <span className="absolute top-1 right-1 flex gap-0.5 rounded-control bg-raised opacity-0 shadow-raised group-hover/file:opacity-100 focus-within:opacity-100">
+        <IconButton
+          size="small"
+          label={`${t("actions.download", "下载")}: ${name}`}
+          onClick={() => void downloadAttachments([file])}
+        >
+          <Download size={14} />
+        </IconButton>
+        {onRemove && (
+          <IconButton size="small" label={`${t("actions.remove", "移除")}: ${name}`} onClick={onRemove}>
+            <X size={14} />
+          </IconButton>
+        )}
+      </span>
+      <Caption name={name}>{size !== undefined && formatFileSize(size)}</Caption>
+    </>
+  );
+}
+
+function Caption({ name, children }: { name: string; children: React.ReactNode }) {
+  return (
+    <figcaption className="pt-1 text-sm">
+      <span className="block truncate" title={name}>
+        {name}
+      </span>
+      <span className="block text-xs text-muted tabular-nums">{children}</span>
+    </figcaption>
+  );
+}
+
+/** A small picture of the file, or its sign. */
+function AttachmentThumbnail({ file, place }: Pick<FileTileProps, "file" | "place">) {
+  const { name, url, mime_type: mimeType } = file;
+  const isPicture = resolvePreviewKind({ mimeType, filename: name, url })?.previewKind === "image";
+  const stored =
+    file.smThumbnailUrl ?? file.thumbnail_url ?? file.preview_url ?? (isPicture ? url : undefined);
+  /** Empty when there is none to be had. */
+  const [fresh, setFresh] = useState<string>();
+  const source = fresh ?? stored;
+  if (!source) return <FileIcon name={name} />;
+  return (
+    <img
+      src={source}
+      alt=""
+      draggable={false}
+      loading="lazy"
+      className="size-full object-cover dark:brightness-[0.88]"
+      onError={() => {
+        if (fresh !== undefined || !isPicture) return setFresh("");
+        void api.resolveAccessUrl(place, file).then(setFresh, () => setFresh(""));
+      }}
+    />
+  );
+}
+
+function AttachmentUploadTile({ upload }: { upload: AttachmentUpload }) {
+  const { t } = useTranslation("attachments");
+  const { id, file, status, progress } = upload;
+  const percent = Math.round(Math.min(1, Math.max(0, progress)) * 100);
+  return (
+    <>
+      <span className={PICTURE}>
+        {file.type.startsWith("image/") ? (
+          <img ref={(picture) => show(picture, file)} alt="" className="size-full object-cover opacity-50" />
+        ) : (
+          <FileIcon name={file.name} />
+        )}
+      </span>
+      <span className="absolute top-1 right-1 flex gap-0.5 rounded-control bg-raised shadow-raised">
+        {status === "error" && (
+          <IconButton
+            size="small"
+            label={t("common:retry", "重试")}
+            onClick={() => void useUploadQueueStore.getState().retryTask(id)}
+          >
+            <RotateCw size={14} />
+          </IconButton>
+        )}
+        <IconButton
+          size="small"
+          label={t("actions.cancel", "取消")}
+          onClick={() => useTableAttachmentUploadStore.getState().abortUpload(id)}
+        >
+          <X size={14} />
+        </IconButton>
+      </span>
+      {status !== "error" && (
+        <span
+          role="progressbar"
+          aria-label={file.name}
+          aria-valuenow={percent}
+          className="absolute inset-x-2 top-16 h-1 overflow-hidden rounded-full bg-line"
+        >
+          <span className="block h-full bg-primary" style={{ width: `${percent}%` }} />
+        </span>
+      )}
+      <Caption name={file.name}>
+        {status === "error" ? (
+          <span className="text-danger">{t("status.error", "上传失败")}</span>
+        ) : status === "pending" ? (
+          t("status.pending", "等待上传")
+        ) : (
+          `${percent}%`
+        )}
+      </Caption>
+    </>
+  );
+}
+
+/** Straight from the computer, as long as the element is there. */
+function show(picture: HTMLImageElement | null, file: File): (() => void) | undefined {
+  if (!picture) return undefined;
+  const url = URL.createObjectURL(file);
+  picture.src = url;
+  return () => URL.revokeObjectURL(url);
+}

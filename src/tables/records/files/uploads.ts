@@ -1,0 +1,143 @@
+import { create } from "zustand";
+import type { AttachmentReference } from "#protocol/tables/model.ts";
+import { newId } from "#protocol/ids.ts";
+import { failureText } from "#src/services/failureText.ts";
+import i18n from "#src/services/i18n.ts";
+import { createLogger } from "#src/services/log.ts";
+import { registerResetAction } from "#src/services/resets.ts";
+import { useUploadQueueStore } from "#src/services/uploadQueue.ts";
+import { AttachmentApiService as api, type AttachmentPlace } from "./attachmentApi.ts";
+
+/** A file on its way into a cell. */
+export interface AttachmentUpload {
+  id: string;
+  /** Of the cell, by `uploadKey()`. */
+  key: string;
+  file: File;
+  status: "pending" | "uploading" | "error";
+  /** From 0 to 1. */
+  progress: number;
+}
+
+interface UploadRequest extends AttachmentPlace {
+  /** Also of one that isn't saved yet. */
+  recordId: string;
+  files: readonly File[];
+  /** For each file as it arrives, also after another attempt. */
+  onUploaded: (reference: AttachmentReference) => void;
+}
+
+interface UploadState {
+  uploads: readonly AttachmentUpload[];
+  startUpload: (request: UploadRequest) => void;
+  abortUpload: (id: string) => void;
+}
+
+const log = createLogger("AttachmentUpload");
+const AT_ONCE = 3;
+
+export const uploadKey = ({ tableId, fieldId, recordId }: AttachmentPlace & { recordId: string }) =>
+  [tableId, fieldId, recordId].join(" ");
+
+/**
+ * The uploads into cells, which go on while their record is closed. The window's list of uploads shows them, too, and
+ * there they can be ended or tried again.
+ */
+export const useTableAttachmentUploadStore = create<UploadState>()((set, get) => {
+  const running = new Map<string, AbortController>();
+  const queue = () => useUploadQueueStore.getState();
+  const change = (id: string, changes: Partial<AttachmentUpload>) =>
+    set(({ uploads }) => ({ uploads: uploads.map((one) => (one.id === id ? { ...one, ...changes } : one)) }));
+  const drop = (id: string) => {
+    running.delete(id);
+    set(({ uploads }) => ({ uploads: uploads.filter((one) => one.id !== id) }));
+  };
+
+  async function send(id: string, file: File, request: UploadRequest): Promise<void> {
+    const { tableId, fieldId, onUploaded } = request;
+    const { signal } = running.get(id)!;
+    const tell = (progress: number) => {
+      change(id, { status: "uploading", progress });
+      queue().updateTask(id, { status: "uploading", progress });
+    };
+    tell(0);
+    const { name, size, type } = file;
+    const task = await api.createUploadTask(
+      { table_id: tableId, field_id: fieldId, files: [{ name, size, content_type: type }] },
+      signal,
+    );
+    const item = task.items[0];
+    if (!item)
+      throw new Error(
+        i18n.t("attachments:apiErrors.uploadTaskMissingItem", "未找到附件 {{name}} 的上传任务信息", { name }),
+      );
+    const abandon = () => {
+      void api
+        .abortUpload(task.task_id, item.upload_item_id)
+        .catch((error: unknown) => log.warn("Abort upload API failed, forcing local cancel:", error));
+    };
+    signal.addEventListener("abort", abandon);
+    for (const part of item.parts) {
+      const from = (part.part_number - 1) * item.part_size;
+      const chunk = file.slice(from, from + item.part_size);
+      const onProgress = (fraction: number) => tell((from + chunk.size * fraction) / Math.max(1, size));
+      await api.uploadPart(task.task_id, item, part, chunk, { onProgress, signal });
+    }
+    const reference = await api.completeUpload(task.task_id, item.upload_item_id, signal);
+    signal.removeEventListener("abort", abandon);
+    onUploaded(reference);
+  }
+
+  async function run(id: string, file: File, request: UploadRequest): Promise<void> {
+    const controller = new AbortController();
+    running.set(id, controller);
+    queue().registerCancelCallback(id, () => get().abortUpload(id));
+    try {
+      await send(id, file, request);
+      drop(id);
+      queue().updateTask(id, { status: "completed", progress: 1 });
+    } catch (error) {
+      if (controller.signal.aborted) return;
+      log.warn("a file didn't get into its cell:", error);
+      running.delete(id);
+      change(id, { status: "error" });
+      const text = failureText(error, i18n.t("attachments:errors.uploadFailed", "附件上传失败"));
+      queue().updateTask(id, { status: "failed", error: text });
+    }
+  }
+
+  return {
+    uploads: [],
+    startUpload(request) {
+      const added = request.files.map((file): AttachmentUpload => ({
+        id: `kivdata-${newId()}`,
+        key: uploadKey(request),
+        file,
+        status: "pending",
+        progress: 0,
+      }));
+      set(({ uploads }) => ({ uploads: [...uploads, ...added] }));
+      for (const { id, file } of added) {
+        queue().addTask({ id, fileName: file.name, fileSize: file.size });
+        queue().registerRetryCallback(id, () => run(id, file, request));
+      }
+      const waiting = added.values();
+      const work = async () => {
+        for (const { id, file } of waiting)
+          if (get().uploads.some((one) => one.id === id)) await run(id, file, request);
+      };
+      for (let count = 0; count < AT_ONCE; count++) void work();
+    },
+    abortUpload(id) {
+      if (!get().uploads.some((one) => one.id === id)) return;
+      running.get(id)?.abort();
+      drop(id);
+      queue().updateTask(id, { status: "cancelled" });
+    },
+  };
+});
+
+registerResetAction("table-attachment-uploads", "reset", () => {
+  const { uploads, abortUpload } = useTableAttachmentUploadStore.getState();
+  for (const { id } of uploads) abortUpload(id);
+});

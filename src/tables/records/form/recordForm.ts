@@ -1,0 +1,131 @@
+import { useRef, useState } from "react";
+import { isSystemField } from "#protocol/tables/fieldTypes.ts";
+import type { Cells, CellValue, TableField } from "#protocol/tables/model.ts";
+import { refusalText } from "#src/tables/data/notices.ts";
+import { readEntered } from "#src/tables/data/readCellText.ts";
+
+/** What the person has put into a field of the form. */
+interface Entered {
+  /** A text as it was typed, or what a list or panel has given. */
+  value: unknown;
+  /** What the record held when the person began. */
+  base: CellValue | null;
+}
+
+export interface EnteredCell {
+  fieldId: string;
+  value: CellValue | null;
+  base: CellValue | null;
+}
+
+export interface RecordForm {
+  valueOf(fieldId: string): unknown;
+  change(fieldId: string, value: unknown): void;
+  errorOf(fieldId: string): string | undefined;
+  /** The server didn't take it, which may be another matter the next time. */
+  isRefused(fieldId: string): boolean;
+  isChanged: boolean;
+  isSaving: boolean;
+  /** False when something stays unsaved; the fields say why. */
+  save(): Promise<boolean>;
+  /** Back to what the record holds. */
+  reset(): void;
+}
+
+export interface RecordFormOptions {
+  fields: readonly TableField[];
+  /** The record as it is now: what others write shows where the person has changed nothing. */
+  stored: Cells;
+  /** What a new record begins with. */
+  initial?: Readonly<Record<string, unknown>>;
+  /** Fails with why nothing was written. */
+  submit(cells: readonly EnteredCell[]): Promise<unknown>;
+}
+
+type Errors = Readonly<Record<string, string>>;
+const NONE: Errors = {};
+
+/** What somebody changes in a record before it is saved as a whole. */
+export function useRecordForm({ fields, stored, initial, submit }: RecordFormOptions): RecordForm {
+  const start = () =>
+    new Map(
+      Object.entries(initial ?? {}).map(([id, value]): [string, Entered] => [id, { value, base: null }]),
+    );
+  const [entered, setEntered] = useState<ReadonlyMap<string, Entered>>(start);
+  const [isTouched, setIsTouched] = useState(false);
+  const [errors, setErrors] = useState(NONE);
+  const [refused, setRefused] = useState(NONE);
+  const [isSaving, setIsSaving] = useState(false);
+  const running = useRef<Promise<boolean>>(null);
+
+  const change = (fieldId: string, value: unknown) => {
+    const base = entered.get(fieldId)?.base ?? stored[fieldId] ?? null;
+    const next = new Map(entered);
+    // a new record keeps also what was emptied: else the field's default would come back
+    if (!initial && isSame(value, stored[fieldId])) next.delete(fieldId);
+    else next.set(fieldId, { value, base });
+    setEntered(next);
+    setIsTouched(initial ? true : next.size > 0);
+    if (errors[fieldId]) setErrors(({ [fieldId]: _mended, ...rest }) => rest);
+  };
+
+  const send = async (): Promise<boolean> => {
+    const { cells, errors: found } = validateRecordValues(fields, entered);
+    setErrors(found);
+    if (Object.keys(found).length > 0) return false;
+    const changed = initial ? cells : cells.filter(({ value, base }) => !isSame(value, base));
+    setIsSaving(true);
+    try {
+      if (initial || changed.length > 0) await submit(changed);
+      setRefused(NONE);
+      setEntered(new Map());
+      setIsTouched(false);
+      return true;
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      setRefused(Object.fromEntries(changed.map(({ fieldId }) => [fieldId, message])));
+      return false;
+    } finally {
+      setIsSaving(false);
+    }
+  };
+
+  return {
+    valueOf: (fieldId) => (entered.has(fieldId) ? entered.get(fieldId)!.value : stored[fieldId]),
+    change,
+    errorOf: (fieldId) => errors[fieldId] ?? refused[fieldId],
+    isRefused: (fieldId) => !errors[fieldId] && fieldId in refused,
+    isChanged: isTouched,
+    isSaving,
+    save() {
+      running.current ??= send().finally(() => (running.current = null));
+      return running.current;
+    },
+    reset() {
+      setEntered(start());
+      setIsTouched(false);
+      setErrors(NONE);
+      setRefused(NONE);
+    },
+  };
+}
+
+/** What the entered values are as cells, and why some can't be any. */
+export function validateRecordValues(
+  fields: readonly TableField[],
+  entered: ReadonlyMap<string, Entered>,
+): { cells: EnteredCell[]; errors: Errors } {
+  const cells: EnteredCell[] = [];
+  const errors: Record<string, string> = {};
+  for (const field of fields) {
+    const cell = entered.get(field.id);
+    if (!cell || isSystemField(field.field_type)) continue;
+    const read = readEntered(field, cell.value);
+    if (read.valid) cells.push({ fieldId: field.id, value: read.value, base: cell.base });
+    else errors[field.id] = refusalText(read);
+  }
+  return { cells, errors };
+}
+
+const isSame = (one: unknown, other: unknown) =>
+  JSON.stringify(one ?? null) === JSON.stringify(other ?? null);

@@ -1,0 +1,13 @@
+import { useMemo } from "react";
+import { useTranslation } from "react-i18next";
+import type { CellWords } from "#src/tables/data/cellDisplay.ts";
+import { useTableMembers } from "#src/tables/data/members.ts";
+
+/** What texts of cells need beside the values. */
+export function useRecordWords(): CellWords {
+  const { t, i18n } = useTranslation("table");
+  const { nameById } = useTableMembers();
+  const { language } = i18n;
+  const untitledRecord = t("cell.untitledRecord", "未命名记录");
+  return useMemo(() => ({ language, nameById, untitledRecord }), [language, nameById, untitledRecord]);
+}

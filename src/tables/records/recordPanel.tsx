@@ -1,0 +1,51 @@
+import { Fragment, lazy, type ReactNode, Suspense } from "react";
+import { TableScope, useTableSurface } from "#src/tables/data/scope.tsx";
+import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
+import { closeRecord, goToRecord, RecordHost, useOpenRecords } from "./openRecord.ts";
+
+const load = () => import("./panel/recordDialog.tsx");
+const RecordDialog = lazy(async () => ({ default: (await load()).RecordDialog }));
+const NewRecordDialog = lazy(async () => ({ default: (await load()).NewRecordDialog }));
+
+/** Draws what `openRecord()` opens. Stands once in each place that shows a table. */
+export function RecordPanel() {
+  const surface = useTableSurface();
+  const records = useOpenRecords(surface);
+  return (
+    <RecordHost value={surface}>
+      <Suspense>
+        {records.map((record, index) => {
+          const close = () => closeRecord(surface, record);
+          const { otherTableId } = record;
+          const dialog =
+            record.kind === "new" ? (
+              <NewRecordDialog {...record} onClose={close} />
+            ) : (
+              <RecordDialog
+                {...record}
+                onClose={close}
+                {...(otherTableId
+                  ? // the person works in this table, and only looks something up in the other one
+                    { isReadOnly: true }
+                  : { onGo: (recordId: string) => goToRecord(surface, record, recordId) })}
+              />
+            );
+          return otherTableId ? (
+            <OtherTable key={index} tableId={otherTableId}>
+              {dialog}
+            </OtherTable>
+          ) : (
+            <Fragment key={index}>{dialog}</Fragment>
+          );
+        })}
+      </Suspense>
+    </RecordHost>
+  );
+}
+
+function OtherTable({ tableId, children }: { tableId: string; children: ReactNode }) {
+  const surface = useOpenTable(tableId, LINKED);
+  return surface && <TableScope surface={surface}>{children}</TableScope>;
+}
+
+const LINKED = { surfaceId: "linked" };
