@@ -50,6 +50,8 @@ export type RecordImpact = Omit<RewindRecord, "type">;
 export interface Actor {
   userId: string;
   run?: AgentRun;
+  /** Of a program that works with a token: it gets no further than here, wherever its person may go. */
+  reach?: { spaces: readonly string[]; tables: readonly string[] };
 }
 
 /**

@@ -79,6 +79,8 @@ interface RefreshTokenRow {
 export function createSessions(db: Database, secrets: Secrets, now: () => number, hostKey: string) {
   const revokedListeners = new Set<(identity: Identity) => void>();
   const expulsionListeners = new Set<(userId: string) => void>();
+  const otherTokens = new Array<(token: string) => boolean>();
+  const admitted = new WeakMap<RequestHeaders, Actor>();
 
   let memberships: Memberships = { organizationsOf: () => [], membersOf: () => [], roleIn: () => null };
 
@@ -133,8 +135,15 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
     },
 
     /** Whether it is a token that we wrote, though it may count no longer. */
-    isOurToken: (authorization: string) =>
-      readAccessToken(secrets, bearerToken({ header: () => authorization })) !== null,
+    isOurToken(authorization: string) {
+      const token = bearerToken({ header: () => authorization });
+      return readAccessToken(secrets, token) !== null || otherTokens.some((isOurs) => isOurs(token));
+    },
+    /** For an area that gives out tokens of another kind. They sign nobody in. */
+    addTokens: (isOurs: (token: string) => boolean) => void otherTokens.push(isOurs),
+    isAdmitted: (request: RequestHeaders) => admitted.has(request),
+    /** The area has found out for whom such a token stands, and that it is good for this request. */
+    admit: (request: RequestHeaders, who: Actor) => void admitted.set(request, who),
 
     /** Who sent this request, for what anybody may read. */
     identify: (request: RequestHeaders): Identity | null =>
@@ -145,6 +154,8 @@ export function createSessions(db: Database, secrets: Secrets, now: () => number
 
     /** The same with the agent's run for which the host asks, for what keeps who changed it. */
     actor(request: RequestHeaders): Actor {
+      const known = admitted.get(request);
+      if (known) return known;
       const { userId } = sessions.signedIn(request);
       const [id, session_id] = request.header(AGENT_RUN_HEADER)?.split(" ") ?? [];
       const isOfHost = equalInConstantTime(hostKey, request.header(HOST_KEY_HEADER) ?? "");
@@ -249,6 +260,6 @@ function identityOf(session: SessionRow): Identity {
   };
 }
 
-function bearerToken(request: RequestHeaders): string {
+export function bearerToken(request: RequestHeaders): string {
   return /^Bearer +(\S+)$/i.exec(request.header("Authorization") ?? "")?.[1] ?? "";
 }

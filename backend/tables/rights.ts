@@ -27,6 +27,13 @@ export const placeOf = ({ id, organization_id, space_id, owner_id }: TableRow): 
   owner_id,
 });
 
+/** What somebody may do with a table now; null for nothing. */
+export const roleFor = (backend: Backend, who: Actor, table: TableRow): ResourceRole | null =>
+  isInReach(who, table) ? roleOn(backend, who.userId, placeOf(table)) : null;
+
+export const isInReach = ({ reach }: Actor, { id, space_id }: Pick<TableRow, "id" | "space_id">): boolean =>
+  !reach || reach.tables.includes(id) || (space_id !== null && reach.spaces.includes(space_id));
+
 /**
  * Who sent a request about this table, if they may do this much with it. "viewer" reads and comments, "editor" also
  * changes records, fields and views, "manager" shares and deletes.
@@ -40,6 +47,7 @@ export function admitToTable(
   const who = backend.sessions.actor(c.req);
   const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
   if (!table) throw failure("NOT_FOUND");
+  if (!isInReach(who, table)) throw failure("PERMISSION_DENIED");
   return { who, table, role: requireOn(backend, who.userId, placeOf(table), atLeast) };
 }
 
@@ -50,7 +58,7 @@ export function admitReader(backend: Backend, c: Context, tableId: string | unde
 
   const who = backend.sessions.actor(c.req);
   const table = tableId === undefined ? undefined : findTable(backend.db, tableId);
-  const role = table && roleOn(backend, who.userId, placeOf(table));
+  const role = table && roleFor(backend, who, table);
   if (table && role) return { who, table, role };
   const isThere = table && !table.trashed_at;
   if (isThere && backend.resources.readsWithin(who.userId, documentId, "kivdata", table.id))

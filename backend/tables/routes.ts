@@ -12,6 +12,9 @@ import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { historyRoutes } from "./history/routes.ts";
 import { liveTables } from "./live/routes.ts";
+import { admitTokens } from "./openApi/admitTokens.ts";
+import { openApiRoutes } from "./openApi/routes.ts";
+import { OPEN_API_MIGRATIONS } from "./openApi/schema.ts";
 import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { sqlRoutes } from "./sql/routes.ts";
@@ -38,6 +41,9 @@ export const tables: BackendPart = (backend) => {
     return mayRead(userId, tableId) || resources.readsWithin(userId, documentId, "kivdata", tableId);
   });
 
+  db.migrate("openApi", OPEN_API_MIGRATIONS);
+  admitTokens(backend);
+  openApiRoutes(backend);
   tableRoutes(backend);
   fieldRoutes(backend);
   viewRoutes(backend);

@@ -103,4 +103,4 @@ export interface SpaceDatabaseInfo {
 }
 
 /** Beside what all requests may be refused with. */
-export type OpenApiErrorCode = "DB_CONNECTION_UNAVAILABLE" | "SCOPE_MISSING";
+export type OpenApiErrorCode = "DB_CONNECTION_UNAVAILABLE" | "SCOPE_MISSING" | "TOKEN_INACTIVE";

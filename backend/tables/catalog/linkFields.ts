@@ -1,9 +1,9 @@
 import type { FieldOptions, Relationship } from "#protocol/tables/model.ts";
-import { requireOn, roleOn } from "../../access/roles.ts";
+import { requireOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { fieldsOf, type StoredField, toField } from "../fields.ts";
-import { type Admitted, placeOf } from "../rights.ts";
+import { type Admitted, placeOf, isInReach, roleFor } from "../rights.ts";
 import { type FieldRow, findTable } from "../schema.ts";
 import { addField, freeName, type NewField, removeFields, setSettings } from "./fieldRows.ts";
 import { changeSchema } from "./changeSchema.ts";
@@ -24,6 +24,7 @@ export function addLinkField(backend: Backend, { who, table }: Admitted, field: 
   const { foreignTableId, relationship, isOneWay, ...rest } = field.options ?? {};
   const other = typeof foreignTableId === "string" ? findTable(db, foreignTableId) : undefined;
   if (!other || other.organization_id !== table.organization_id) throw failure("VALIDATION_ERROR");
+  if (!isInReach(who, other)) throw failure("PERMISSION_DENIED");
   requireOn(backend, who.userId, placeOf(other), isOneWay ? "viewer" : "editor");
 
   const kind = Object.hasOwn(REVERSED, String(relationship)) ? (relationship as Relationship) : "ManyMany";
@@ -69,7 +70,7 @@ export function releaseCounterpart(backend: Backend, { who, table }: Admitted, f
   if (!counterpart) return [];
   if (other.id === table.id) return [counterpart.id];
 
-  const role = roleOn(backend, who.userId, placeOf(other));
+  const role = roleFor(backend, who, other);
   if (role === "editor" || role === "manager")
     changeSchema(backend, who, other, "deleted", () => removeFields(backend, other.id, [counterpart.id]));
   else
@@ -92,7 +93,7 @@ export function reconnectCounterpart(backend: Backend, { who, table }: Admitted,
   if (isOneWay || foreignTableId === table.id) return;
   const other = findTable(db, foreignTableId);
   const row = db.get<FieldRow>`SELECT * FROM table_fields WHERE id = ${symmetricFieldId ?? ""}`;
-  const role = other && roleOn(backend, who.userId, placeOf(other));
+  const role = other && roleFor(backend, who, other);
   if (!other || !row || (row.deleted_at !== null && role !== "editor" && role !== "manager")) {
     const { symmetricFieldId: _, ...options } = field.options;
     setSettings(backend, field.id, { options: { ...options, isOneWay: true } });

@@ -1,13 +1,12 @@
 import type { Context } from "hono";
 import { z } from "zod";
 import { LINK_FIELD } from "#protocol/api/table.ts";
-import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, pathId, readQuery, route } from "../../core/http.ts";
 import { fieldRecord } from "../fields.ts";
 import { passOn } from "../query/passOn.ts";
-import { admitToTable, fieldsFor, placeOf } from "../rights.ts";
+import { admitToTable, fieldsFor, roleFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { findField } from "./changeFields.ts";
 import type { LinkableQuestion } from "./linkable.ts";
@@ -71,7 +70,7 @@ export function linkRoutes(backend: Backend) {
     if (field.field_type !== "link") throw failure("NOT_FOUND");
     const table = findTable(db, field.options.foreignTableId ?? "");
     if (!table) return { field, other: undefined };
-    const role = roleOn(backend, admitted.who.userId, placeOf(table));
+    const role = roleFor(backend, admitted.who, table);
     return { field, other: { table, role, fields: role && fieldsFor(backend, { table, role }) } };
   }
 }

@@ -1,9 +1,9 @@
 import type { TableInfo } from "#protocol/tables/model.ts";
-import { placesOf, roleAt, roleOn } from "../../access/roles.ts";
+import { placesOf, roleAt } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
-import type { ResourceFacts } from "../../core/resourceDesk.ts";
+import type { Actor, ResourceFacts } from "../../core/resourceDesk.ts";
 import { fieldsOf, hasHiddenFields } from "../fields.ts";
-import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
+import { type Admitted, fieldsFor, placeOf, roleFor } from "../rights.ts";
 import type { TableRow } from "../schema.ts";
 
 /** As somebody sees it who may read it. */
@@ -47,9 +47,10 @@ interface ListPlace {
 /** What somebody may read, without the trash; those changed last come first. */
 export function listTables(
   backend: Backend,
-  userId: string,
+  who: Actor,
   { organizationId, spaceId, currentSpaceId }: ListPlace,
 ): TableInfo[] {
+  const { userId } = who;
   const { spaces, granted } = placesOf(backend, userId, organizationId);
   const tables = backend.db.all<TableRow>`SELECT * FROM tables
     WHERE organization_id = ${organizationId} AND trashed_at IS NULL AND (${spaceId ?? null} IS NULL OR space_id = ${spaceId ?? null})
@@ -58,8 +59,8 @@ export function listTables(
         OR id IN (SELECT value FROM json_each(${JSON.stringify(granted.map(({ id }) => id))})))
     ORDER BY space_id IS NOT ${currentSpaceId ?? null}, updated_at DESC, no DESC`;
   return tables.flatMap((table) => {
-    const role = roleOn(backend, userId, placeOf(table));
-    return role ? [infoFor(backend, { who: { userId }, table, role })] : [];
+    const role = roleFor(backend, who, table);
+    return role ? [infoFor(backend, { who, table, role })] : [];
   });
 }
 

@@ -7,7 +7,7 @@ import { failure } from "../../core/failure.ts";
 import { answer, languageOf, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { isoTime } from "../../core/time.ts";
 import { oneLine } from "../../core/titles.ts";
-import { admitReader, admitToTable, fieldsFor } from "../rights.ts";
+import { admitReader, admitToTable, fieldsFor, isInReach } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { createTable } from "./createTable.ts";
 import { infoFor, listTables } from "./tableInfo.ts";
@@ -35,22 +35,22 @@ export function tableRoutes(backend: Backend) {
   const { api, db, resources, sessions, now } = backend;
 
   api.get(TABLE.LIST, (c) => {
-    const { userId } = sessions.signedIn(c.req);
+    const who = sessions.actor(c.req);
     const { organization_id: organizationId, current_space_id: currentSpaceId } = readQuery(c, requests.list);
     return answer<typeof TABLE.LIST>(c, {
-      tables: listTables(backend, userId, { organizationId, currentSpaceId }),
+      tables: listTables(backend, who, { organizationId, currentSpaceId }),
     });
   });
 
   api.get(route(TABLE.LIST_BY_SPACE, "space"), (c) => {
-    const { userId } = sessions.signedIn(c.req);
+    const who = sessions.actor(c.req);
     const spaceId = pathId(c, "space");
     const space = db.get<{
       organization_id: string;
     }>`SELECT organization_id FROM workspaces WHERE id = ${spaceId}`;
     if (!space) throw failure("NOT_FOUND");
     const place = { organizationId: space.organization_id, spaceId };
-    return answer<typeof TABLE.LIST_BY_SPACE>(c, { tables: listTables(backend, userId, place) });
+    return answer<typeof TABLE.LIST_BY_SPACE>(c, { tables: listTables(backend, who, place) });
   });
 
   api.post(TABLE.CREATE, (c) => create(c));
@@ -100,6 +100,7 @@ export function tableRoutes(backend: Backend) {
     const request = await readBody(c, requests.create);
     const who = sessions.actor(c.req);
     const place = spaceId ? { ...request, space_id: spaceId } : request;
+    if (!isInReach(who, { id: "", space_id: place.space_id ?? null })) throw failure("PERMISSION_DENIED");
     const table = createTable(backend, who, place, languageFrom(languageOf(c)));
     return answer<typeof TABLE.CREATE>(c, infoFor(backend, { who, table, role: "manager" }));
   }

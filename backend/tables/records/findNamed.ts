@@ -1,11 +1,10 @@
-import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { tableFailure } from "../failures.ts";
 import type { StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
 import { namesIn } from "../query/people.ts";
 import { findTitles } from "../recordRows.ts";
-import { type Admitted, placeOf } from "../rights.ts";
+import { type Admitted, roleFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
 
 interface Sent {
@@ -76,7 +75,7 @@ export function findNamed<Record extends Sent>(
       WHERE table_no = ${other.no} AND record_id IN (SELECT value FROM json_each(${list}))`)
       add(id, id);
     const rest = [...names].filter((name) => !found.has(name));
-    if (rest.length === 0 || !roleOn(backend, admitted.who.userId, placeOf(other))) return found;
+    if (rest.length === 0 || !roleFor(backend, admitted.who, other)) return found;
     // numbers as people write them: 5, not 5.0
     const title = `iif(typeof(${titles.column}) = 'real', printf('%.15g', ${titles.column}), ${titles.column})`;
     const rows = db.query<{ id: string; title: unknown }>({

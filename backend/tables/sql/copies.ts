@@ -1,6 +1,7 @@
 import { SELECTION, sqlNames } from "#protocol/tables/sqlNames.ts";
 import type { SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
 import { listTables } from "../catalog/tableInfo.ts";
 import { fieldsOf, maySee, type StoredField } from "../fields.ts";
 import { recordsTable } from "../physical.ts";
@@ -12,10 +13,10 @@ import type { TableCopy } from "./sqlProcess.ts";
 /** The tables that a query names, as far as the person may read them, and what of them it gets to see. */
 export function copiesFor(
   backend: Backend,
-  userId: string,
+  who: Actor,
   { organization_id: organizationId, sql, selection }: SqlRequest,
 ): TableCopy[] {
-  const tables = listTables(backend, userId, { organizationId });
+  const tables = listTables(backend, who, { organizationId });
   const names = sqlNames(tables);
   const copies = tables
     .filter(({ id }) => isNamedIn(sql, names.get(id)!))

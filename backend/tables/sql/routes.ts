@@ -13,9 +13,9 @@ const request = z.object({
 /** For agents. */
 export function sqlRoutes(backend: Backend) {
   backend.api.post(TABLE_QUERY.SQL, async (c) => {
-    const { userId } = backend.sessions.signedIn(c.req);
+    const who = backend.sessions.actor(c.req);
     const { selection, ...rest } = await readBody(c, request);
-    const found = await runSql(backend, userId, { ...rest, ...(selection && { selection }) });
+    const found = await runSql(backend, who, { ...rest, ...(selection && { selection }) });
     return answer<typeof TABLE_QUERY.SQL>(c, found);
   });
 }

@@ -2,6 +2,7 @@ import { fork } from "node:child_process";
 import { fileURLToPath } from "node:url";
 import type { SqlAnswer, SqlRequest } from "#protocol/api/table.ts";
 import type { Backend } from "../../core/backend.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
 import { tableFailure } from "../failures.ts";
 import { inTurn } from "../inTurn.ts";
 import { copiesFor } from "./copies.ts";
@@ -13,10 +14,10 @@ const LONGEST = 5000;
  * Answers a query that anybody may have written. It runs in a process that can be ended, on copies of the tables that
  * it names and the person may read, and can neither write nor see anything else.
  */
-export function runSql(backend: Backend, userId: string, request: SqlRequest): Promise<SqlAnswer> {
+export function runSql(backend: Backend, who: Actor, request: SqlRequest): Promise<SqlAnswer> {
   // one at a time: each may need much memory
-  return inTurn(`sql ${userId}`, async () => {
-    const copies = copiesFor(backend, userId, request);
+  return inTurn(`sql ${who.userId}`, async () => {
+    const copies = copiesFor(backend, who, request);
     const outcome = await inProcess({ database: backend.db.path, copies, sql: request.sql });
     if ("refusal" in outcome) throw tableFailure("QUERY_REFUSED", { values: { reason: outcome.refusal } });
     return outcome;
