@@ -68,6 +68,7 @@ export async function startHost(options: HostOptions) {
       platform: process.platform,
       arch: process.arch,
       drawsOfficePages,
+      showsWebPages: services.webPages.isThere,
     };
     const servePage = createPages(pagesDir, start, guard.origin);
     return {

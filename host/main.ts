@@ -44,6 +44,7 @@ const host = await startHost({
   pagesDir: resolve(process.env.NORVANE_PAGES_DIR || join(root, "dist")),
   documentsDir: resolve(process.env.NORVANE_DOCUMENTS_DIR || (existsSync(documents) ? documents : homedir())),
   environment,
+  browser: process.env.NORVANE_BROWSER ? { path: process.env.NORVANE_BROWSER } : undefined,
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
   localBackend:
     process.env.NORVANE_API_BASE_URL && !sharedBackend

@@ -70,6 +70,11 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     auth: host.auth.operationsFor(page),
+    browserEnv: host.webPages.environmentOperations,
+    browserView: host.webPages.operationsFor(
+      page,
+      async (file) => (await host.grants.find(await owner(), file)) !== null,
+    ),
     checkpoint: onlyWhereAllowed(checkpoints, host.grants, owner),
     contextMenu: {
       async setLocale(language) {
@@ -131,6 +136,7 @@ export function createOperations(host: HostServices, page: Page): HostOperations
       },
     },
     updater: { getAppVersion: async () => host.environment.BUILD_APP_VERSION },
+    workbench: host.workbench.operationsFor(page),
     workspace: {
       notifyPathsChanged({ spaceId, workingDir }) {
         workspaceFolders.nameRoot(spaceId, workingDir);

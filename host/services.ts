@@ -12,6 +12,8 @@ import { createAuth } from "./auth/auth.ts";
 import { createCredentials } from "./auth/credentials.ts";
 import { createRefreshSession } from "./auth/refresh.ts";
 import type { ConnectedPages, Page } from "./bridge/connectedPages.ts";
+import type { BrowserProgram } from "./browser/program.ts";
+import { createWebPages } from "./browser/webPages.ts";
 import { createCheckpoints } from "./checkpoints/checkpoints.ts";
 import { describeHistory } from "./checkpoints/history.ts";
 import { tidyWeekly } from "./checkpoints/tidy.ts";
@@ -21,6 +23,7 @@ import { createSaveBundle } from "./desktop/diagnostics.ts";
 import { createIdentity } from "./desktop/identity.ts";
 import { followNotices } from "./desktop/notices.ts";
 import { watchForSleep } from "./desktop/sleep.ts";
+import { createWorkbench } from "./desktop/workbench.ts";
 import { createGrants } from "./files/grants.ts";
 import { createOfficePages } from "./files/officePages.ts";
 import { userFolder } from "./files/userFolders.ts";
@@ -45,6 +48,8 @@ export interface ServiceOptions {
   /** On this machine, unless the pages use another one. */
   localBackend?: LocalBackend;
   windows?: DesktopWindows;
+  /** Draws the web pages of tabs. */
+  browser?: BrowserProgram | undefined;
 }
 
 export interface LocalBackend {
@@ -86,7 +91,10 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     createCredentials(join(folder, "credentials.json")),
     createRefreshSession(http.send, environment.BUILD_API_BASE_URL, ownHeaders),
     pages,
-    (change) => terminals.followAccount(change),
+    (change) => {
+      terminals.followAccount(change);
+      webPages.followAccount(change);
+    },
   );
   const ownRequests = createOwnRequests({
     send: http.send,
@@ -108,6 +116,14 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accountId: auth.accountId,
     environment: personEnvironment,
   });
+  const webPages = createWebPages({
+    accounts,
+    program: options.browser,
+    pages,
+    accountId: auth.accountId,
+    language: () => language.current,
+  });
+  const workbench = createWorkbench(pages);
   const programAnswers = createProgramAnswers(accounts);
   const git = createGitRunner(createOwnIndexes(join(folder, "git", "indexes")), programAnswers);
   const agents = createEngine({
@@ -165,6 +181,8 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
     accounts,
     agents,
     terminals,
+    webPages,
+    workbench,
     apiRequest: createApiRequest({
       send: http.send,
       headersFor,
@@ -193,7 +211,7 @@ export function createServices(options: ServiceOptions, pages: ConnectedPages, l
 
     async close() {
       for (const end of endings) end();
-      await Promise.all([agents.close(), terminals.close()]);
+      await Promise.all([agents.close(), terminals.close(), webPages.close()]);
       await transcripts.close();
       await http.close();
     },

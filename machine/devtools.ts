@@ -4,9 +4,12 @@ interface Reply {
   id?: number;
   method?: string;
   params?: Record<string, unknown>;
+  sessionId?: string;
   result?: Record<string, unknown>;
   error?: { message: string };
 }
+
+type Listener = (params: Record<string, unknown>, sessionId?: string) => void;
 
 /**
  * Talks to the browser over the pipe that it was started with, which no other program can reach. Messages are
@@ -14,16 +17,21 @@ interface Reply {
  */
 export function createDevtools(to: Writable, from: Readable) {
   const waiting = new Map<number, (reply: Reply) => void>();
-  const listeners = new Map<string, (params: Record<string, unknown>) => void>();
+  const listeners = new Map<string, Listener>();
   let lastId = 0;
-  let unread = "";
+  /** Of a message that hasn't come whole: a picture comes in many pieces. */
+  let unread: string[] = [];
   let hasEnded = false;
 
   from.setEncoding("utf8");
   from.on("data", (text: string) => {
-    const messages = (unread + text).split("\0");
-    unread = messages.pop() ?? "";
-    for (const message of messages) receive(JSON.parse(message) as Reply);
+    const [first = "", ...others] = text.split("\0");
+    unread.push(first);
+    for (const next of others) {
+      const message = unread.join("");
+      unread = [next];
+      receive(JSON.parse(message) as Reply);
+    }
   });
   for (const stream of [to, from]) stream.on("error", failAll);
   from.on("close", failAll);
@@ -41,13 +49,15 @@ export function createDevtools(to: Writable, from: Readable) {
           to.write(`${JSON.stringify({ id, method, params, sessionId })}\0`, (error) => error && failAll());
       });
     },
-    on(event: string, listener: (params: Record<string, unknown>) => void) {
+    /** One for each event. It hears from which page it comes, where that is attached. */
+    on(event: string, listener: Listener) {
       listeners.set(event, listener);
     },
   };
 
   function receive(message: Reply) {
-    if (message.id === undefined) return listeners.get(message.method ?? "")?.(message.params ?? {});
+    if (message.id === undefined)
+      return listeners.get(message.method ?? "")?.(message.params ?? {}, message.sessionId);
     waiting.get(message.id)?.(message);
     waiting.delete(message.id);
   }

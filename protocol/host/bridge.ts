@@ -1,5 +1,6 @@
 import type { AgentEngineOperations } from "./agentEngine.ts";
 import type { AuthOperations } from "./auth.ts";
+import type { BrowserEnvironmentOperations, BrowserViewOperations } from "./browserView.ts";
 import type { CheckpointOperations } from "./checkpoint.ts";
 import type { CodeRootOperations } from "./codeRoots.ts";
 import type { ContentOperations } from "./content.ts";
@@ -25,6 +26,7 @@ import type { ApiProxyRequest, ApiProxyResponse, HttpCallNotice } from "./http.t
 import type { OssOperations } from "./oss.ts";
 import type { OverlayOperations } from "./overlay.ts";
 import type { PtyOperations } from "./pty.ts";
+import type { WorkbenchOperations } from "./workbench.ts";
 
 /**
  * The bridge object `Norvane` on every page's window. A namespace or operation may be missing in a build or
@@ -50,6 +52,8 @@ export interface NorvaneBridge {
   agentEngine: AgentEngineOperations;
   agentSecurity: AgentSecurityOperations;
   auth: AuthOperations;
+  browserEnv: BrowserEnvironmentOperations;
+  browserView: BrowserViewOperations;
   checkpoint: CheckpointOperations;
   content: ContentOperations;
   contextMenu: ContextMenuOperations;
@@ -69,6 +73,7 @@ export interface NorvaneBridge {
   space: SpaceOperations;
   system: SystemOperations;
   updater: UpdaterOperations;
+  workbench: WorkbenchOperations;
   workspace: WorkspaceOperations;
 }
 

@@ -33,4 +33,6 @@ export interface PageStart {
   arch: string;
   /** An office program can be asked for the pages of its files. */
   drawsOfficePages: boolean;
+  /** Web pages show in tabs; else they open in the person's own browser. */
+  showsWebPages: boolean;
 }

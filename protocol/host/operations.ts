@@ -76,6 +76,18 @@ export const OPERATIONS = {
     clear: "secret",
     onChanged: "event",
   },
+  browserEnv: { list: "call", bindSpace: "legacy", delete: "legacy" },
+  // people sign in to pages
+  browserView: {
+    open: "raw",
+    leave: "raw",
+    act: "raw",
+    input: "raw",
+    close: "raw",
+    onFrame: "event",
+    onState: "event",
+    onNotice: "event",
+  },
   checkpoint: {
     init: "raw",
     commit: "raw",
@@ -177,6 +189,7 @@ export const OPERATIONS = {
   space: { setActive: "call" },
   system: { onSuspend: "event", onResume: "event", onHostBack: "page" },
   updater: { getAppVersion: "call" },
+  workbench: { use: "call", answer: "secret", onRequest: "event" },
   workspace: { notifyPathsChanged: "call", appendSessionAllowedPath: "call", openDroppedFolder: "page" },
 } as const satisfies OperationTable<NorvaneBridge>;
 

@@ -40,6 +40,7 @@ export function createBridge({ connection, start, window, isDevelopment }: Bridg
     delete fromHost.fileSystem?.renderOfficePreview;
     delete fromHost.fileSystem?.renderOfficePreviewData;
   }
+  if (!start.showsWebPages) delete fromHost.browserView;
   const fileDialogs = createFileDialogs(invoke);
   const bridge: MaybeNorvane = {
     ...fromHost,
