@@ -1,4 +1,3 @@
-import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import {
   type CreateImportJobRequest,
   DOCUMENT,
@@ -10,10 +9,8 @@ import {
   type ImportJobStatus,
 } from "#protocol/api/document.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
-import { getApiAccessToken } from "#src/services/apiAdapter.ts";
 import { apiService } from "#src/services/api.ts";
-import { API_BASE_URL, joinApiUrl } from "#src/services/apiConfig.ts";
-import { bridgedFetch } from "#src/services/bridgedFetch.ts";
+import { fetchApiFile } from "#src/services/apiFile.ts";
 import { delay, withTimeout } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
 
@@ -92,46 +89,15 @@ export async function exportDocumentFile(
   format: FileExportFormat,
 ): Promise<{ blob: Blob; filename: string }> {
   const path = `${DOCUMENT.EXPORT(documentId)}?format=${format}`;
-  const response = await withTimeout(fetchOwn(path, "export"), EXPORT_LIMIT_MS, undefined);
-  if (!response) throw new DOMException("The export took too long", "TimeoutError");
-  if (!response.ok) throw new Error(await failureIn(response, "Export"));
-  const filename = fileNameIn(response.headers.get("Content-Disposition")) ?? `document.${format}`;
-  return { blob: await response.blob(), filename };
+  const file = await withTimeout(fetchApiFile(path), EXPORT_LIMIT_MS, undefined);
+  if (!file) throw new DOMException("The export took too long", "TimeoutError");
+  return { blob: file.blob, filename: file.filename ?? `document.${format}` };
 }
 
 /** A page that stands in the document, as somebody has written it. */
 export async function loadHtmlArtifact(documentId: string, fileId: string): Promise<string> {
-  const response = await fetchOwn(DOCUMENT.HTML_ARTIFACT(documentId, fileId), "load");
-  if (!response.ok) throw new Error(await failureIn(response, "HTML artifact load"));
-  return response.text();
-}
-
-/** What comes as bytes, for whoever is signed in. */
-async function fetchOwn(path: string, purpose: "export" | "load"): Promise<Response> {
-  const ask = (token: string) =>
-    bridgedFetch(joinApiUrl(API_BASE_URL, path), { headers: { Authorization: `Bearer ${token}` } });
-  const token = await getApiAccessToken();
-  if (!token) throw new Error(`Unable to obtain access token for ${purpose}`);
-  const response = await ask(token);
-  if (response.status !== 401) return response;
-  const renewed = await apiService.tryRefreshTokens();
-  if (!renewed) throw new Error(`Token refresh failed, unable to ${purpose}`);
-  return ask(renewed);
-}
-
-async function failureIn(response: Response, what: string): Promise<string> {
-  const body = (await response.json().catch(() => undefined)) as Partial<ApiEnvelope> | undefined;
-  return body?.message || `${what} failed (${response.status})`;
-}
-
-function fileNameIn(disposition: string | null): string | undefined {
-  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition ?? "")?.[1];
-  try {
-    if (encoded) return decodeURIComponent(encoded);
-  } catch {
-    // the plain name may be readable
-  }
-  return /filename="?([^";]+)"?/i.exec(disposition ?? "")?.[1];
+  const { blob } = await fetchApiFile(DOCUMENT.HTML_ARTIFACT(documentId, fileId));
+  return blob.text();
 }
 
 export interface DocumentImportResult {

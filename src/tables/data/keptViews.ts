@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { useShallow } from "zustand/react/shallow";
 import { without } from "#src/services/byId.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
@@ -13,6 +14,8 @@ export interface KeptView {
   openRows?: readonly string[];
   /** The person's own query and layout, while it is switched on. */
   personal?: PersonalView;
+  /** Stands before the other views. */
+  isPinned?: boolean;
 }
 
 interface KeptViewsState {
@@ -34,6 +37,10 @@ const useKeptViewsStore = create<KeptViewsState>()(
 registerStoreReset("table-views", useKeptViewsStore);
 
 export const keptView = (viewId: string): KeptView => useKeptViewsStore.getState().views[viewId] ?? {};
+
+/** Of these views, those that stand before the others for this person. */
+export const usePinnedViews = (viewIds: readonly string[]): readonly string[] =>
+  useKeptViewsStore(useShallow(({ views }) => viewIds.filter((id) => views[id]?.isPinned)));
 
 export function keepView(viewId: string, changes: KeptView): void {
   useKeptViewsStore.setState(({ views: { [viewId]: before, ...others } }) => ({

@@ -107,7 +107,8 @@ export interface SurfaceMemory {
   scrollTop: number;
   scrollLeft: number;
   activeCell: { recordId: string; fieldId: string } | null;
-  selectedRecordIds: readonly string[];
+  /** First and last of each stretch that is chosen as a whole. */
+  selectedRows: readonly (readonly [number, number])[];
 }
 
 /** The records that this window knows, with what was changed here on top. */

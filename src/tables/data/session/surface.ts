@@ -96,7 +96,7 @@ export function openSurface(id: string, session: OpenSession, onRead: () => void
     session,
     store,
     rows,
-    memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRecordIds: [] },
+    memory: { scrollTop: 0, scrollLeft: 0, activeCell: null, selectedRows: [] },
     showView,
     change,
     viewsChanged() {

@@ -55,7 +55,7 @@ import { groupCollection, groupPoints } from "./groups.ts";
 import { GridOverlay, type OpenOverlay } from "./gridOverlay.tsx";
 import { refusalText, tellChange } from "#src/tables/data/notices.ts";
 import { mayHideNewRecords } from "./rowCommands.ts";
-import { selectedCells } from "./selectedCells.ts";
+import { selectedCells, selectedRows } from "./selectedCells.ts";
 import { tellHiddenRecord } from "./hiddenRecord.ts";
 import { normalizeOpenableUrl } from "#src/tables/data/openableUrl.ts";
 import { insertSubRecord, mayHaveSubRecords, subRecordMovePlan } from "./subRecords.ts";
@@ -443,7 +443,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       if (selection.type === "Columns") setOverlay({ kind: "fieldMenu", fields: chosen, at });
       else setOverlay({ kind: "recordMenu", selection, at });
     },
-    onSelectionChanged: (selection) => onSelectionChanged?.(selection),
+    onSelectionChanged: (selection) => {
+      surface.memory.selectedRows = selection.type === "Rows" ? selectedRows(selection, rows.count) : [];
+      onSelectionChanged?.(selection);
+    },
     initialPlace: surface.memory,
     onScrolled: (scrolled) => rememberScroll(surface, scrolled),
     onActiveCellChanged: (cell) => {

@@ -1,11 +1,13 @@
-import { Archive, ArchiveRestore, RotateCw, Table2 } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, FileUp, RotateCw, Table2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
+import type { TableView } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { AskToEdit } from "#src/sharing/askForAccess.tsx";
 import { EditorActions } from "#src/sharing/editorActions.tsx";
+import type { Participant } from "#src/sharing/presenceAvatars.tsx";
 import { useSpaceContextTabsStore } from "#src/shell/useSpaceContextTabsStore.ts";
-import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { ConfirmDialog } from "#src/ui/confirmDialog.tsx";
 import { useInlineEdit } from "#src/ui/inlineEdit.tsx";
@@ -13,13 +15,26 @@ import { toast } from "#src/ui/toast.tsx";
 import { archiveTable, renameTable } from "./tableInfo.ts";
 import { ViewTabs } from "./viewTabs.tsx";
 
+interface TableBarProps {
+  onImport: () => void;
+  /** The records of this view first. */
+  onExport: (view: TableView) => void;
+}
+
 /** What the table is called, its views, and what can be done with it as a whole. */
-export function TableBar() {
+export function TableBar({ onImport, onExport }: TableBarProps) {
   const { t } = useTranslation("table");
   const { session } = useTableSurface();
+  const view = useShownView();
   const table = useTable((state) => state.table);
   const isOnline = useTable((state) => state.isOnline);
   const rights = useTable((state) => state.rights);
+  const cursors = useTable((state) => state.people);
+  const people = cursors.map(({ userId, name: userName, avatarUrl }): Participant => ({
+    id: userId,
+    name: userName,
+    avatar: avatarUrl,
+  }));
   const [isArchiving, setIsArchiving] = useState(false);
   const rename = useInlineEdit();
   const name = table?.name ?? "";
@@ -63,7 +78,7 @@ export function TableBar() {
           {name || t("context:label.untitledTable", "未命名表格")}
         </button>
       )}
-      <ViewTabs />
+      <ViewTabs onExport={onExport} />
       <span className="flex-1" />
       {isOffline && (
         <span role="status" className="whitespace-nowrap text-danger">
@@ -89,7 +104,7 @@ export function TableBar() {
         id={session.tableId}
         title={name}
         organizationId={table?.organization_id}
-        people={[]}
+        people={people}
         canManage={canManage}
         onRename={rights.fields ? () => rename.start(name, session.tableId) : undefined}
         entries={[
@@ -98,6 +113,18 @@ export function TableBar() {
             icon: <RotateCw size={16} />,
             onSelect: () => void session.rebuild().catch(() => undefined),
           },
+          "separator",
+          rights.records && {
+            label: t("toolbar.import", "导入"),
+            icon: <FileUp size={16} />,
+            onSelect: onImport,
+          },
+          {
+            label: t("toolbar.export", "导出"),
+            icon: <FileDown size={16} />,
+            onSelect: () => view && onExport(view),
+          },
+          "separator",
           canManage &&
             rights.reason !== "archived" && {
               label: t("pane.archive", "归档"),

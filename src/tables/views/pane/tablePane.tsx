@@ -1,11 +1,20 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import type { TableView } from "#protocol/tables/model.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
 import { TableBar } from "./tableBar.tsx";
 import { ViewBody } from "./viewBody.tsx";
+
+const ImportSheet = lazy(async () => ({
+  default: (await import("../transfer/importSheet.tsx")).ImportSheet,
+}));
+const ExportSheet = lazy(async () => ({
+  default: (await import("../transfer/exportSheet.tsx")).ExportSheet,
+}));
 
 export interface TablePaneProps {
   tableId: string;
@@ -36,12 +45,22 @@ function OpenTable({ viewId, recordId, isPaneActive }: Omit<TablePaneProps, "tab
   useEffect(() => {
     if (viewId && hasView) showView(surface, viewId);
   }, [surface, viewId, hasView]);
+  const pane = useRef<HTMLDivElement>(null);
+  const [transfer, setTransfer] = useState<"import" | { exported: TableView } | null>(null);
   return (
-    <div className="flex min-h-0 flex-1 flex-col bg-surface">
-      <TableBar />
+    <div ref={pane} className="relative flex min-h-0 flex-1 flex-col overflow-clip bg-surface">
+      <TableBar onImport={() => setTransfer("import")} onExport={(exported) => setTransfer({ exported })} />
       <ErrorBoundary variant="region" resetKeys={[shownId]}>
         <ViewBody recordId={recordId} isPaneActive={isPaneActive} />
       </ErrorBoundary>
+      <OverlayContainerProvider containerRef={pane}>
+        <Suspense>
+          {transfer === "import" && <ImportSheet onClose={() => setTransfer(null)} />}
+          {transfer && transfer !== "import" && (
+            <ExportSheet view={transfer.exported} onClose={() => setTransfer(null)} />
+          )}
+        </Suspense>
+      </OverlayContainerProvider>
     </div>
   );
 }

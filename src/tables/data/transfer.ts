@@ -1,0 +1,120 @@
+import {
+  type ExportRequest,
+  type ExportSelection,
+  type ExportStats,
+  IMPORT_EXPORT,
+  type ImportOptions,
+  type ImportPreview,
+  type ImportResult,
+  TABLE_EVENT,
+  type TableImportPayload,
+  tableTopic,
+} from "#protocol/api/table.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
+import { subscribeGatewayTopic } from "#src/realtime/topics.ts";
+import { apiService } from "#src/services/api.ts";
+import { fetchApiFile } from "#src/services/apiFile.ts";
+import { type CellWords, formatCellDisplayText } from "./cellDisplay.ts";
+import { listOf } from "./listValues.ts";
+import { insideOf } from "./session/inside.ts";
+import type { TableSession } from "./types.ts";
+
+/** Tables into files of other programs, and back. */
+
+export const IMPORTED_FILES = ".csv,.tsv,.xlsx,.xls,.json";
+
+/** The server is silent until the last row is written. */
+const LONGEST_IMPORT_MS = 30 * 60_000;
+
+/** What is in the file, and where its columns would go. Its first bytes say what kind it is, not its name. */
+export function previewTableFile(tableId: string, file: File, sheetName?: string): Promise<ImportPreview> {
+  const form = formOf(tableId, file, { sheet_name: sheetName });
+  return apiService.call(IMPORT_EXPORT.IMPORT_PREVIEW, { body: form, timeoutMs: LONGEST_IMPORT_MS });
+}
+
+/** Answers also when nothing could be written: see `hasFailed`. */
+export function importTableFile(
+  file: File,
+  tableId: string,
+  options: ImportOptions = {},
+): Promise<ImportResult> {
+  const { field_mapping: mapping, ...rest } = options;
+  const form = formOf(tableId, file, { ...rest, field_mapping: mapping && JSON.stringify(mapping) });
+  return apiService.call(IMPORT_EXPORT.IMPORT_EXCEL, { body: form, timeoutMs: LONGEST_IMPORT_MS });
+}
+
+export const hasFailed = ({ created_count, updated_count, errors }: ImportResult): boolean =>
+  created_count + updated_count === 0 && errors.length > 0;
+
+function formOf(tableId: string, file: File, options: Record<string, string | boolean | undefined>) {
+  const form = new FormData();
+  form.append("table_id", tableId);
+  form.append("file", file);
+  for (const [name, value] of Object.entries(options))
+    if (value !== undefined && value !== "") form.append(name, String(value));
+  return form;
+}
+
+/** How far the import into this table is, until the returned function is called. */
+export const followImport = (
+  tableId: string,
+  listener: (progress: TableImportPayload) => void,
+): (() => void) =>
+  subscribeGatewayTopic(tableTopic(tableId), {
+    logPrefix: "TableImport",
+    onEvent({ type, payload }) {
+      if (type === TABLE_EVENT.IMPORT) listener(payload as unknown as TableImportPayload);
+    },
+  });
+
+export const countExported = (tableId: string, selection: ExportSelection): Promise<ExportStats> =>
+  apiService.call(IMPORT_EXPORT.SELECTION_STATS(tableId), { body: selection });
+
+const ENDPOINTS = {
+  csv: IMPORT_EXPORT.EXPORT_CSV,
+  excel: IMPORT_EXPORT.EXPORT_EXCEL,
+  pdf: IMPORT_EXPORT.EXPORT_PDF,
+};
+export type WrittenByServer = keyof typeof ENDPOINTS;
+
+export async function exportTableFile(format: WrittenByServer, request: ExportRequest): Promise<Blob> {
+  return (await fetchApiFile(ENDPOINTS[format], request)).blob;
+}
+
+/** For programs: numbers and truth values stay what they are, all else stands there as people read it. */
+export async function exportJson(
+  session: TableSession,
+  { view_id: viewId, query, record_ids }: ExportSelection,
+  fields: readonly TableField[],
+  words: CellWords,
+): Promise<Blob> {
+  const { server } = insideOf(session);
+  const wanted = record_ids && new Set(record_ids);
+  const texts: string[] = [];
+  for (let page = 1; !wanted || wanted.size > 0; page++) {
+    const place = { page, page_size: TABLE_LIMITS.page };
+    const { records } = viewId
+      ? await server.page(viewId, { ...query, ...place })
+      : await server.records(place);
+    for (const found of records) {
+      const record = "record" in found ? found.record : found;
+      if (!wanted || wanted.delete(record.id))
+        texts.push(JSON.stringify(plainRecord(record, fields, words), null, 2));
+    }
+    if (records.length < TABLE_LIMITS.page) break;
+  }
+  return new Blob([`[${texts.join(",\n")}]\n`], { type: "application/json;charset=utf-8" });
+}
+
+const plainRecord = (record: TableRecord, fields: readonly TableField[], words: CellWords) =>
+  Object.fromEntries(fields.map((field) => [field.name, plainValue(record.fields[field.id], field, words)]));
+
+function plainValue(value: CellValue | undefined, field: TableField, words: CellWords) {
+  if (value === undefined) return null;
+  if (typeof value === "number" || typeof value === "boolean" || classOfField(field.field_type) === "date")
+    return value;
+  const textOf = (item: unknown) => formatCellDisplayText([item] as CellValue, field, words);
+  return Array.isArray(value) ? listOf(value).map(textOf) : formatCellDisplayText(value, field, words);
+}

@@ -1,0 +1,94 @@
+import { arrayMove } from "@dnd-kit/sortable";
+import { useTranslation } from "react-i18next";
+import type { TableView, ViewType } from "#protocol/tables/model.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { keepView } from "#src/tables/data/keptViews.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import {
+  changePersonalView,
+  changeView,
+  createView,
+  removeView,
+  reorderViews,
+  showView,
+} from "#src/tables/data/views.ts";
+import { toast } from "#src/ui/toast.tsx";
+import { completeConfig } from "./viewSettings.ts";
+
+/** What people do with a table's views. A refusal is told here. */
+export function useViewActions() {
+  const { t } = useTranslation("view");
+  const surface = useTableSurface();
+  const { session } = surface;
+  const views = useTable((state) => state.views);
+  const fields = useTable((state) => state.fields);
+  const tell = (change: Promise<unknown>, failed: string) =>
+    void change.catch((error: unknown) => void toast.error(failureText(error, failed)));
+  const show = ({ id }: TableView) => showView(surface, id);
+  const order = (ids: readonly string[], failed: string) => tell(reorderViews(session, ids), failed);
+
+  return {
+    show,
+    add(type: ViewType) {
+      const name = nameFor(type === "grid" ? t("switcher.gridName", "表格视图") : t(`types.${type}`), views);
+      const made = createView(session, { name, view_type: type, config: completeConfig(type, {}, fields) });
+      tell(made.then(show), t("switcher.createFailedTitle", "新建视图失败"));
+    },
+    rename: (name: string, id: string) =>
+      tell(
+        changeView(session, id, () => ({ name })),
+        t("switcher.renameFailedTitle", "重命名视图失败"),
+      ),
+    duplicate({ name, ...view }: TableView) {
+      const made = createView(session, { ...copied(view), name: nameFor(name, views) });
+      tell(made.then(show), t("switcher.duplicateFailedTitle", "复制视图失败"));
+    },
+    toggleLock: ({ id, is_locked }: TableView) =>
+      tell(
+        changeView(session, id, () => ({ is_locked: !is_locked })),
+        t("switcher.lockFailedTitle", "更新锁定状态失败"),
+      ),
+    pin: ({ id }: TableView, isPinned: boolean) => keepView(id, { isPinned }),
+    /** What the person has set so far stays, for them alone. Switched off, it can be brought back once. */
+    togglePersonal(view: TableView) {
+      show(view);
+      const { personal, draft } = surface.store.getState();
+      changePersonalView(surface, personal ? null : (draft ?? {}));
+      if (personal && Object.keys(personal).length > 0)
+        toast.info(t("switcher.sharedAgain", "已显示所有人共用的视图"), {
+          action: {
+            label: t("table:toolbar.undo", "撤销"),
+            onClick() {
+              show(view);
+              changePersonalView(surface, personal);
+            },
+          },
+        });
+    },
+    move(id: string, ontoId: string) {
+      const ids = views.map((view) => view.id);
+      const [from, to] = [ids.indexOf(id), ids.indexOf(ontoId)];
+      if (from !== to && from >= 0 && to >= 0)
+        order(arrayMove(ids, from, to), t("changeFailed", "视图更改失败，请稍后重试"));
+    },
+    setFirst({ id }: TableView) {
+      const others = views.map((view) => view.id).filter((other) => other !== id);
+      order([id, ...others], t("switcher.setFirstFailedTitle", "设置首个视图失败"));
+    },
+    remove: ({ id }: TableView) =>
+      tell(removeView(session, id), t("switcher.deleteFailedTitle", "删除视图失败")),
+  };
+}
+
+/** Of one view alone: its copy has its own. */
+const OWN = new Set(["id", "table_id", "order", "is_locked", "is_shared", "created_at", "updated_at"]);
+
+const copied = (view: Partial<TableView>): Partial<TableView> =>
+  Object.fromEntries(Object.entries(view).filter(([name]) => !OWN.has(name)));
+
+function nameFor(base: string, views: readonly TableView[]): string {
+  const taken = new Set(views.map(({ name }) => name));
+  let name = base;
+  for (let number = 2; taken.has(name); number++) name = `${base} ${number}`;
+  return name;
+}

@@ -1,0 +1,103 @@
+import { verticalListSortingStrategy } from "@dnd-kit/sortable";
+import { Check, ChevronDown, GripVertical, Lock } from "lucide-react";
+import { useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { TableView } from "#protocol/tables/model.ts";
+import { useSurface, useTable } from "#src/tables/data/scope.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
+import { cx } from "#src/ui/className.ts";
+import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "#src/ui/command.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
+import { DndOverlayContainer, DndProvider, SortableItem } from "#src/ui/sortable.tsx";
+import { ViewTypeIcon } from "#src/ui/viewTypeIcon.tsx";
+import { useViewActions } from "./useViewActions.ts";
+
+/** All views below each other, to be found by name and put into another order. */
+export function ViewList({ hidden }: { hidden: TableView | undefined }) {
+  const { t } = useTranslation("view");
+  const actions = useViewActions();
+  const views = useTable((state) => state.views);
+  const mayChange = useTable(({ rights }) => rights.views);
+  const currentId = useSurface((state) => state.viewId);
+  const [isOpen, setIsOpen] = useState(false);
+  const [searched, setSearched] = useState("");
+  const label = t("switcher.allViews", "全部视图");
+  const choose = (view: TableView) => {
+    actions.show(view);
+    setIsOpen(false);
+    setSearched("");
+  };
+  return (
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <PopoverTrigger>
+        {hidden ? (
+          // the current one had no room among the tabs
+          <Button variant="ghost" className="max-w-40 min-w-0 bg-selected" title={label}>
+            <ViewTypeIcon type={hidden.view_type} />
+            <span className="truncate">{hidden.name}</span>
+            <ChevronDown size={14} aria-hidden />
+          </Button>
+        ) : (
+          <IconButton label={label}>
+            <ChevronDown size={16} />
+          </IconButton>
+        )}
+      </PopoverTrigger>
+      <PopoverContent aria-label={label} className="flex flex-col overflow-hidden p-0">
+        <Command label={label}>
+          <CommandInput
+            value={searched}
+            onValueChange={setSearched}
+            placeholder={t("switcher.searchPlaceholder", "搜索视图")}
+          />
+          <CommandList>
+            <CommandEmpty>{t("switcher.noResult", "未找到匹配视图")}</CommandEmpty>
+            <DndProvider
+              onDragEnd={({ active, over }) => over && actions.move(String(active.id), String(over.id))}
+            >
+              <DndOverlayContainer items={[...views]} strategy={verticalListSortingStrategy}>
+                {views.map((view) => {
+                  const isMovable = mayChange && !view.is_locked && searched === "";
+                  return (
+                    <SortableItem key={view.id} id={view.id} disabled={!isMovable}>
+                      {({ setNodeRef, style, attributes, listeners, isDragging }) => (
+                        <CommandItem
+                          ref={setNodeRef}
+                          style={style}
+                          value={view.id}
+                          keywords={[view.name]}
+                          className={cx("gap-2", isDragging && "opacity-60")}
+                          onSelect={() => choose(view)}
+                        >
+                          {view.is_locked ? (
+                            <Lock size={14} aria-hidden />
+                          ) : (
+                            <ViewTypeIcon type={view.view_type} />
+                          )}
+                          <span className="min-w-0 flex-1 truncate" title={view.name}>
+                            {view.name}
+                          </span>
+                          {view.id === currentId && <Check size={14} aria-hidden />}
+                          {isMovable && (
+                            <span
+                              {...attributes}
+                              {...listeners}
+                              title={t("switcher.reorderByDrag", "拖拽调整顺序")}
+                              className="cursor-grab text-faint"
+                            >
+                              <GripVertical size={14} aria-hidden />
+                            </span>
+                          )}
+                        </CommandItem>
+                      )}
+                    </SortableItem>
+                  );
+                })}
+              </DndOverlayContainer>
+            </DndProvider>
+          </CommandList>
+        </Command>
+      </PopoverContent>
+    </Popover>
+  );
+}

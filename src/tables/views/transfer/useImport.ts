@@ -1,0 +1,119 @@
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "react-i18next";
+import type { ImportColumn, ImportPreview, ImportResult, TableImportPayload } from "#protocol/api/table.ts";
+import { failureText } from "#src/services/failureText.ts";
+import { latestOnly } from "#src/services/flow.ts";
+import { followImport, hasFailed, importTableFile, previewTableFile } from "#src/tables/data/transfer.ts";
+import { toast } from "#src/ui/toast.tsx";
+
+export interface ImportChoices {
+  mapping: readonly ImportColumn[];
+  skipErrors: boolean;
+  updateExisting: boolean;
+  /** By which records are known again. */
+  primaryKeyField: string | undefined;
+}
+
+export type ImportStep =
+  | { name: "file"; isReading: boolean; error: string }
+  | { name: "preview"; file: File; preview: ImportPreview; choices: ImportChoices; isReading: boolean }
+  | { name: "progress"; progress: TableImportPayload | null; isStalled: boolean }
+  | { name: "done"; result: ImportResult | null; error: string };
+
+const STALLED_AFTER_MS = 30_000;
+
+/** A file on its way into the table: chosen, looked at, written. */
+export function useImport(tableId: string) {
+  const { t } = useTranslation("import");
+  const [step, setStep] = useState<ImportStep>({ name: "file", isReading: false, error: "" });
+  const [readings] = useState(latestOnly);
+  const isRunning = useRef(false);
+  const isShown = useIsShown();
+
+  const read = async (file: File, sheetName?: string) => {
+    const isLatest = readings.start();
+    setStep((now) =>
+      now.name === "preview" ? { ...now, isReading: true } : { name: "file", isReading: true, error: "" },
+    );
+    try {
+      const preview = await previewTableFile(tableId, file, sheetName);
+      const choices: ImportChoices = {
+        mapping: preview.field_mapping,
+        skipErrors: false,
+        updateExisting: false,
+        primaryKeyField: undefined,
+      };
+      if (isLatest()) setStep({ name: "preview", file, preview, choices, isReading: false });
+    } catch (error) {
+      const text = failureText(error, t("errors.previewFailed", "文件预览失败，请重试"));
+      if (isLatest()) setStep({ name: "file", isReading: false, error: text });
+    }
+  };
+
+  const start = async () => {
+    // two quick presses come before the next drawing
+    if (step.name !== "preview" || isRunning.current) return;
+    isRunning.current = true;
+    setStep({ name: "progress", progress: null, isStalled: false });
+    let stalled: ReturnType<typeof setTimeout> | undefined;
+    const watch = () => {
+      clearTimeout(stalled);
+      stalled = setTimeout(
+        () => setStep((now) => (now.name === "progress" ? { ...now, isStalled: true } : now)),
+        STALLED_AFTER_MS,
+      );
+    };
+    watch();
+    const stopFollowing = followImport(tableId, (progress) => {
+      watch();
+      setStep((now) => (now.name === "progress" ? { ...now, progress, isStalled: false } : now));
+    });
+    const end = (result: ImportResult | null, error: string) => {
+      setStep({ name: "done", result, error });
+      if (isShown.current) return;
+      if (result && !hasFailed(result)) toast.success(importedText(result));
+      else toast.error(result?.error_summary || error);
+    };
+    const importedText = ({ created_count, updated_count }: ImportResult) =>
+      t("importProgress.summary.success", "已导入 {{total}} 条记录", {
+        total: created_count + updated_count,
+      });
+    try {
+      end(await importTableFile(step.file, tableId, optionsOf(step)), "");
+    } catch (error) {
+      end(null, failureText(error, t("errors.importFailed", "数据导入失败，请重试")));
+    } finally {
+      isRunning.current = false;
+      clearTimeout(stalled);
+      stopFollowing();
+    }
+  };
+
+  const choose = (choices: Partial<ImportChoices>) =>
+    setStep((now) => (now.name === "preview" ? { ...now, choices: { ...now.choices, ...choices } } : now));
+  const goBack = () => {
+    readings.cancel();
+    setStep({ name: "file", isReading: false, error: "" });
+  };
+  return { step, read, choose, start, goBack };
+}
+
+const optionsOf = ({ preview, choices }: Extract<ImportStep, { name: "preview" }>) => ({
+  skip_errors: choices.skipErrors,
+  update_existing: choices.updateExisting,
+  ...(choices.updateExisting && { primary_key_field: choices.primaryKeyField }),
+  ...(preview.sheet_name && { sheet_name: preview.sheet_name }),
+  field_mapping: [...choices.mapping],
+});
+
+/** An import goes on when its sheet is closed, and then says by itself how it ended. */
+function useIsShown() {
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  return isShown;
+}
