@@ -1,4 +1,6 @@
 import { lazy, type ReactNode, Suspense } from "react";
+import { RESOURCE_ALIASES } from "#protocol/api/resource.ts";
+import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { HoverCard } from "#src/ui/hoverCard.tsx";
 import type { ResourcePreviewProps } from "./preview/resourcePreview.tsx";
 
@@ -20,5 +22,20 @@ export function ResourceHoverCard({ children, ...resource }: ResourcePreviewProp
     >
       {children}
     </HoverCard>
+  );
+}
+
+export const hasPreview = (type: string | null): type is "kivdoc" | "kivdata" =>
+  type === "kivdoc" || type === "kivdata";
+
+/** The same where a link leads to a document or table. Any other stays as it is. */
+export function LinkHoverCard({ address, children }: { address: string; children: ReactNode }) {
+  const { type, id } = parseResourcePointer(address);
+  const kind = RESOURCE_ALIASES[type ?? ""] ?? type;
+  if (!hasPreview(kind)) return children;
+  return (
+    <ResourceHoverCard type={kind} id={id}>
+      {children}
+    </ResourceHoverCard>
   );
 }

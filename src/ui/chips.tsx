@@ -95,8 +95,8 @@ export function Chip({ label, icon, trailing, onPress, onRemove, className, ...r
   const name = <span className="truncate">{label}</span>;
   return (
     <span
-      {...rest}
       title={label}
+      {...rest}
       className={cx(
         "inline-flex h-6 max-w-70 min-w-0 items-center gap-1.5 rounded-control border border-line px-2 text-sm text-muted",
         "[&_svg]:size-3.5 [&_svg]:shrink-0",

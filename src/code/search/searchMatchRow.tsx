@@ -33,7 +33,7 @@ export function SearchMatchRow({ file, match, contexts, onOpen, replace }: Searc
       <HoverCard
         side="right"
         className="w-140 max-w-[60vw] p-2"
-        onOpenChange={(isOpen) => isOpen && void load()}
+        onOpen={() => void load()}
         content={<MatchContext context={context} match={match} />}
       >
         <button

@@ -1,6 +1,7 @@
 import { Ellipsis, Folder, FolderCode, Pin } from "lucide-react";
 import { type ComponentProps, type MouseEvent, useEffect, useRef } from "react";
 import { useTranslation } from "react-i18next";
+import { hasPreview, ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { useInlineEdit } from "#src/ui/inlineEdit.tsx";
@@ -56,17 +57,23 @@ export function EntryIcon({ entry }: { entry: Entry }) {
 /** How long a press waits for a second one, which renames. */
 const DOUBLE_PRESS_MS = 220;
 
+interface EntryNameProps extends EntryProps {
+  /** How it begins stands above its name already. */
+  isCovered?: boolean;
+}
+
 /** Pressed once it opens, pressed twice it can be written. */
-export function EntryName({ entry, isChoosing, edit, handlers }: EntryProps) {
+export function EntryName({ entry, isChoosing, edit, handlers, isCovered = false }: EntryNameProps) {
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(opening.current), []);
   const name = nameOf(entry);
+  const hasCard = entry.kind === "item" && hasPreview(entry.item.item_type) && !isCovered;
   if (edit) return <NameField {...edit.getInputProps((next) => renameEntry(entry, next))} />;
   const canRename = canBeRenamed(entry) && !isChoosing;
-  return (
+  const shown = (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions, jsx-a11y/click-events-have-key-events -- the list has the keys: Enter and F2
     <span
-      title={name}
+      title={hasCard ? undefined : name}
       onClick={(event) => {
         if (!canRename || event.shiftKey || event.ctrlKey || event.metaKey) return;
         event.stopPropagation();
@@ -81,6 +88,12 @@ export function EntryName({ entry, isChoosing, edit, handlers }: EntryProps) {
     >
       {name}
     </span>
+  );
+  if (!hasCard) return shown;
+  return (
+    <ResourceHoverCard type={entry.item.item_type} id={entry.item.resource_id}>
+      {shown}
+    </ResourceHoverCard>
   );
 }
 

@@ -63,7 +63,7 @@ function ItemTile({ item, ...props }: LibraryRowProps & { item: ContextItemRecor
       </div>
       <div className="mt-1 flex h-6 items-center gap-2 px-1">
         <EntryIcon entry={entry} />
-        <EntryName {...props} />
+        <EntryName {...props} isCovered />
         <span className="flex-1" />
         <PinMark entry={entry} />
         {isHovered && <EntryMenuButton {...props} />}

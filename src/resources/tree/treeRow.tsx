@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import type { ComponentProps } from "react";
 import { useTranslation } from "react-i18next";
+import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { cx } from "#src/ui/className.ts";
 import type { Entry } from "../library/entries.ts";
 import { EntryIcon, NameField } from "../library/entryParts.tsx";
@@ -75,7 +76,13 @@ export function KnowledgeTreeRow(props: KnowledgeTreeRowProps) {
         )}
       </span>
       <EntryIcon entry={entry} />
-      {nameField ? <NameField {...nameField} /> : <span className="min-w-0 flex-1 truncate">{name}</span>}
+      {nameField ? (
+        <NameField {...nameField} />
+      ) : (
+        <ResourceHoverCard type={node.node_type} id={node.resource_id}>
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+        </ResourceHoverCard>
+      )}
     </div>
   );
 }

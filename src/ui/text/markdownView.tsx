@@ -8,7 +8,7 @@ import { CodeBlock } from "../code.tsx";
 import { useKitTexts } from "../kitTexts.ts";
 import type { MarkdownProps } from "../markdown.tsx";
 import { remarkHtml, remarkStrayTags } from "./html.ts";
-import { LinkContext, openOutside } from "../linkContext.ts";
+import { AroundLink, LinkContext, openOutside } from "../linkContext.ts";
 import { Picture, WithinLink } from "../picture.tsx";
 import { followWithinText } from "./withinText.ts";
 
@@ -59,6 +59,7 @@ function safeAddress(address: string, attribute: string): string {
 
 function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unknown }) {
   const onLink = use(LinkContext);
+  const around = use(AroundLink);
   const { href, ...rest } = attributesOf(props);
   // its address was none that may be opened
   if (!href) return children;
@@ -68,7 +69,7 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
     else if (event.ctrlKey || event.metaKey) onLink(href, true);
     else onLink(href);
   };
-  return (
+  return around(
     <a
       {...rest}
       href={href}
@@ -78,7 +79,8 @@ function FollowedLink({ children, ...props }: ComponentProps<"a"> & { node?: unk
       className="underline decoration-mark underline-offset-2 hover:decoration-2"
     >
       <WithinLink value={true}>{children}</WithinLink>
-    </a>
+    </a>,
+    href,
   );
 }
 

@@ -15,8 +15,10 @@ import {
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import type { ContentBlock } from "#protocol/agent/messages.ts";
+import type { ResourceType } from "#protocol/api/resource.ts";
 import { text } from "#src/bridge/values.ts";
 import { contextRefFromBlock } from "#src/chat/runtime/contextReferences.ts";
+import { ResourceHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { Chip } from "#src/ui/chips.tsx";
 import { Popover, PopoverAnchor, PopoverContent } from "#src/ui/popover.tsx";
@@ -45,6 +47,14 @@ const ICONS: Partial<Record<string, LucideIcon>> = {
   desktop_device: Bot,
 };
 
+/** Whose beginning shows under the pointer. */
+const CARDS: Partial<Record<string, ResourceType>> = {
+  table: "kivdata",
+  table_selection: "kivdata",
+  document: "kivdoc",
+  doc_selection: "kivdoc",
+};
+
 export interface ContextChipProps {
   block: ContentBlock;
   tabScopeKey: string | null;
@@ -61,11 +71,26 @@ export function ContextChip({ block, tabScopeKey }: ContextChipProps) {
   // an agent was given all of a plan
   const quoted = (text(reference.meta?.text) ?? reference.preview)?.trim();
   const press = quoted ? () => setOpen(true) : open;
+  const cardType = CARDS[reference.type];
+  const chip = (
+    <PopoverAnchor asChild>
+      <Chip
+        icon={<Icon aria-hidden />}
+        label={reference.label}
+        {...(press && { onPress: press })}
+        {...(cardType && { title: "" })}
+      />
+    </PopoverAnchor>
+  );
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverAnchor asChild>
-        <Chip icon={<Icon aria-hidden />} label={reference.label} {...(press && { onPress: press })} />
-      </PopoverAnchor>
+      {cardType ? (
+        <ResourceHoverCard type={cardType} id={reference.resourceId}>
+          {chip}
+        </ResourceHoverCard>
+      ) : (
+        chip
+      )}
       <PopoverContent align="end" className="w-90 space-y-2">
         <p className="max-h-60 overflow-y-auto font-mono text-sm [overflow-wrap:anywhere] whitespace-pre-wrap">
           {quoted}

@@ -1,6 +1,16 @@
-import { type ComponentProps, memo, use, useDeferredValue, useEffect, useState } from "react";
+import {
+  type ComponentProps,
+  memo,
+  type ReactElement,
+  use,
+  useDeferredValue,
+  useEffect,
+  useState,
+} from "react";
 import { createLogger } from "#src/services/log.ts";
+import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
+import { AroundLink } from "#src/ui/linkContext.ts";
 import { Markdown, type MarkdownProps } from "#src/ui/markdown.tsx";
 import { LONGEST_AT_ONCE, LONGEST_PARSED, LONGEST_PART, MOST_MARKS } from "../constants.ts";
 import { CodeView } from "./codeView.tsx";
@@ -52,15 +62,21 @@ const Parsed = memo(function Parsed({ text, notes = "" }: MarkdownPartProps) {
   const formulas = useFormulas(hasFormulas(marked));
   const own: Plugins = [...(formulas?.remarkPlugins ?? []), remarkLinks, [remarkNotes, { names: notes }]];
   return (
-    <Markdown
-      text={marked}
-      onLink={open}
-      components={ELEMENTS}
-      remarkPlugins={own}
-      {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
-    />
+    <AroundLink value={withLook}>
+      <Markdown
+        text={marked}
+        onLink={open}
+        components={ELEMENTS}
+        remarkPlugins={own}
+        {...(formulas && { rehypePlugins: formulas.rehypePlugins })}
+      />
+    </AroundLink>
   );
 });
+
+const withLook = (link: ReactElement, address: string) => (
+  <LinkHoverCard address={address}>{link}</LinkHoverCard>
+);
 
 type Plugins = NonNullable<MarkdownProps["remarkPlugins"]>;
 

@@ -5,6 +5,7 @@ import { isRecord, text } from "#src/bridge/values.ts";
 import { parseResourcePointer } from "#src/opening/resourcePointer.ts";
 import { openResourceUrlInSpace, resourceRouter } from "#src/opening/resourceRouter.ts";
 import { resolveTabScopeSpaceId } from "#src/opening/tabScopes.ts";
+import { LinkHoverCard } from "#src/sharing/resourceHoverCard.tsx";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { Button } from "#src/ui/button.tsx";
 import { StatusNotice } from "#src/ui/notices.tsx";
@@ -74,7 +75,9 @@ function ResultCard({ payload, link, tabScopeKey }: ResultCardProps) {
         {iconOf(link)}
       </span>
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{nameOf(payload)}</span>
+        <LinkHoverCard address={link}>
+          <span className="block truncate">{nameOf(payload)}</span>
+        </LinkHoverCard>
         {place && <span className="block truncate text-sm text-muted">{place}</span>}
       </span>
       <Button size="small" onClick={open}>
