@@ -3,6 +3,7 @@ import {
   Calendar,
   CalendarClock,
   CircleChevronDown,
+  Euro,
   Hash,
   Link,
   Link2,
@@ -11,6 +12,7 @@ import {
   type LucideIcon,
   Mail,
   Paperclip,
+  Percent,
   Phone,
   SquareCheckBig,
   Star,
@@ -69,6 +71,8 @@ const ORIGIN_ICONS = {
   user: User,
   created_by: UserPlus,
   last_modified_by: UserPen,
+  currency: Euro,
+  percent: Percent,
 };
 
 const MENU_ICONS: Record<string, LucideIcon> = {

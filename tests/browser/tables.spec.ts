@@ -107,3 +107,41 @@ test("a table from Drive is grouped, gets rows in their groups and below others,
   await expect(cell(page, "Sails")).toBeAttached();
   await expect(cell(page, "Masts")).toBeAttached();
 });
+
+test("a field's choices get other names, and its cells another type once one has seen what is lost", async ({
+  demo,
+  page,
+}) => {
+  await open(page, demo);
+  await page.getByRole("button", { name: "云文档", exact: true }).click();
+  await page.getByRole("button", { name: /新建/ }).first().click();
+  await page.getByRole("menuitem", { name: /表格/ }).first().click();
+  const grid = page.locator("canvas").locator("..");
+  const editField = async (column: number) => {
+    await grid.click({ position: { x: 64 + column * 150 + 60, y: 18 }, button: "right" });
+    await page.getByRole("menuitem", { name: "编辑字段" }).click();
+  };
+  await page.getByRole("button", { name: "添加记录" }).click();
+  await expect(page.locator('textarea[data-cell="0:0"]')).toBeFocused();
+  await paste(page, "12\t进行中\nSails\t已完成\n1,300\t进行中");
+  await expect(cell(page, "Sails")).toBeAttached();
+
+  await editField(1);
+  await page.getByRole("textbox", { name: "选项 2" }).fill("在做");
+  await page.getByRole("button", { name: "保存" }).click();
+  await expect(cell(page, "在做")).toHaveCount(2);
+
+  await editField(0);
+  await page.getByRole("combobox", { name: "字段类型" }).click();
+  await page.getByRole("option", { name: "数字" }).click();
+  await page.getByRole("button", { name: "保存" }).click();
+  await expect(page.getByRole("dialog").getByRole("row", { name: "Sails 清空" })).toBeVisible();
+  await page.getByRole("button", { name: "转换", exact: true }).click();
+  await expect(cell(page, "Sails")).not.toBeAttached();
+  await expect(cell(page, "1,300")).toBeAttached();
+
+  await grid.click({ position: { x: 64 + 150 + 60, y: 18 }, button: "right" });
+  await page.getByRole("menuitem", { name: "删除字段" }).click();
+  await page.getByRole("button", { name: "确认删除" }).click();
+  await expect(cell(page, "状态", "columnheader")).not.toBeAttached();
+});

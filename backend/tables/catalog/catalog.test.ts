@@ -346,12 +346,19 @@ describe("views", () => {
 });
 
 describe("with records", () => {
-  it("a renamed choice is renamed in all cells, also when two swap their names", async () => {
+  it("a renamed choice is renamed in all cells and conditions, also when two swap their names", async () => {
     const table = await createTable();
     const options = { choices: ["A", "B", "C"].map((value) => ({ value, label: value })) };
     const { data: one } = await createField(table, { name: "One", field_type: "select", options });
     const { data: many } = await createField(table, { name: "Many", field_type: "multi_select", options });
     const records = await client.fill(ann, table, { One: "A", Many: ["C", "A"] }, { One: "B" }, { One: "C" });
+
+    const [view] = (await viewsOf(table)) as [TableView];
+    const filters = [
+      { id: "1", field_id: one!.id, operator: "equals", value: "A" },
+      { id: "2", field_id: many!.id, operator: "has_any_of", value: ["B", "C"] },
+    ];
+    await send(ann, "PATCH", VIEW.UPDATE(view.id), { filters });
 
     const choices = [
       { value: "B", label: "B", was: "A" },
@@ -365,6 +372,8 @@ describe("with records", () => {
     const cells = await Promise.all(records.map(({ id }) => send(ann, "GET", RECORD.DETAIL(id))));
     expect(cells.map(({ data }) => data!.fields[one!.id])).toEqual(["B", "A", "C"]);
     expect(cells[0]!.data!.fields[many!.id]).toEqual(["C", "B"]);
+    const [after] = (await viewsOf(table)) as [TableView];
+    expect(after.filters.map(({ value }) => value)).toEqual(["B", ["A", "C"]]);
   });
 
   it("people choose what to link from the other table, and see no more of it than they may", async () => {

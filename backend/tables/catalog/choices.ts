@@ -1,9 +1,11 @@
+import { TABLE_EVENT } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import type { CellValue, FieldChoice } from "#protocol/tables/model.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { inSlices } from "../../core/slices.ts";
 import { fromColumn } from "../columns.ts";
+import { tellTable } from "../events.ts";
 import { type StoredField, toField } from "../fields.ts";
 import { inTurn } from "../inTurn.ts";
 import { column, recordsTable } from "../physical.ts";
@@ -11,6 +13,7 @@ import type { ChangedRecord } from "../records/writeRecords.ts";
 import { writeRecords } from "../records/writeRecords.ts";
 import { type FieldRow, findTable } from "../schema.ts";
 import { setSettings } from "./fieldRows.ts";
+import { renameInFilters } from "./viewRows.ts";
 
 /** Few enough to hold nobody up. */
 const ROWS_AT_ONCE = 200;
@@ -36,7 +39,12 @@ async function renameNow(backend: Backend, who: Actor, fieldId: string): Promise
   const choices = now.options.choices?.map(({ was, ...choice }) =>
     was === undefined || renamed.get(was) === choice.value ? choice : { ...choice, was },
   );
-  setSettings(backend, fieldId, { options: { ...now.options, choices } });
+  db.transaction(() => {
+    setSettings(backend, fieldId, { options: { ...now.options, choices } });
+    renameInFilters(db, now.table_id, fieldId, renamed);
+    const table = findTable(db, now.table_id);
+    if (table) tellTable(backend, table, TABLE_EVENT.VIEW, { table_id: table.id });
+  });
 
   function read(): StoredField | undefined {
     const row = db.get<FieldRow>`SELECT * FROM table_fields WHERE id = ${fieldId} AND deleted_at IS NULL`;

@@ -150,6 +150,24 @@ export function forgetFilters(db: Database, tableId: string, fieldId: string) {
   }));
 }
 
+/** Choices have new values: conditions about them go along. */
+export function renameInFilters(
+  db: Database,
+  tableId: string,
+  fieldId: string,
+  renamed: ReadonlyMap<unknown, string>,
+) {
+  const rename = (value: unknown) => renamed.get(value) ?? value;
+  changeAll(db, tableId, (before) => ({
+    ...before,
+    filters: before.filters.map((rule) =>
+      rule.field_id === fieldId
+        ? { ...rule, value: Array.isArray(rule.value) ? rule.value.map(rename) : rename(rule.value) }
+        : rule,
+    ),
+  }));
+}
+
 function changeAll(db: Database, tableId: string, change: (before: ViewSettings) => ViewSettings) {
   const rows = db.all<ViewRow>`SELECT id, settings FROM table_views WHERE table_id = ${tableId}`;
   for (const row of rows) {

@@ -1,6 +1,6 @@
 import type { TableField, TableView } from "#protocol/tables/model.ts";
 import { createLogger } from "#src/services/log.ts";
-import { orderedFields } from "./fieldLayout.ts";
+import { layoutInOrder, orderedFields } from "./fieldLayout.ts";
 import { createField, type FieldSettings } from "./fields.ts";
 import type { TableSurface } from "./types.ts";
 import { changeLayout, shownView, viewOf } from "./views.ts";
@@ -49,18 +49,7 @@ export function insertFieldIntoViewLayout(
     const others = orderedFields(fields, view).flatMap(({ id }) => (id === fieldId ? [] : id));
     const beside = others.indexOf(referenceFieldId);
     const place = beside < 0 ? others.length : beside + (position === "before" ? 0 : 1);
-    patch.field_order = others.toSpliced(place, 0, fieldId);
-    patch.column_meta = withoutPlaces(column_meta);
+    Object.assign(patch, layoutInOrder(view, others.toSpliced(place, 0, fieldId)));
   }
   return Object.keys(patch).length > 0 ? patch : undefined;
-}
-
-/** Places that agents or older views gave single columns would win over the order of all. */
-function withoutPlaces(columns: Layout["column_meta"]): Layout["column_meta"] {
-  return Object.fromEntries(
-    Object.entries(columns).map(([id, column]) => {
-      const { order: _, ...meta } = column;
-      return [id, meta];
-    }),
-  );
 }

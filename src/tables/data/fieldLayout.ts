@@ -1,5 +1,6 @@
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { without } from "#src/services/byId.ts";
 
 type Layout = Pick<TableView, "visible_fields" | "field_order" | "column_meta">;
 
@@ -29,6 +30,17 @@ export function shownFields(fields: readonly TableField[], view: Layout): TableF
   );
   return shown.length > 0 ? shown : ordered;
 }
+
+/** Fields of a view in another order. Places that agents or older views gave single columns would win over it. */
+export const layoutInOrder = (
+  { column_meta }: Pick<Layout, "column_meta">,
+  field_order: string[],
+): Pick<Layout, "field_order" | "column_meta"> => ({
+  field_order,
+  column_meta: Object.fromEntries(
+    Object.entries(column_meta).map(([id, meta]) => [id, without(meta, "order")]),
+  ),
+});
 
 export function columnWidth(
   { column_meta, config }: Pick<TableView, "column_meta" | "config">,

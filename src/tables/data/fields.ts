@@ -1,4 +1,11 @@
-import type { CreateFieldRequest, UpdateFieldRequest } from "#protocol/api/table.ts";
+import type {
+  ConversionPreview,
+  ConversionResult,
+  ConvertFieldRequest,
+  CreateFieldRequest,
+  PreviewConversionRequest,
+  UpdateFieldRequest,
+} from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
 import { normalizeFieldType } from "#protocol/tables/fieldTypes.ts";
 import type { TableField } from "#protocol/tables/model.ts";
@@ -6,6 +13,7 @@ import { ApiError } from "#src/services/api.ts";
 import { insideOf } from "./session/inside.ts";
 import { isSilence } from "./session/outbox.ts";
 import type { TableSession } from "./types.ts";
+import { changeQuery } from "./views.ts";
 
 /** What people change in the fields of a table. It shows at once, and goes back when the server refuses. */
 
@@ -58,10 +66,41 @@ export async function setPrimaryField(session: TableSession, fieldId: string): P
   );
 }
 
-export function removeField(session: TableSession, fieldId: string): Promise<void> {
+export const previewConversion = (
+  session: TableSession,
+  fieldId: string,
+  request: PreviewConversionRequest,
+): Promise<ConversionPreview> => insideOf(session).server.previewConversion(fieldId, request);
+
+/** Gives the field another type, and its cells what of them fits. */
+export function convertField(
+  session: TableSession,
+  fieldId: string,
+  request: ConvertFieldRequest,
+): Promise<ConversionResult> {
   const { server, fields } = insideOf(session);
+  return fields.change(
+    (list) => list,
+    () => server.convertField(fieldId, request),
+    (list, { field }) => list.map((one) => (one.id === fieldId ? field : one)),
+  );
+}
+
+export async function removeField(session: TableSession, fieldId: string): Promise<void> {
+  const { server, fields, surfaces } = insideOf(session);
   const without = (list: readonly TableField[]) => list.filter(({ id }) => id !== fieldId);
-  return fields.change(without, () => server.removeField(fieldId), without);
+  await fields.change(without, () => server.removeField(fieldId), without);
+  // saved views have forgotten it by themselves
+  for (const surface of surfaces.values()) {
+    const { draft, personal } = surface.store.getState();
+    const stays = (rule: { field_id: string }) => rule.field_id !== fieldId;
+    const { filters, sorts, groups } = draft ?? personal ?? {};
+    changeQuery(surface, {
+      ...(filters && { filters: filters.filter(stays) }),
+      ...(sorts && { sorts: sorts.filter(stays) }),
+      ...(groups && { groups: groups.filter(stays) }),
+    });
+  }
 }
 
 export function reorderFields(session: TableSession, fieldIds: readonly string[]): Promise<void> {

@@ -1,9 +1,15 @@
+import { useMemo } from "react";
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { useShallow } from "zustand/react/shallow";
 import { without } from "#src/services/byId.ts";
 import { PERSIST_KEYS, withPersistSafety } from "#src/services/persist.ts";
 import { registerStoreReset } from "#src/services/resets.ts";
+import {
+  normalizeTableAppearance,
+  readLegacyTableFontPrefs,
+  type TableAppearance,
+} from "./tableAppearance.ts";
 import type { PersonalView } from "./types.ts";
 
 /** What this computer remembers of a view, for the person alone. */
@@ -23,6 +29,8 @@ interface KeptViewsState {
   views: Readonly<Record<string, KeptView>>;
   /** The view that each table was left with. */
   lastViews: Readonly<Record<string, string>>;
+  /** The font of each table that has its own. */
+  appearances: Readonly<Record<string, TableAppearance>>;
 }
 
 const KEPT = 200;
@@ -30,7 +38,7 @@ const SETTLE_MS = 1_000;
 
 const useKeptViewsStore = create<KeptViewsState>()(
   persist(
-    (): KeptViewsState => ({ views: {}, lastViews: {} }),
+    (): KeptViewsState => ({ views: {}, lastViews: {}, appearances: {} }),
     withPersistSafety({ name: PERSIST_KEYS.tables, version: 1, settleMs: SETTLE_MS }),
   ),
 );
@@ -54,6 +62,17 @@ export const lastViewOf = (tableId: string): string | undefined =>
 export function keepLastView(tableId: string, viewId: string): void {
   useKeptViewsStore.setState(({ lastViews }) => ({
     lastViews: latest({ ...without(lastViews, tableId), [tableId]: viewId }),
+  }));
+}
+
+export function useTableAppearance(tableId: string): TableAppearance {
+  const own = useKeptViewsStore(({ appearances }) => appearances[tableId]);
+  return useMemo(() => (own ? normalizeTableAppearance(own) : readLegacyTableFontPrefs()), [own]);
+}
+
+export function keepAppearance(tableId: string, appearance: TableAppearance): void {
+  useKeptViewsStore.setState(({ appearances }) => ({
+    appearances: latest({ ...without(appearances, tableId), [tableId]: appearance }),
   }));
 }
 

@@ -3,11 +3,15 @@ import {
   type BulkCreateRequest,
   type BulkDeleteRequest,
   type BulkUpdateRequest,
+  type ConversionPreview,
+  type ConversionResult,
+  type ConvertFieldRequest,
   type CreateFieldRequest,
   type CreateViewRequest,
   FIELD,
   type FieldList,
   type MoveRecordsRequest,
+  type PreviewConversionRequest,
   RECORD,
   type RecordList,
   type RecordListQuery,
@@ -39,6 +43,9 @@ export interface TableServer {
   fields(): Promise<FieldList>;
   createField(field: Omit<CreateFieldRequest, "table_id">): Promise<TableField>;
   updateField(fieldId: string, changes: UpdateFieldRequest): Promise<TableField>;
+  /** What would become of the field's cells with another type. */
+  previewConversion(fieldId: string, request: PreviewConversionRequest): Promise<ConversionPreview>;
+  convertField(fieldId: string, request: ConvertFieldRequest): Promise<ConversionResult>;
   removeField(fieldId: string): Promise<void>;
   reorderFields(fieldIds: string[]): Promise<void>;
 
@@ -88,6 +95,8 @@ export function createTableServer(tableId: string, parentDocumentId: string | nu
     fields: () => apiService.call(FIELD.LIST(tableId), inDocument),
     createField: (field) => apiService.call(FIELD.CREATE, { body: { ...field, table_id: tableId } }),
     updateField: (id, body) => apiService.call(FIELD.UPDATE(id), { method: "PUT", body }),
+    previewConversion: (id, body) => apiService.call(FIELD.PREVIEW_CONVERSION(id), { body }),
+    convertField: (id, body) => apiService.call(FIELD.CONVERT(id), { method: "PUT", body }),
     removeField: async (id) => void (await apiService.call(FIELD.DELETE(id), { method: "DELETE" })),
     reorderFields: async (ids) =>
       void (await apiService.call(FIELD.REORDER(tableId), { body: { field_ids: ids } })),

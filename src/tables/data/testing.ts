@@ -200,6 +200,28 @@ export function createTestServer({
         fields = fields.map((field) => (field.id === id ? { ...field, ...changes } : field));
         return fields.find((field) => field.id === id)!;
       }),
+    previewConversion: (id, { target_type }) =>
+      answer("previewConversion", () => {
+        const { name, field_type } = fields.find((field) => field.id === id)!;
+        return {
+          can_convert: true,
+          field_name: name,
+          from_type: field_type,
+          to_type: target_type,
+          success_rate: 100,
+          cleared_count: 0,
+          samples: [],
+        };
+      }),
+    convertField: (id, { target_type, target_options = {} }) =>
+      answer("convertField", () => {
+        const field_type = target_type as FieldType;
+        fields = fields.map((field) =>
+          field.id === id ? { ...field, field_type, options: target_options } : field,
+        );
+        const field = fields.find((one) => one.id === id)!;
+        return { success: true, field, affected_records: ids.length, cleared_count: 0 };
+      }),
     removeField: (id) =>
       answer("removeField", () => {
         fields = fields.filter((field) => field.id !== id);

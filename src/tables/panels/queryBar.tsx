@@ -1,4 +1,4 @@
-import { ArrowUpDown, Eye, Group, ListFilter, Rows3 } from "lucide-react";
+import { ArrowUpDown, Eye, Group, ListFilter } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { GRID_MAX_GROUP_LEVELS, KANBAN_MAX_GROUP_LEVELS, TABLE_LIMITS } from "#protocol/tables/limits.ts";
@@ -6,11 +6,13 @@ import type { SortRule, TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { useShownView, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
-import { Button, IconButton } from "#src/ui/button.tsx";
+import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
-import { Menu, MenuContent, MenuRadioGroup, MenuRadioItem, MenuTrigger } from "#src/ui/menu.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "#src/ui/popover.tsx";
 import { toast } from "#src/ui/toast.tsx";
+import { AppearanceMenu, ROW_HEIGHTS } from "./appearanceMenu.tsx";
+import { DeleteFieldsQuestion } from "./deleteFields.tsx";
+import { useFieldSettingsPanel, usePanels } from "./panelsStore.ts";
 import { DraftActions } from "./query/draftActions.tsx";
 import { FieldsPanel } from "./query/fieldsPanel.tsx";
 import { FilterRulesPanel } from "./query/filterPanel.tsx";
@@ -21,7 +23,12 @@ export function QueryBar() {
   const { t } = useTranslation("view");
   const surface = useTableSurface();
   const fields = useTable((state) => state.fields);
+  const mayChangeFields = useTable(({ rights }) => rights.fields);
   const view = useShownView();
+  const panel = useFieldSettingsPanel();
+  const isFilterOpen = usePanels((state) => state.isFilterOpen);
+  const [areFieldsOpen, setAreFieldsOpen] = useState(false);
+  const [deleted, setDeleted] = useState<TableField | null>(null);
   if (!view) return null;
 
   const { filters, filter_logic, sorts, groups, visible_fields, view_type } = view;
@@ -40,6 +47,8 @@ export function QueryBar() {
         label={t("filter.title", "筛选")}
         state={inForce || ""}
         isWide
+        open={isFilterOpen}
+        onOpenChange={panel.showFilter}
       >
         <FilterRulesPanel
           fields={ordered}
@@ -81,18 +90,24 @@ export function QueryBar() {
         icon={<Eye size={16} />}
         label={t("fieldsPanel.title", "字段")}
         state={hidden > 0 ? t("fieldsPanel.hidden", "隐藏 {{count}} 个", { count: hidden }) : ""}
-        disabled={isLocked}
+        disabled={isLocked && !mayChangeFields}
+        open={areFieldsOpen}
+        onOpenChange={setAreFieldsOpen}
       >
         <FieldsPanel
           fields={ordered}
-          visible={visible_fields}
-          onChange={(visible) => void changeLayout(surface, { visible_fields: visible }).catch(warn)}
+          view={view}
+          canLayOut={!isLocked}
+          onChange={(layout) => void changeLayout(surface, layout).catch(warn)}
+          onDelete={setDeleted}
+          onClose={() => setAreFieldsOpen(false)}
         />
       </QueryButton>
-      <RowHeightMenu
-        height={view.config.row_height ?? ROW_HEIGHTS[0]}
-        disabled={isLocked}
-        onChange={(row_height) => void changeLayout(surface, { config: { row_height } }).catch(warn)}
+      {deleted && <DeleteFieldsQuestion fields={[deleted]} onClose={() => setDeleted(null)} />}
+      <AppearanceMenu
+        rowHeight={view.config.row_height ?? ROW_HEIGHTS[0]}
+        isLocked={isLocked}
+        onRowHeight={(row_height) => void changeLayout(surface, { config: { row_height } }).catch(warn)}
       />
       <DraftActions />
     </div>
@@ -113,7 +128,10 @@ function inOrder(fields: readonly TableField[], order: readonly string[]): Table
   });
 }
 
-interface QueryButtonProps extends Pick<ComponentProps<typeof Button>, "disabled"> {
+interface QueryButtonProps
+  extends
+    Pick<ComponentProps<typeof Button>, "disabled">,
+    Pick<ComponentProps<typeof Popover>, "open" | "onOpenChange"> {
   icon: ReactNode;
   label: string;
   /** What is set; takes the name's place where it says enough by itself. */
@@ -122,10 +140,18 @@ interface QueryButtonProps extends Pick<ComponentProps<typeof Button>, "disabled
   children: ReactNode;
 }
 
-function QueryButton({ icon, label, state, isWide = false, disabled, children }: QueryButtonProps) {
+function QueryButton({
+  icon,
+  label,
+  state,
+  isWide = false,
+  disabled,
+  children,
+  ...popover
+}: QueryButtonProps) {
   const isName = typeof state === "string" && state !== "";
   return (
-    <Popover>
+    <Popover {...popover}>
       <PopoverTrigger>
         <Button
           variant="ghost"
@@ -142,42 +168,5 @@ function QueryButton({ icon, label, state, isWide = false, disabled, children }:
         {children}
       </PopoverContent>
     </Popover>
-  );
-}
-
-const ROW_HEIGHTS = [32, 56, 88, 128] as const;
-
-interface RowHeightMenuProps {
-  height: number;
-  disabled: boolean;
-  onChange: (height: number) => void;
-}
-
-function RowHeightMenu({ height, disabled, onChange }: RowHeightMenuProps) {
-  const { t } = useTranslation("view");
-  const [isOpen, setIsOpen] = useState(false);
-  const names = [
-    t("rowHeight.short", "低"),
-    t("rowHeight.medium", "中"),
-    t("rowHeight.tall", "高"),
-    t("rowHeight.extraTall", "超高"),
-  ];
-  return (
-    <Menu open={isOpen} onOpenChange={setIsOpen}>
-      <MenuTrigger>
-        <IconButton label={t("rowHeight.title", "行高")} disabled={disabled}>
-          <Rows3 size={16} />
-        </IconButton>
-      </MenuTrigger>
-      <MenuContent>
-        <MenuRadioGroup value={String(height)} onValueChange={(value) => onChange(Number(value))}>
-          {ROW_HEIGHTS.map((value, index) => (
-            <MenuRadioItem key={value} value={String(value)}>
-              {names[index]}
-            </MenuRadioItem>
-          ))}
-        </MenuRadioGroup>
-      </MenuContent>
-    </Menu>
   );
 }

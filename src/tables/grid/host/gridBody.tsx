@@ -1,4 +1,5 @@
 import {
+  type CSSProperties,
   type Ref,
   useEffect,
   useEffectEvent,
@@ -12,23 +13,27 @@ import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
 import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { AttachmentReference, CellValue, TableField, TableRecord } from "#protocol/tables/model.ts";
-import { without } from "#src/services/byId.ts";
 import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
 import {
   columnWidth,
+  layoutInOrder,
   mergeVisibleFieldOrder,
   orderedFields,
   shownFields,
 } from "#src/tables/data/fieldLayout.ts";
 import { updateField } from "#src/tables/data/fields.ts";
+import { useTableAppearance } from "#src/tables/data/keptViews.ts";
 import { useShownView, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import type { FoundCells } from "#src/tables/data/search.ts";
+import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
 import { openRecord } from "#src/tables/records/openRecord.ts";
+import { newChoice } from "#src/tables/data/newChoice.ts";
+import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { useIsDark } from "#src/ui/useIsDark.ts";
 import { openOutside } from "#src/ui/linkContext.ts";
@@ -47,7 +52,6 @@ import { Grid } from "../input/grid.tsx";
 import { cellEditor } from "./cellEditor.ts";
 import { clearSelection, copySelection, pasteAt } from "./clipboard/clipboard.ts";
 import { commitCell } from "./commitCell.ts";
-import { newChoice } from "./fields/fieldForm.tsx";
 import { fillSelection } from "./fillSelection.ts";
 import type { GridPlace } from "./gridPlace.ts";
 import { recordAt } from "./gridPlace.ts";
@@ -86,6 +90,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   const { t } = useTranslation("table");
   const surface = useTableSurface();
   const { session, rows } = surface;
+  const panel = useFieldSettingsPanel();
   const view = useShownView();
   const allFields = useTable((state) => state.fields);
   const rights = useTable((state) => state.rights);
@@ -111,8 +116,9 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   useEffect(() => rows.subscribe(redraw), [rows]);
   useEffect(() => session.pending.subscribe(redraw), [session]);
   useEffect(() => session.records.subscribe((ids) => grid.current?.changed(ids)), [session]);
+  const appearance = useTableAppearance(session.tableId);
   // the look has changed on the page by now
-  useEffect(() => setTheme(readCanvasTheme(isDark ? "dark" : "light", box.current!)), [isDark]);
+  useEffect(() => setTheme(readCanvasTheme(isDark ? "dark" : "light", box.current!)), [isDark, appearance]);
 
   const fields = useMemo(() => (view ? shownFields(allFields, view) : []), [allFields, view]);
   const place: GridPlace = { surface, fields, contentOf, personNamed };
@@ -270,11 +276,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       visible,
       left.toSpliced(dropIndex - before, 0, ...taken),
     );
-    // places that agents or older views gave single columns would win
-    const column_meta = Object.fromEntries(
-      Object.entries(view.column_meta).map(([id, meta]) => [id, without(meta, "order")]),
-    );
-    void changeLayout(surface, { field_order, column_meta }).catch(warn);
+    void changeLayout(surface, layoutInOrder(view, field_order)).catch(warn);
   };
 
   const moveRows: GridProps["onRowsDrop"] = (moved, { index, dropMode, targetRowIndex = index }) => {
@@ -321,7 +323,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     open: setOverlay,
   }));
 
-  if (!view) return <div ref={box} className="flex-1" />;
+  const font = tableFontVariables(appearance) as CSSProperties;
+  if (!view) return <div ref={box} className="flex-1" style={font} />;
 
   const { groups } = rows;
   const errors: CellError[] = session.pending
@@ -430,7 +433,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onHeaderMenuClick: (column, at) =>
       setOverlay({ kind: "fieldMenu", fields: [fields[column]!], at: inWindow(at) }),
     onHeaderCellDoubleClick: (column, at) =>
-      rights.fields && setOverlay({ kind: "fieldForm", field: fields[column]!, at: inWindow(at) }),
+      rights.fields && panel.openForEdit(fields[column]!.id, inWindow(at)),
     onColumnStatisticClick: (column, at) =>
       mayLayOut && setOverlay({ kind: "statisticMenu", field: fields[column]!, at: inWindow(at) }),
     onGridContextMenu: (selection, at) => {
@@ -483,7 +486,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       const id = rows.idAt(row);
       if (id) void addSubRecord(id);
     };
-  if (rights.fields) props.onColumnAppend = (at) => setOverlay({ kind: "fieldForm", at: inWindow(at) });
+  if (rights.fields) props.onColumnAppend = (at) => panel.openForAdd(inWindow(at));
   if (mayLayOut) {
     props.onColumnWidthChange = setWidth;
     props.onColumnsDrop = moveColumns;
@@ -492,7 +495,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   }
 
   return (
-    <div ref={box} className="relative min-h-0 flex-1 overflow-clip">
+    <div ref={box} className="relative min-h-0 flex-1 overflow-clip" style={font}>
       <Grid gridRef={grid} {...props} />
       <GridOverlay
         open={overlay}
@@ -500,7 +503,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
         onOpen={setOverlay}
         onShowRecord={show}
         onAddSubRecord={(id) => void addSubRecord(id)}
-        onClose={() => setOverlay(null)}
+        // what an entry of a menu has opened stays when the menu closes
+        onClose={() => setOverlay((current) => (current === overlay ? null : current))}
       />
     </div>
   );

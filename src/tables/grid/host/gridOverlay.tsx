@@ -1,8 +1,7 @@
 import type { TableField } from "#protocol/tables/model.ts";
 import { FilesDialog, LinkDialog } from "#src/tables/records/cellDialogs.tsx";
+import { DeleteFieldsQuestion } from "#src/tables/panels/deleteFields.tsx";
 import type { SelectionValue } from "../engine/types.ts";
-import { DeleteFieldQuestion } from "./fields/deleteField.tsx";
-import { FieldForm } from "./fields/fieldForm.tsx";
 import { FieldMenu } from "./fields/fieldMenu.tsx";
 import { StatisticMenu } from "./fields/statisticMenu.tsx";
 import type { GridPlace } from "./gridPlace.ts";
@@ -19,13 +18,6 @@ export type OpenOverlay =
   | { kind: "recordMenu"; selection: SelectionValue; at: Point }
   | { kind: "fieldMenu"; fields: readonly TableField[]; at: Point }
   | { kind: "statisticMenu"; field: TableField; at: Point }
-  /** Without a field: for a new one, beside another where that is given. */
-  | {
-      kind: "fieldForm";
-      field?: TableField;
-      beside?: { fieldId: string; position: "before" | "after" };
-      at: Point;
-    }
   | { kind: "deleteFields"; fields: readonly TableField[] }
   | { kind: "deleteRecords"; selection: SelectionValue }
   | { kind: "links"; recordId: string; field: TableField }
@@ -52,10 +44,8 @@ export function GridOverlay({ open, ...rest }: GridOverlayProps) {
       return <FieldMenu {...rest} {...open} />;
     case "statisticMenu":
       return <StatisticMenu {...rest} {...open} />;
-    case "fieldForm":
-      return <FieldForm key={open.field?.id ?? "new"} {...rest} {...open} />;
     case "deleteFields":
-      return <DeleteFieldQuestion {...rest} {...open} />;
+      return <DeleteFieldsQuestion fields={open.fields} onClose={rest.onClose} />;
     case "deleteRecords":
       return <DeleteRecordsQuestion {...rest} {...open} />;
     case "links":

@@ -1,31 +1,57 @@
-import { Search } from "lucide-react";
-import { useState } from "react";
+import { verticalListSortingStrategy } from "@dnd-kit/sortable";
+import { KeyRound, MoreHorizontal, Pencil, Plus, Search, Trash2 } from "lucide-react";
+import { type MouseEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
-import type { TableField } from "#protocol/tables/model.ts";
-import { Button } from "#src/ui/button.tsx";
+import { isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
+import type { TableField, TableView } from "#protocol/tables/model.ts";
+import { layoutInOrder } from "#src/tables/data/fieldLayout.ts";
+import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { Button, IconButton } from "#src/ui/button.tsx";
 import { FieldTypeIcon } from "#src/ui/fieldIcons.tsx";
 import { Input } from "#src/ui/input.tsx";
+import { Menu, MenuContent, MenuTrigger } from "#src/ui/menu.tsx";
+import { MenuEntries } from "#src/ui/menuEntries.tsx";
+import { DndOverlayContainer, DndProvider } from "#src/ui/sortable.tsx";
+import { SortableRuleRow } from "#src/ui/sortableRuleRow.tsx";
 import { Switch } from "#src/ui/switch.tsx";
+import { makePrimary } from "../fieldCommands.ts";
+import { type Point, useFieldSettingsPanel } from "../panelsStore.ts";
+import { moved } from "./ruleList.tsx";
+
+type Layout = Partial<Pick<TableView, "visible_fields" | "field_order" | "column_meta">>;
 
 interface FieldsPanelProps {
   /** In the order of the view. */
   fields: readonly TableField[];
-  /** Empty: all of them. */
-  visible: readonly string[];
-  onChange: (visible: string[]) => void;
+  view: TableView;
+  /** False in a view that the person can't change. */
+  canLayOut: boolean;
+  onChange: (layout: Layout) => void;
+  onDelete: (field: TableField) => void;
+  /** Something else opens in its place. */
+  onClose: () => void;
 }
 
-/** Which fields a view shows. The one that names the records always does. */
-export function FieldsPanel({ fields, visible, onChange }: FieldsPanelProps) {
+/** All fields: which of them the view shows and in which order, and what can be done with each. */
+export function FieldsPanel({ fields, view, canLayOut, onChange, onDelete, onClose }: FieldsPanelProps) {
   const { t } = useTranslation("view");
+  const surface = useTableSurface();
+  const panel = useFieldSettingsPanel();
+  const mayChangeFields = useTable(({ rights }) => rights.fields);
   const [searched, setSearched] = useState("");
+  const visible = view.visible_fields;
   const shown = new Set(visible.length > 0 ? visible : fields.map(({ id }) => id));
   const isShown = ({ id, is_primary }: TableField) => is_primary || shown.has(id);
-  const change = (shows: (field: TableField) => boolean) =>
-    onChange(fields.filter((field) => field.is_primary || shows(field)).map(({ id }) => id));
-  const found = fields.filter(({ name }) => name.toLowerCase().includes(searched.trim().toLowerCase()));
+  const show = (shows: (field: TableField) => boolean) =>
+    onChange({
+      visible_fields: fields.filter((field) => field.is_primary || shows(field)).map(({ id }) => id),
+    });
+  const words = searched.trim().toLowerCase();
+  const found = fields.filter(({ name }) => name.toLowerCase().includes(words));
+  const canMove = canLayOut && !words;
+
   return (
-    <div className="flex flex-col gap-2">
+    <div className="flex min-h-0 flex-col gap-2">
       {fields.length > 8 && (
         <Input
           icon={<Search />}
@@ -35,29 +61,137 @@ export function FieldsPanel({ fields, visible, onChange }: FieldsPanelProps) {
           onChange={(event) => setSearched(event.target.value)}
         />
       )}
-      <ul className="flex max-h-80 flex-col overflow-y-auto">
-        {found.map((field) => (
-          <li key={field.id} className="flex h-7 shrink-0 items-center gap-2 px-1">
-            <FieldTypeIcon type={field.field_type} className="text-muted" />
-            <span className="min-w-0 flex-1 truncate">{field.name}</span>
-            <Switch
-              size="sm"
-              aria-label={field.name}
-              checked={isShown(field)}
-              disabled={field.is_primary}
-              onCheckedChange={(isOn) => change((other) => (other === field ? isOn : isShown(other)))}
-            />
-          </li>
-        ))}
-      </ul>
-      <div className="flex justify-between">
-        <Button variant="quiet" onClick={() => change(() => false)}>
+      <DndProvider
+        onDragEnd={({ active, over }) => {
+          const ids = fields.map(({ id }) => id);
+          const [from, to] = [ids.indexOf(String(active.id)), ids.indexOf(String(over?.id))];
+          if (from >= 0 && to >= 0 && from !== to) onChange(layoutInOrder(view, moved(ids, from, to)));
+        }}
+      >
+        <div className="flex max-h-80 flex-col overflow-y-auto">
+          <DndOverlayContainer
+            items={found.map(({ id }) => id)}
+            strategy={verticalListSortingStrategy}
+            overlayRender={({ id }) => (
+              <span className="flex h-7 items-center rounded-control border border-line bg-raised px-2">
+                {fields.find((field) => field.id === id)?.name}
+              </span>
+            )}
+          >
+            {found.map((field) => (
+              <SortableRuleRow
+                key={field.id}
+                id={field.id}
+                canDrag={canMove}
+                hideDelete
+                className="h-7 shrink-0 px-1"
+              >
+                <FieldTypeIcon type={field.field_type} className="text-muted" />
+                <span className="min-w-0 flex-1 truncate">{field.name}</span>
+                {mayChangeFields && (
+                  <FieldActionsMenu
+                    field={field}
+                    onEdit={(at) => {
+                      onClose();
+                      panel.openForEdit(field.id, at);
+                    }}
+                    onSetPrimary={() => void makePrimary(surface, field)}
+                    onDelete={() => {
+                      onClose();
+                      onDelete(field);
+                    }}
+                  />
+                )}
+                <Switch
+                  size="sm"
+                  aria-label={field.name}
+                  checked={isShown(field)}
+                  disabled={field.is_primary || !canLayOut}
+                  onCheckedChange={(isOn) => show((other) => (other === field ? isOn : isShown(other)))}
+                />
+              </SortableRuleRow>
+            ))}
+          </DndOverlayContainer>
+        </div>
+      </DndProvider>
+      <div className="flex justify-between gap-1">
+        {mayChangeFields && (
+          <Button
+            variant="quiet"
+            icon={<Plus size={14} />}
+            onClick={(event) => {
+              onClose();
+              panel.openForAdd(below(event));
+            }}
+          >
+            {t("field:contextMenu.createField", "新建字段")}
+          </Button>
+        )}
+        <span className="flex-1" />
+        <Button variant="quiet" disabled={!canLayOut} onClick={() => show(() => false)}>
           {t("fieldsPanel.hideAll", "全部隐藏")}
         </Button>
-        <Button variant="quiet" onClick={() => change(() => true)}>
+        <Button variant="quiet" disabled={!canLayOut} onClick={() => show(() => true)}>
           {t("fieldsPanel.showAll", "全部显示")}
         </Button>
       </div>
     </div>
   );
+}
+
+interface FieldActionsMenuProps {
+  field: TableField;
+  onEdit: (at: Point) => void;
+  onSetPrimary: () => void;
+  onDelete: () => void;
+}
+
+function FieldActionsMenu({ field, onEdit, onSetPrimary, onDelete }: FieldActionsMenuProps) {
+  const { t } = useTranslation("field");
+  const [at, setAt] = useState<Point>({ x: 0, y: 0 });
+  return (
+    <Menu>
+      <MenuTrigger>
+        <IconButton
+          size="small"
+          label={t("actions.more", "更多操作")}
+          onPointerDown={(event) => setAt(below(event))}
+        >
+          <MoreHorizontal size={14} />
+        </IconButton>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuEntries
+          entries={[
+            {
+              label: t("actions.edit", "编辑"),
+              icon: <Pencil size={16} />,
+              onSelect: () => onEdit(at),
+            },
+            isPrimaryFieldAllowedType(field.field_type) && {
+              label: field.is_primary
+                ? t("table:menu.primaryField", "主字段")
+                : t("actions.setPrimary", "设为主字段"),
+              icon: <KeyRound size={16} />,
+              disabled: field.is_primary,
+              onSelect: onSetPrimary,
+            },
+            "separator",
+            {
+              label: t("actions.delete", "删除"),
+              icon: <Trash2 size={16} />,
+              danger: true,
+              disabled: field.is_primary,
+              onSelect: onDelete,
+            },
+          ]}
+        />
+      </MenuContent>
+    </Menu>
+  );
+}
+
+function below({ currentTarget }: Pick<MouseEvent<HTMLElement>, "currentTarget">): Point {
+  const { left, bottom } = currentTarget.getBoundingClientRect();
+  return { x: left, y: bottom };
 }

@@ -8,6 +8,7 @@ test.each<[FieldType, string, unknown]>([
   ["long_text", "contains", ""],
   ["multi_select", "has_any_of", []],
   ["created_by", "is_any_of", []],
+  ["select", "is_any_of", []],
   ["checkbox", "is", null],
   ["link", "is_empty", null],
 ])("a new condition on %s begins with %s", (type, operator, value) => {
@@ -15,7 +16,7 @@ test.each<[FieldType, string, unknown]>([
 });
 
 test("another operator keeps the value while it fits", () => {
-  const rule = { ...ruleFor("rule", field("single_select")), value: "open" };
+  const rule = { ...ruleFor("rule", field("single_select")), operator: "equals", value: "open" };
   expect(withOperator(rule, field("single_select"), "not_equals").value).toBe("open");
   expect(withOperator(rule, field("single_select"), "is_any_of").value).toEqual([]);
   expect(withOperator(rule, field("single_select"), "is_empty").value).toBeNull();

@@ -26,8 +26,9 @@ export function defaultFilterValue(field: FilteredField | undefined, operator: s
   return hasList && takesList(operator) ? [] : "";
 }
 
+/** It hides nothing until somebody has said what to compare with. */
 export function ruleFor(id: string, field: FilteredField): FilterRule {
-  const operator = operatorsOf(field)[0]!;
+  const operator = classOfField(field.field_type) === "select" ? "is_any_of" : operatorsOf(field)[0]!;
   return { id, field_id: field.id, operator, value: defaultFilterValue(field, operator), enabled: true };
 }
 

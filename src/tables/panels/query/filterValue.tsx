@@ -5,12 +5,12 @@ import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import type { FilterRule, TableField } from "#protocol/tables/model.ts";
 import { takesList, takesNoValue } from "#protocol/tables/operators.ts";
 import { useTableMembers } from "#src/tables/data/members.ts";
+import { choiceOptions, OptionPicker } from "#src/tables/data/optionPicker.tsx";
 import { MemberAvatar } from "#src/ui/avatar.tsx";
 import { Checkbox } from "#src/ui/choice.tsx";
 import { DateFilterPicker, type DateFilterValue } from "#src/ui/dateFilterPicker.tsx";
 import { systemTimeZone } from "#src/ui/dateFormats.ts";
 import { Input } from "#src/ui/input.tsx";
-import { choiceOptions, OptionPicker } from "./optionPickers.tsx";
 
 interface FilterValueProps {
   rule: FilterRule;
@@ -87,7 +87,8 @@ const valuesOf = (value: unknown): string[] =>
 
 const zoneOf = (field: TableField | undefined) => field?.options.formatting?.timeZone || systemTimeZone();
 
-function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
+/** Members; those who have left keep their names. */
+export function PersonPicker(props: Omit<ComponentProps<typeof OptionPicker>, "options">) {
   const { people, nameById } = useTableMembers();
   const options = people.map((person) => ({
     value: person.id,

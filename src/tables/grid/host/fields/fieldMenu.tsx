@@ -3,22 +3,31 @@ import {
   ArrowLeftToLine,
   ArrowRightToLine,
   ArrowUpAZ,
+  Copy,
   EyeOff,
   Group,
   KeyRound,
+  ListFilter,
   Pencil,
   Snowflake,
   Trash2,
 } from "lucide-react";
 import { useTranslation } from "react-i18next";
 import { isPrimaryFieldAllowedType } from "#protocol/tables/fieldTypes.ts";
+import { GRID_MAX_GROUP_LEVELS } from "#protocol/tables/limits.ts";
 import type { TableField } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
-import { setPrimaryField } from "#src/tables/data/fields.ts";
 import { useShownView, useTable } from "#src/tables/data/scope.tsx";
-import { changeLayout, changeQuery, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
+import { changeLayout, changeSorts, howViewChanges } from "#src/tables/data/views.ts";
+import {
+  duplicateField,
+  filterByField,
+  groupByField,
+  makePrimary,
+} from "#src/tables/panels/fieldCommands.ts";
+import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
 import { ContextMenu } from "#src/ui/contextMenu.tsx";
-import { ContextMenuEntries } from "#src/ui/menuEntries.tsx";
+import { ContextMenuEntries, type MenuEntry } from "#src/ui/menuEntries.tsx";
 import { toast } from "#src/ui/toast.tsx";
 import type { OverlayProps } from "../gridOverlay.tsx";
 
@@ -31,6 +40,7 @@ interface FieldMenuProps extends OverlayProps {
 export function FieldMenu({ place, fields, at, onOpen, onClose }: FieldMenuProps) {
   const { t } = useTranslation("table");
   const { surface } = place;
+  const panel = useFieldSettingsPanel();
   const view = useShownView();
   const rights = useTable((state) => state.rights);
   const [field] = fields;
@@ -43,91 +53,99 @@ export function FieldMenu({ place, fields, at, onOpen, onClose }: FieldMenuProps
       toast.error(failureText(error, t("view:changeFailed", "视图更改失败，请稍后重试"))),
     );
   const sort = (direction: "asc" | "desc") => tell(changeSorts(surface, [{ field_id: field.id, direction }]));
-  const insert = (position: "before" | "after") =>
-    onOpen({ kind: "fieldForm", beside: { fieldId: field.id, position }, at });
   const isGrouped = view.groups.some(({ field_id }) => field_id === field.id);
   const hidden = new Set(fields.filter(({ is_primary }) => !is_primary).map(({ id }) => id));
   const count = place.fields.findIndex(({ id }) => id === fields.at(-1)!.id) + 1;
 
+  const entries: MenuEntry[] = [
+    isSingle &&
+      rights.fields && {
+        label: t("menu.editField", "编辑字段"),
+        icon: <Pencil size={16} />,
+        onSelect: () => panel.openForEdit(field.id, at),
+      },
+    isSingle &&
+      rights.fields && {
+        label: t("menu.duplicateField", "复制字段"),
+        icon: <Copy size={16} />,
+        onSelect: () => void duplicateField(surface, field),
+      },
+    "separator",
+    isSingle &&
+      rights.fields && {
+        label: t("menu.insertFieldLeft", "在左侧插入字段"),
+        icon: <ArrowLeftToLine size={16} />,
+        onSelect: () => panel.openForInsert(field.id, "before", at),
+      },
+    isSingle &&
+      rights.fields && {
+        label: t("menu.insertFieldRight", "在右侧插入字段"),
+        icon: <ArrowRightToLine size={16} />,
+        onSelect: () => panel.openForInsert(field.id, "after", at),
+      },
+    "separator",
+    isSingle && {
+      label: t("field:contextMenu.sortAsc", "升序排列"),
+      icon: <ArrowDownAZ size={16} />,
+      onSelect: () => sort("asc"),
+    },
+    isSingle && {
+      label: t("field:contextMenu.sortDesc", "降序排列"),
+      icon: <ArrowUpAZ size={16} />,
+      onSelect: () => sort("desc"),
+    },
+    isSingle && {
+      label: t("menu.filterField", "按此字段筛选"),
+      icon: <ListFilter size={16} />,
+      onSelect() {
+        filterByField(surface, field);
+        panel.showFilter(true);
+      },
+    },
+    isSingle &&
+      !isGrouped && {
+        label: t("menu.groupField", "按此字段分组"),
+        icon: <Group size={16} />,
+        onSelect: () => groupByField(surface, field, GRID_MAX_GROUP_LEVELS),
+      },
+    "separator",
+    isSingle &&
+      mayLayOut && {
+        label: t("menu.freezeUpField", "冻结到此列"),
+        icon: <Snowflake size={16} />,
+        onSelect: () => tell(changeLayout(surface, { config: { frozen_columns: count } })),
+      },
+    isSingle &&
+      rights.fields &&
+      isPrimaryFieldAllowedType(field.field_type) && {
+        label: field.is_primary ? t("menu.primaryField", "主字段") : t("menu.setPrimaryField", "设为主字段"),
+        icon: <KeyRound size={16} />,
+        disabled: field.is_primary,
+        onSelect: () => void makePrimary(surface, field),
+      },
+    mayLayOut &&
+      hidden.size > 0 && {
+        label: isSingle ? t("menu.hideField", "隐藏字段") : t("menu.hideAllSelectedFields", "隐藏所选字段"),
+        icon: <EyeOff size={16} />,
+        onSelect: () =>
+          tell(
+            changeLayout(surface, {
+              visible_fields: place.fields.map(({ id }) => id).filter((id) => !hidden.has(id)),
+            }),
+          ),
+      },
+    "separator",
+    rights.fields && {
+      label: isSingle ? t("menu.deleteField", "删除字段") : t("menu.deleteAllSelectedFields", "删除所选字段"),
+      icon: <Trash2 size={16} />,
+      danger: true,
+      disabled: fields.some(({ is_primary }) => is_primary),
+      onSelect: () => onOpen({ kind: "deleteFields", fields }),
+    },
+  ];
   return (
     <ContextMenu open onClose={onClose} anchorPosition={at} aria-label={field.name}>
-      <ContextMenuEntries
-        entries={[
-          isSingle &&
-            rights.fields && {
-              label: t("menu.editField", "编辑字段"),
-              icon: <Pencil size={16} />,
-              onSelect: () => onOpen({ kind: "fieldForm", field, at }),
-            },
-          isSingle &&
-            rights.fields && {
-              label: t("menu.insertFieldLeft", "在左侧插入字段"),
-              icon: <ArrowLeftToLine size={16} />,
-              onSelect: () => insert("before"),
-            },
-          isSingle &&
-            rights.fields && {
-              label: t("menu.insertFieldRight", "在右侧插入字段"),
-              icon: <ArrowRightToLine size={16} />,
-              onSelect: () => insert("after"),
-            },
-          "separator",
-          isSingle && {
-            label: t("field:contextMenu.sortAsc", "升序排列"),
-            icon: <ArrowDownAZ size={16} />,
-            onSelect: () => sort("asc"),
-          },
-          isSingle && {
-            label: t("field:contextMenu.sortDesc", "降序排列"),
-            icon: <ArrowUpAZ size={16} />,
-            onSelect: () => sort("desc"),
-          },
-          isSingle &&
-            !isGrouped && {
-              label: t("menu.groupField", "按此字段分组"),
-              icon: <Group size={16} />,
-              onSelect: () => changeQuery(surface, { groups: [{ field_id: field.id, direction: "asc" }] }),
-            },
-          "separator",
-          mayLayOut && {
-            label: t("menu.freezeUpField", "冻结到此列"),
-            icon: <Snowflake size={16} />,
-            onSelect: () => tell(changeLayout(surface, { config: { frozen_columns: count } })),
-          },
-          mayLayOut &&
-            hidden.size > 0 && {
-              label: isSingle
-                ? t("menu.hideField", "隐藏字段")
-                : t("menu.hideAllSelectedFields", "隐藏所选字段"),
-              icon: <EyeOff size={16} />,
-              onSelect: () =>
-                tell(
-                  changeLayout(surface, {
-                    visible_fields: place.fields.map(({ id }) => id).filter((id) => !hidden.has(id)),
-                  }),
-                ),
-            },
-          isSingle &&
-            rights.fields &&
-            !field.is_primary &&
-            isPrimaryFieldAllowedType(field.field_type) && {
-              label: t("menu.setPrimaryField", "设为主字段"),
-              icon: <KeyRound size={16} />,
-              onSelect: () => tell(setPrimaryField(surface.session, field.id)),
-            },
-          "separator",
-          rights.fields &&
-            hidden.size > 0 && {
-              label: isSingle
-                ? t("menu.deleteField", "删除字段")
-                : t("menu.deleteAllSelectedFields", "删除所选字段"),
-              icon: <Trash2 size={16} />,
-              danger: true,
-              onSelect: () =>
-                onOpen({ kind: "deleteFields", fields: fields.filter(({ id }) => hidden.has(id)) }),
-            },
-        ]}
-      />
+      <ContextMenuEntries entries={entries} />
     </ContextMenu>
   );
 }

@@ -1,5 +1,5 @@
-import { Check, ChevronDown } from "lucide-react";
-import { type CSSProperties, type ReactNode, useState } from "react";
+import { Check, ChevronDown, X } from "lucide-react";
+import { type CSSProperties, type ReactNode, type SyntheticEvent, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { FieldChoice } from "#protocol/tables/model.ts";
 import { Button } from "#src/ui/button.tsx";
@@ -21,17 +21,17 @@ interface OptionPickerProps {
   /** Several can be chosen; the list then stays open. */
   isMultiple: boolean;
   placeholder: string;
-  disabled: boolean;
+  disabled?: boolean;
 }
 
-/** Options of a field, or people, to compare with. */
+/** Options of a field, or people. */
 export function OptionPicker({
   options,
   values,
   onChange,
   isMultiple,
   placeholder,
-  disabled,
+  disabled = false,
 }: OptionPickerProps) {
   const { t } = useTranslation("view");
   const [isOpen, setIsOpen] = useState(false);
@@ -53,13 +53,14 @@ export function OptionPicker({
         <Button
           aria-label={`${placeholder}: ${chosen.map(({ label }) => label).join(", ")}`}
           disabled={disabled}
-          className="min-w-0 flex-1 justify-between px-2"
+          className="min-h-7 min-w-0 flex-1 justify-between px-2"
         >
           <span className="flex min-w-0 flex-1 gap-1 overflow-hidden">
             {chosen.length === 0 && <span className="truncate text-faint">{placeholder}</span>}
             {chosen.map(({ value, label, view }) => (
-              <span key={value} className="shrink-0">
+              <span key={value} className="inline-flex shrink-0 items-center">
                 {view ?? label}
+                {isMultiple && !disabled && <RemoveMark label={label} onRemove={() => pick(value)} />}
               </span>
             ))}
           </span>
@@ -81,6 +82,48 @@ export function OptionPicker({
         </Command>
       </PopoverContent>
     </Popover>
+  );
+}
+
+/** Takes an option away without opening the list around it. */
+function RemoveMark({ label, onRemove }: { label: string; onRemove: () => void }) {
+  const act = (event: SyntheticEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    onRemove();
+  };
+  return (
+    <span
+      role="button"
+      tabIndex={0}
+      aria-label={`${label} remove`}
+      className="rounded-control p-0.5 text-faint hover:text-foreground"
+      onClick={act}
+      onKeyDown={(event) => (event.key === "Enter" || event.key === " ") && act(event)}
+    >
+      <X size={12} aria-hidden />
+    </span>
+  );
+}
+
+interface SelectChipsInputProps extends Pick<OptionPickerProps, "placeholder" | "disabled"> {
+  /** A choice's value, or several of them. */
+  value: string | readonly string[] | null | undefined;
+  choices: readonly FieldChoice[] | undefined;
+  multiple: boolean;
+  onChange: (value: string | string[] | null) => void;
+}
+
+/** The value of a field with choices. */
+export function SelectChipsInput({ value, choices, multiple, onChange, ...rest }: SelectChipsInputProps) {
+  return (
+    <OptionPicker
+      {...rest}
+      options={choiceOptions(choices)}
+      values={value ? [value].flat() : []}
+      isMultiple={multiple}
+      onChange={(values) => onChange(multiple ? values : (values[0] ?? null))}
+    />
   );
 }
 

@@ -1,8 +1,13 @@
 import { useTranslation } from "react-i18next";
 import type { FieldType } from "#protocol/tables/fieldTypes.ts";
 
-/** In the order in which they are offered. */
-export function useFieldTypeNames(): Record<Exclude<FieldType, "single_select">, string> {
+/** "single_select" is the same as "select"; tables of other programs bring it. */
+export type OfferedFieldType = Exclude<FieldType, "single_select">;
+
+export const offeredType = (type: FieldType): OfferedFieldType =>
+  type === "single_select" ? "select" : type;
+
+export function useFieldTypeNames(): Record<OfferedFieldType, string> {
   const { t } = useTranslation("field");
   return {
     text: t("types.text", "文本字段"),
@@ -27,3 +32,30 @@ export function useFieldTypeNames(): Record<Exclude<FieldType, "single_select">,
     last_modified_by: t("types.last_modified_by", "最后修改者"),
   };
 }
+
+/** In the order in which they are offered. */
+export const STANDARD_TYPES: readonly OfferedFieldType[] = [
+  "text",
+  "long_text",
+  "number",
+  "currency",
+  "percent",
+  "rating",
+  "select",
+  "multi_select",
+  "date",
+  "checkbox",
+  "user",
+  "attachment",
+  "url",
+  "email",
+  "phone",
+];
+/** Other tables, and what each record knows of itself. */
+export const ADVANCED_TYPES: readonly OfferedFieldType[] = [
+  "link",
+  "created_time",
+  "last_modified_time",
+  "created_by",
+  "last_modified_by",
+];
