@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { readFrameOrigins } from "#machine/frameHeaders.ts";
 import { surviveLostOutput } from "#machine/output.ts";
 import { SETTINGS } from "#protocol/settings.ts";
@@ -15,6 +16,7 @@ const backend = await createBackend({
   port: Number(port),
   checkpointsAside: true,
   browser: process.env.NORVANE_BROWSER,
+  pagesDir: join(import.meta.dirname, "..", "dist"),
   frameOrigins: readFrameOrigins(process.env.NORVANE_FRAME_ORIGINS),
 }).catch((error: Error) => {
   console.error(`The backend could not start: ${error.message}`);

@@ -47,6 +47,7 @@ import { searching } from "./search/routes.ts";
 import { storage } from "./storage/routes.ts";
 import { clientErrors } from "./system/clientErrors.ts";
 import { system } from "./system/routes.ts";
+import { forms } from "./tables/forms/forms.ts";
 import { tables } from "./tables/routes.ts";
 import { versions } from "./versions/routes.ts";
 import { workspaces } from "./workspaces/routes.ts";
@@ -64,6 +65,8 @@ export interface BackendOptions {
   browser?: string | undefined;
   /** From where HTML in documents may load scripts, styles and fonts. */
   frameOrigins?: readonly string[];
+  /** Where the built pages are; without them nobody fills in a form outside Norvane. */
+  pagesDir?: string | undefined;
   /** How much work a password costs; only tests may lower it. */
   passwordCost?: number;
 }
@@ -87,6 +90,7 @@ export async function createBackend(options: BackendOptions) {
     comments,
     documents({ frameOrigins: options.frameOrigins }),
     tables,
+    forms({ passwordCost: options.passwordCost, pagesDir: options.pagesDir }),
     resources,
     agents,
     llm,

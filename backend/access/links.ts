@@ -93,4 +93,5 @@ export function links(backend: Backend, passwords: ReturnType<typeof createPassw
   const hasPage = ({ type }: ResourceFacts) => resources.kindOf(type)?.page !== undefined;
 }
 
-const newAddress = () => randomBytes(16).toString("base64url");
+/** Long enough that nobody finds it. */
+export const newAddress = () => randomBytes(16).toString("base64url");

@@ -6,15 +6,14 @@ import type { createPasswords } from "../accounts/passwords.ts";
 import type { Backend } from "../core/backend.ts";
 import { ApiFailure } from "../core/failure.ts";
 import { limitBody, localized, pathId } from "../core/http.ts";
-import { createLimiter } from "../core/limiter.ts";
 import { drawPage, PAGE_HEADERS } from "../core/quietPage.ts";
-import { DAY, isoTime, MINUTE, SECOND } from "../core/time.ts";
+import { DAY, isoTime, SECOND } from "../core/time.ts";
 import { languageFrom } from "#protocol/language.ts";
+import { createLinkLock } from "./linkLock.ts";
 import { type LinkRow, toShareLink } from "./schema.ts";
 import { SHARED_PAGE_TEXTS } from "./sharedPageTexts.ts";
 
 const PATH = "/shared/:kind/:link";
-const TRIES = { count: 10, within: 10 * MINUTE };
 const MAX_FORM_BYTES = 10_000;
 /** How long a browser that knew the password needn't give it again. */
 const OPEN_FOR = DAY;
@@ -22,15 +21,17 @@ const OPEN_FOR = DAY;
 /** What people see who have a public link: without signing in, and without learning why it shows nothing. */
 export function sharedPages(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
   const { app, db, resources, secrets, now } = backend;
-  const limiter = createLimiter(TRIES.count, TRIES.within, now);
+  const opens = createLinkLock(backend, passwords);
 
-  app.get(PATH, async (c) => {
+  app.get(PATH, async (c, next) => {
+    // forms have a page of their own
+    if (!(pathId(c, "kind") in SHARED_PAGES)) return await next();
     const link = find(c);
-    if (!link) return draw(c, "over", 404);
-    if (link.share_type === "organization") return draw(c, "membersOnly", 403);
+    if (!link) return drawRefusal(c, "over", 404);
+    if (link.share_type === "organization") return drawRefusal(c, "membersOnly", 403);
     if (link.password_hash && !hasTicket(c, link)) return askPassword(c);
     const page = await resources.kindOf(link.resource_type)?.page?.(link.resource_id, toShareLink(link));
-    if (!page) return draw(c, "over", 404);
+    if (!page) return drawRefusal(c, "over", 404);
     const headers = new Headers(page.headers);
     headers.set("X-Robots-Tag", "noindex");
     // the address alone opens it
@@ -43,16 +44,13 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     await limitBody(c, MAX_FORM_BYTES);
     const { password } = await c.req.parseBody();
     const link = find(c);
-    if (!link) return draw(c, "over", 404);
+    if (!link) return drawRefusal(c, "over", 404);
     try {
-      limiter.take(link.id);
+      if (!(await opens(link, String(password ?? "")))) return askPassword(c, "wrong", 403);
     } catch (error) {
       if (error instanceof ApiFailure) return askPassword(c, "tooMany", 429);
       throw error;
     }
-    if (!(await passwords.matches(String(password ?? ""), link.password_hash)))
-      return askPassword(c, "wrong", 403);
-    limiter.clear(link.id);
     setCookie(c, cookieOf(link), ticketOf(link), {
       httpOnly: true,
       sameSite: "Lax",
@@ -90,13 +88,14 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
       </form>`;
     return c.html(drawPage({ language: languageOf(c), title: t.locked, body }), status, PAGE_HEADERS);
   }
+}
 
-  function draw(c: Context, what: "over" | "membersOnly", status: 403 | 404) {
-    const t = localized(c, SHARED_PAGE_TEXTS);
-    const body = html`<h1>${t[what]}</h1>
-      <p>${t[`${what}Hint`]}</p>`;
-    return c.html(drawPage({ language: languageOf(c), title: t[what], body }), status, PAGE_HEADERS);
-  }
+/** For whoever has a link that leads nowhere, or not for them. */
+export function drawRefusal(c: Context, what: "over" | "membersOnly", status: 403 | 404) {
+  const t = localized(c, SHARED_PAGE_TEXTS);
+  const body = html`<h1>${t[what]}</h1>
+    <p>${t[`${what}Hint`]}</p>`;
+  return c.html(drawPage({ language: languageOf(c), title: t[what], body }), status, PAGE_HEADERS);
 }
 
 const languageOf = (c: Context) => languageFrom(c.req.header("Accept-Language"));

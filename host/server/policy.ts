@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { inlineScripts } from "#machine/inlineScripts.ts";
 import type { PageEnvironment, PageStart } from "#protocol/host/environment.ts";
 
 /**
@@ -14,7 +14,7 @@ export function contentPolicy(
   const web = [contentOrigin, ...backend.filter((origin) => origin.startsWith("http"))];
   const directives = {
     "default-src": ["'self'"],
-    "script-src": ["'self'", ...inlineScriptHashes(html)],
+    "script-src": ["'self'", ...inlineScripts(html)],
     "worker-src": ["'self'", "blob:"],
     // components set styles of their own while they run
     "style-src": ["'self'", "'unsafe-inline'"],
@@ -38,12 +38,4 @@ export function contentPolicy(
 function backendOrigins(environment: PageEnvironment): string[] {
   const addresses = Object.values(environment).flatMap((value) => URL.parse(value) ?? []);
   return [...new Set(addresses.map(({ protocol, host }) => `${protocol}//${host}`))];
-}
-
-/** Scripts written into the page itself, such as the one that sets the stored look before the first paint. */
-function inlineScriptHashes(html: string): string[] {
-  const scripts = html.matchAll(/<script(?![^>]*\ssrc=)[^>]*>([\s\S]*?)<\/script>/gi);
-  return [...scripts].map(([, code = ""]) => {
-    return `'sha256-${createHash("sha256").update(code).digest("base64")}'`;
-  });
 }

@@ -32,7 +32,7 @@ export const FORM = {
 
 export const FORM_PASSWORD_HEADER = "X-Form-Password";
 
-/** The address of a form; whoever may change the view gives it. */
+/** The address of a form, which those give who may share the table. */
 export const FORM_SHARE = {
   DETAIL: (viewId: string) => get<{ share: FormShareRecord | null }>`/kivdata/views/${viewId}/form-share`,
   /** Keeps the address that is there. */
@@ -63,7 +63,8 @@ export interface FormShareRecord {
 export interface SharedForm {
   title: string;
   needs_password: boolean;
-  /** Missing until the password is there. */
+  needs_login: boolean;
+  /** Missing until the password is there, and where somebody has to sign in first. */
   form_meta?: FormMeta;
 }
 
@@ -109,4 +110,8 @@ export interface FormFileRecord {
 }
 
 /** Beside what all requests may be refused with. */
-export type FormErrorCode = "FORM_PASSWORD_REQUIRED" | "FORM_FIELD_REQUIRED" | "FORM_CELL_REFUSED";
+export type FormErrorCode =
+  | "FORM_PASSWORD_REQUIRED"
+  | "FORM_FIELD_REQUIRED"
+  | "FORM_CELL_REFUSED"
+  | "FORM_SUBMITTED_ALREADY";

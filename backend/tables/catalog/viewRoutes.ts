@@ -11,6 +11,7 @@ import { oneLine } from "../../core/titles.ts";
 import { tellTable } from "../events.ts";
 import { tableFailure } from "../failures.ts";
 import { type Admitted, admitReader, admitToTable } from "../rights.ts";
+import { claimFormPictures } from "../forms/pictures.ts";
 import { viewFor, viewsFor, withHiddenRules } from "./viewRights.ts";
 import { findView, insertView, viewsOf, writeSettings } from "./viewRows.ts";
 
@@ -86,6 +87,7 @@ export function viewRoutes(backend: Backend) {
     if (view.is_locked && Object.keys(changes).some((key) => key !== "is_locked"))
       throw tableFailure("VIEW_LOCKED");
     changed(admitted, () => {
+      claimFormPictures(backend, admitted, rest.config);
       db.run`UPDATE table_views SET name = coalesce(${name ?? null}, name), type = coalesce(${view_type ?? null}, type),
         is_locked = coalesce(${is_locked === undefined ? null : Number(is_locked)}, is_locked) WHERE id = ${view.id}`;
       writeSettings(backend, view.id, withHiddenRules(backend, admitted, view, rest));

@@ -1,0 +1,17 @@
+import type { FormErrorCode } from "#protocol/api/form.ts";
+import { failuresOf } from "../../core/failure.ts";
+
+export const formFailure = failuresOf<FormErrorCode>({
+  FORM_PASSWORD_REQUIRED: {
+    status: 403,
+    zh: "此表单需要密码才能访问",
+    en: "This form is protected by a password.",
+  },
+  FORM_FIELD_REQUIRED: { status: 400, zh: "请填写“{name}”", en: "Fill in “{name}”." },
+  FORM_CELL_REFUSED: { status: 400, zh: "{reason}", en: "{reason}" },
+  FORM_SUBMITTED_ALREADY: {
+    status: 409,
+    zh: "你已经提交过此表单",
+    en: "You’ve already submitted this form.",
+  },
+});

@@ -1,0 +1,80 @@
+import type { Context } from "hono";
+import { z } from "zod";
+import { FORM, FORM_PAGE, FORM_SHARE, type FormShareRecord } from "#protocol/api/form.ts";
+import type { ResourceRole } from "#protocol/api/resource.ts";
+import { newAddress } from "../../access/links.ts";
+import type { createPasswords } from "../../accounts/passwords.ts";
+import type { Backend } from "../../core/backend.ts";
+import { failure } from "../../core/failure.ts";
+import { answer, languageOf, pathId, readBody, route } from "../../core/http.ts";
+import { isoTime } from "../../core/time.ts";
+import { findView } from "../catalog/viewRows.ts";
+import { admitToTable } from "../rights.ts";
+import { findShareOf, type FormShareRow } from "./schema.ts";
+import { submitForm } from "./submitForm.ts";
+
+const requests = {
+  share: z.object({ password: z.string().max(200).optional() }),
+  submit: z.object({ fields: z.record(z.string(), z.unknown()) }),
+};
+
+/** For those who have the table: the address of a form, and filling it in without one. */
+export function formShareRoutes(backend: Backend, passwords: ReturnType<typeof createPasswords>) {
+  const { api, db, now, url } = backend;
+
+  api.post(route(FORM.SUBMIT_VIEW, "table", "view"), async (c) => {
+    const { fields } = await readBody(c, requests.submit);
+    const { view, who, table } = admitToForm(c, "editor");
+    if (table.id !== pathId(c, "table")) throw failure("NOT_FOUND");
+    const form = { table, view, who, values: fields, language: languageOf(c) };
+    return answer<typeof FORM.SUBMIT_VIEW>(c, submitForm(backend, form));
+  });
+
+  api.get(route(FORM_SHARE.DETAIL, "view"), (c) => {
+    const { view } = admitToForm(c, "editor");
+    const share = findShareOf(backend, view.id);
+    return answer<typeof FORM_SHARE.DETAIL>(c, { share: share ? recordOf(share) : null });
+  });
+
+  api.post(route(FORM_SHARE.CREATE, "view"), async (c) => {
+    const { password } = await readBody(c, requests.share);
+    admitToForm(c, "manager");
+    const hash = password ? await passwords.hash(password) : null;
+    // the right may have gone while the password was worked on
+    const { view, who } = admitToForm(c, "manager");
+    const kept = findShareOf(backend, view.id);
+    db.run`INSERT OR REPLACE INTO form_shares (id, view_id, password_hash, created_by, created_at)
+      VALUES (${kept?.id ?? newAddress()}, ${view.id},
+        ${password === undefined ? (kept?.password_hash ?? null) : hash}, ${who.userId},
+        ${kept?.created_at ?? isoTime(now())})`;
+    return answer<typeof FORM_SHARE.CREATE>(c, { share: recordOf(findShareOf(backend, view.id)!) });
+  });
+
+  api.post(route(FORM_SHARE.REFRESH, "view"), (c) => {
+    const { view } = admitToForm(c, "manager");
+    db.run`UPDATE form_shares SET id = ${newAddress()} WHERE view_id = ${view.id}`;
+    const share = findShareOf(backend, view.id);
+    if (!share) throw failure("NOT_FOUND");
+    return answer<typeof FORM_SHARE.REFRESH>(c, { share: recordOf(share) });
+  });
+
+  api.delete(route(FORM_SHARE.DELETE, "view"), (c) => {
+    const { view } = admitToForm(c, "manager");
+    db.run`DELETE FROM form_shares WHERE view_id = ${view.id}`;
+    return answer<typeof FORM_SHARE.DELETE>(c);
+  });
+
+  function admitToForm(c: Context, atLeast: ResourceRole) {
+    const view = findView(db, pathId(c, "view"));
+    const admitted = admitToTable(backend, c, view?.table_id, atLeast);
+    if (view?.view_type !== "form") throw failure("NOT_FOUND");
+    return { ...admitted, view };
+  }
+
+  const recordOf = ({ id, password_hash, created_at }: FormShareRow): FormShareRecord => ({
+    share_id: id,
+    url: url() + FORM_PAGE(id),
+    has_password: password_hash !== null,
+    created_at,
+  });
+}
