@@ -35,18 +35,29 @@ export interface TestPerson extends LoginResult {
 export type TestBackend = Awaited<ReturnType<typeof startTestBackend>>;
 
 /** A real backend on a free port and a folder that is empty or `filled`, whose clock the test moves. */
-export async function startTestBackend(fill?: (dataDir: string) => void) {
+export async function startTestBackend(
+  fill?: (dataDir: string) => void,
+  /** The program that prints. */
+  browser?: string,
+) {
   const dataDir = mkdtempSync(join(tmpdir(), "norvane-backend-"));
   fill?.(dataDir);
   let skipped = 0;
   const now = () => Date.now() + skipped;
-  let backend = await createBackend({ dataDir, port: 0, now, passwordCost: 2 ** 4 });
+  let backend = await createBackend({ dataDir, port: 0, now, browser, passwordCost: 2 ** 4 });
   const notices = new Array<LocalNotice>();
   const hostKey = readFileSync(join(dataDir, HOST_KEY_FILE), "utf8");
   const stopListening = await collectNotices(backend.url, hostKey, notices);
   let people = 0;
   let teams = 0;
   let workspaces = 0;
+
+  /** For requests whose body or answer is no JSON. */
+  const headersOf = (token?: string): Record<string, string> => ({
+    [HOST_HEADER]: "test",
+    [HOST_KEY_HEADER]: hostKey,
+    ...(token ? { Authorization: `Bearer ${token}` } : {}),
+  });
 
   async function request<Data = unknown>(
     method: string,
@@ -57,9 +68,7 @@ export async function startTestBackend(fill?: (dataDir: string) => void) {
       method,
       headers: {
         "Content-Type": "application/json",
-        [HOST_HEADER]: "test",
-        [HOST_KEY_HEADER]: hostKey,
-        ...(token ? { Authorization: `Bearer ${token}` } : {}),
+        ...headersOf(token),
         ...(headers as Record<string, string>),
       },
       ...(body === undefined ? {} : { body: JSON.stringify(body) }),
@@ -117,6 +126,7 @@ export async function startTestBackend(fill?: (dataDir: string) => void) {
     dataDir,
     notices,
     now,
+    headersOf,
     request,
     codeAfter,
     skip: (milliseconds: number) => void (skipped += milliseconds),

@@ -13,7 +13,7 @@ export function newId(now = Date.now()): string {
   last = Math.max(now, last);
   if (count > MAX_COUNT) [last, count] = [last + 1, 0];
 
-  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  const bytes = randomBytes();
   const view = new DataView(bytes.buffer);
   view.setUint16(0, Math.floor(last / 2 ** 32));
   view.setUint32(2, last % 2 ** 32);
@@ -21,4 +21,17 @@ export function newId(now = Date.now()): string {
   view.setUint8(8, (view.getUint8(8) & 0x3f) | 0x80);
   const hex = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
+}
+
+/** Many at once: asking for them takes longer than all the rest, which counts for hundred thousand records. */
+const pool = new Uint8Array(16 * 256);
+let used = pool.length;
+
+function randomBytes(): Uint8Array<ArrayBuffer> {
+  if (used === pool.length) {
+    crypto.getRandomValues(pool);
+    used = 0;
+  }
+  used += 16;
+  return pool.slice(used - 16, used);
 }

@@ -107,7 +107,8 @@ function isDiskFull(error: unknown): boolean {
   return code === "ENOSPC" || errcode === SQLITE_FULL;
 }
 
-function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+/** What came in some other way than as the body alone. */
+export function check<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
   const problems = result.error.issues.map(({ path, message }) => ({ field: path.join("."), message }));

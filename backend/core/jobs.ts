@@ -42,10 +42,27 @@ export function createJobs(db: Database, now: () => number) {
     ) STRICT;
     CREATE INDEX jobs_by_kind ON jobs (kind, created_at);
     CREATE INDEX jobs_by_user ON jobs (user_id);`,
+
+    // what the next start needs to bring the work to its end
+    `ALTER TABLE jobs ADD COLUMN about TEXT`,
   ]);
   db.run`UPDATE jobs SET state = 'interrupted' WHERE state = 'running'`;
   const ending = new AbortController();
   const running = new Set<Promise<void>>();
+
+  const begin = (kind: string, userId: string, about?: object): string => {
+    const id = newId(now());
+    db.run`INSERT INTO jobs (id, kind, user_id, state, about, created_at)
+      VALUES (${id}, ${kind}, ${userId}, 'running', ${about ? JSON.stringify(about) : null}, ${isoTime(now())})`;
+    return id;
+  };
+  const attend = (work: Promise<unknown>) => {
+    const ended: Promise<void> = work.then(
+      () => void running.delete(ended),
+      () => void running.delete(ended),
+    );
+    running.add(ended);
+  };
 
   return {
     /** Begins the work and answers the job's id. The result is kept as JSON. */
@@ -54,9 +71,7 @@ export function createJobs(db: Database, now: () => number) {
       { userId }: { userId: string },
       work: (job: { id: string; signal: AbortSignal }) => Promise<Result>,
     ): string {
-      const id = newId(now());
-      db.run`INSERT INTO jobs (id, kind, user_id, state, created_at)
-        VALUES (${id}, ${kind}, ${userId}, 'running', ${isoTime(now())})`;
+      const id = begin(kind, userId);
       const done = work({ id, signal: ending.signal })
         .then(
           (result) =>
@@ -70,10 +85,48 @@ export function createJobs(db: Database, now: () => number) {
           const { code, text, details } = error instanceof ApiFailure ? error : failure("INTERNAL_ERROR");
           db.run`UPDATE jobs SET state = 'failed', failure = ${JSON.stringify([code, text, details])}
             WHERE id = ${id}`;
-        })
-        .finally(() => running.delete(done));
-      running.add(done);
+        });
+      attend(done);
       return id;
+    },
+
+    /**
+     * Work whose person waits for its end, and of which no half may stay. When it fails, or the backend ends before it
+     * does, `resume` gets `about` at the next start.
+     */
+    async run<Result>(
+      kind: string,
+      { userId, about }: { userId: string; about: object },
+      work: (job: { id: string; signal: AbortSignal }) => Promise<Result>,
+    ): Promise<Result> {
+      const id = begin(kind, userId, about);
+      const done = work({ id, signal: ending.signal }).then((result) => {
+        db.run`DELETE FROM jobs WHERE id = ${id}`;
+        return result;
+      });
+      attend(done);
+      return done;
+    },
+
+    /** To be called once at the start, for what is left of `run`: mends one after the other. */
+    resume<About extends object>(
+      kind: string,
+      mend: (job: { userId: string; about: About; signal: AbortSignal }) => Promise<void>,
+    ) {
+      const left = db.all<{ id: string; user_id: string; about: string }>`SELECT id, user_id, about FROM jobs
+        WHERE kind = ${kind} AND about IS NOT NULL ORDER BY created_at, id`;
+      const mendAll = async () => {
+        for (const { id, user_id, about } of left) {
+          if (ending.signal.aborted) return;
+          const job = { userId: user_id, about: JSON.parse(about) as About, signal: ending.signal };
+          await mend(job).then(
+            () => void db.run`DELETE FROM jobs WHERE id = ${id}`,
+            // the next start tries again
+            (error) => console.error(`[backend] what is left of "${kind}":`, error),
+          );
+        }
+      };
+      attend(mendAll());
     },
 
     /** Only for the person who began it. */

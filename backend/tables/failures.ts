@@ -78,6 +78,57 @@ export const tableFailure = failuresOf({
     zh: "查询耗时过长或占用内存过多，请缩小查询范围",
     en: "The query takes too long or needs too much memory. Ask for less at once.",
   },
+  IMPORT_RUNNING: {
+    status: 409,
+    zh: "正在向此表格导入数据，请等待完成后再试",
+    en: "Something is being imported into this table. Wait until that is done.",
+  },
+  FILE_KIND_UNSUPPORTED: {
+    status: 415,
+    zh: "无法导入这种文件，请使用 XLSX、XLS、CSV 或 JSON 文件",
+    en: "This kind of file can’t be imported. Use an XLSX, XLS, CSV, or JSON file.",
+  },
+  FILE_DAMAGED: {
+    status: 422,
+    zh: "文件已损坏，或内容与其类型不符",
+    en: "This file is damaged, or it isn’t what its name says.",
+  },
+  FILE_EMPTY: { status: 422, zh: "文件中没有数据", en: "There is nothing in this file." },
+  FILE_LOCKED: {
+    status: 422,
+    zh: "文件受密码保护，请先移除密码",
+    en: "This file is protected by a password. Remove it first.",
+  },
+  FILE_TOO_LARGE: {
+    status: 413,
+    zh: "文件内容过多，请拆分为多个文件",
+    en: "There is too much in this file. Split it into several.",
+  },
+  SHEET_GONE: {
+    status: 422,
+    zh: "文件中没有这个工作表",
+    en: "This workbook has no such sheet.",
+  },
+  MAPPING_OUTDATED: {
+    status: 409,
+    zh: "所选字段已被删除，或被多个列使用，请重新选择",
+    en: "A chosen field was deleted, or several columns go to it. Choose again.",
+  },
+  NOTHING_TO_IMPORT: {
+    status: 422,
+    zh: "没有可导入的列",
+    en: "None of the columns goes into the table.",
+  },
+  KEY_FIELD_MISSING: {
+    status: 400,
+    zh: "请选择文件中包含的文本、数字、日期或选项字段来匹配已有记录",
+    en: "Choose a field that the file brings, with texts, numbers, dates, or choices, to find records again.",
+  },
+  EXPORT_TOO_LARGE: {
+    status: 413,
+    zh: "PDF 最多包含 {limit} 条记录，请缩小范围，或导出为 Excel",
+    en: "A PDF holds up to {limit} records. Choose fewer, or export to Excel.",
+  },
   EMBEDDED_ACCESS_UNAVAILABLE: {
     status: 403,
     zh: "你没有权限查看文档中的这个表格",

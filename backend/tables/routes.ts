@@ -19,6 +19,7 @@ import { queryRoutes } from "./query/routes.ts";
 import { recordRoutes } from "./records/routes.ts";
 import { sqlRoutes } from "./sql/routes.ts";
 import { recordComments } from "./recordComments.ts";
+import { transferRoutes } from "./transfer/routes.ts";
 import { dropLostLinks, dropRecordsTable, freeColumns, orphanedRecordsTables } from "./physical.ts";
 import { FILE_CONTEXT, TABLE_MIGRATIONS } from "./schema.ts";
 
@@ -53,6 +54,7 @@ export const tables: BackendPart = (backend) => {
   const endLive = liveTables(backend);
   queryRoutes(backend);
   sqlRoutes(backend);
+  transferRoutes(backend);
   recordComments(backend);
   attachmentRoutes(backend);
 

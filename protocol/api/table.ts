@@ -741,7 +741,7 @@ export interface ExportStats {
 }
 
 export interface ImportOptions {
-  /** Writes what can be written; else the first row that can't ends it, and nothing was written. */
+  /** Leaves out the rows that can't be written; else one of them ends it, and nothing was written. */
   skip_errors?: boolean;
   /** Records with the same value in this field are changed, others made. */
   update_existing?: boolean;
@@ -769,9 +769,14 @@ export interface ImportColumn {
   field_type: FieldType;
   /** Stays out. */
   is_skipped: boolean;
+  /** How its numbers or days are written, where that isn't plain. Goes back as it came. */
+  writing?: CellWriting;
   /** Its first filled cells. */
   samples: string[];
 }
+
+/** "1.234,5", "31/1/2027", "1/31/2027". */
+export type CellWriting = "decimal_comma" | "day_first" | "month_first";
 
 export interface ImportPreview {
   stats: { total_rows: number; preview_rows: number; field_count: number };
@@ -1036,7 +1041,10 @@ export type TableErrorCode =
   | "FILE_DAMAGED"
   | "FILE_EMPTY"
   | "FILE_TOO_LARGE"
+  | "FILE_LOCKED"
   | "SHEET_GONE"
+  | "MAPPING_OUTDATED"
+  | "NOTHING_TO_IMPORT"
   | "KEY_FIELD_MISSING"
   /** More than can be printed. */
   | "EXPORT_TOO_LARGE"

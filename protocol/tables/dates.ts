@@ -10,7 +10,7 @@ export interface ZonedDate {
 }
 
 const MS_PER_DAY = 86_400_000;
-const DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
 
 /** The date of an instant in a zone; in the computer's own where the zone is unknown. */
 export function zonedDateParts(instant: number, zone: string): ZonedDate {
@@ -61,12 +61,15 @@ export const dayOf = ({ year, month, day }: Omit<ZonedDate, "weekday">) =>
 
 /** Whether the calendar has it: the 31st of February passes no check. */
 export function isDay(text: string): boolean {
-  const [, year, month, day] = DAY.exec(text) ?? [];
-  if (!year) return false;
-  const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
-  date.setUTCFullYear(Number(year));
-  return date.toISOString().startsWith(text);
+  // imports ask it millions of times
+  if (text.length !== 10 || !DAY.test(text)) return false;
+  const [year, month, day] = [Number(text.slice(0, 4)), Number(text.slice(5, 7)), Number(text.slice(8))];
+  if (day < 1 || month < 1 || month > 12) return false;
+  const isLeap = year % 4 === 0 && (year % 100 !== 0 || year % 400 === 0);
+  return day <= (month === 2 && isLeap ? 29 : MONTH_DAYS[month - 1]!);
 }
+
+const MONTH_DAYS = [31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
 
 /** A day as people and files write it: "2027-1-31", "2027/01/31", "2027年1月31日", "20270131". */
 export function readDay(text: string): string | undefined {

@@ -5,7 +5,7 @@ import type { Backend } from "../../core/backend.ts";
 import { readContent } from "../content/settle.ts";
 import { documentFailure } from "../failures.ts";
 import { FILE_CONTEXT, type DocumentRow } from "../schema.ts";
-import { inOwnFolder } from "./ownFolder.ts";
+import { inOwnFolder } from "../../core/ownFolder.ts";
 import type { FileToWrite } from "./writeFile.ts";
 
 const LIMITS = { megabytes: 2048, seconds: 60 };

@@ -4,7 +4,7 @@ import { ThreadFailure, inThread } from "#machine/threads.ts";
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import type { Backend } from "../../core/backend.ts";
 import { documentFailure } from "../failures.ts";
-import { inOwnFolder } from "./ownFolder.ts";
+import { inOwnFolder } from "../../core/ownFolder.ts";
 import type { FileToRead, ReadFile, UnreadReason } from "./readFile.ts";
 
 const LIMITS = { megabytes: 1024, seconds: 60 };

@@ -8,7 +8,7 @@ import { type Admitted, fieldsFor } from "../rights.ts";
 import { findTable } from "../schema.ts";
 import { changeSchema, renewRecords } from "./changeSchema.ts";
 import { renameChoices } from "./choices.ts";
-import { noteFields } from "./fieldHistory.ts";
+import { type FieldsStep, noteFields } from "./fieldHistory.ts";
 import type { FieldSettingsInput } from "./fieldSettings.ts";
 import { addField, orderFields, removeFields, requireFreeName, setSettings } from "./fieldRows.ts";
 import { addLinkField, linkIdentity, releaseCounterpart } from "./linkFields.ts";
@@ -22,6 +22,8 @@ export function createFields(
   backend: Backend,
   admitted: Admitted,
   requests: readonly FieldRequest[],
+  /** What they belong to, where they aren't a change of their own. */
+  step?: FieldsStep,
 ): StoredField[] {
   const { db } = backend;
   const { who, table } = admitted;
@@ -45,7 +47,7 @@ export function createFields(
       created.push(added[0]!.id);
       return added.map(({ id }) => id);
     });
-    return noteFields(backend, admitted, { kind: "created", fields });
+    return noteFields(backend, admitted, { kind: "created", fields }, step);
   });
   const fields = new Map(fieldsOf(db, table.id).map((field) => [field.id, field]));
   return created.flatMap((id) => fields.get(id) ?? []);

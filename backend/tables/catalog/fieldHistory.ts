@@ -14,7 +14,7 @@ export interface FieldsChange {
   spare?: string;
 }
 
-interface Step {
+export interface FieldsStep {
   groupId: string;
   via: WrittenVia;
 }
@@ -24,7 +24,7 @@ export function noteFields(
   { db, now }: Pick<Backend, "db" | "now">,
   { who, table }: Pick<Admitted, "who" | "table">,
   change: FieldsChange,
-  { groupId, via }: Step = { groupId: newId(now()), via: "request" },
+  { groupId, via }: FieldsStep = { groupId: newId(now()), via: "request" },
 ): string[] {
   const { version } = findTable(db, table.id)!;
   const moment = { tableId: table.id, version, groupId, who, via, time: isoTime(now()) };

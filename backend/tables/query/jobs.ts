@@ -3,6 +3,7 @@ import { sortKey } from "#protocol/tables/sortKey.ts";
 import type { ReaderJobs } from "../../core/reader.ts";
 import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
 import { findCells, type SearchQuestion } from "./findCells.ts";
+import { type ListedQuestion, listRecords } from "./listed.ts";
 import { createLists } from "./lists.ts";
 import { findMatching, type MatchingQuestion } from "./matching.ts";
 import { type ListQuestion, recordList } from "./recordList.ts";
@@ -28,6 +29,7 @@ const jobs: ReaderJobs = ({ database }) => {
   return {
     linkable: answering((question: LinkableQuestion) => findLinkable(source, question)),
     findCells: answering((question: SearchQuestion) => findCells(source, lists, question)),
+    listed: (question: ListedQuestion) => source.atOnce(() => listRecords(source, lists, question)),
     matching: answering((question: MatchingQuestion) => findMatching(source, lists, question)),
     recordList: answering((question: ListQuestion) => recordList(source, lists, question)),
     viewRecords: answering((question: ViewRecordsQuestion) => viewRecords(source, lists, question)),

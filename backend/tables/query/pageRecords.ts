@@ -47,13 +47,22 @@ export function idsOf(
 }
 
 /** -1 for a record that isn't in this table. */
-export function numberOf(source: Source, { no }: Pick<TableRow, "no">, recordId: string): number {
-  const [row] = source.query<{ n: number }>({
-    text: "SELECT n FROM record_places WHERE record_id = ? AND table_no = ?",
-    values: [recordId, no],
-  });
-  return row?.n ?? -1;
-}
+export const numberOf = (source: Source, table: Pick<TableRow, "no">, recordId: string): number =>
+  numbersOf(source, table, [recordId])[0] ?? -1;
+
+/** Of those that are in this table, in any order. */
+export const numbersOf = (
+  source: Source,
+  { no }: Pick<TableRow, "no">,
+  recordIds: readonly string[],
+): number[] =>
+  source
+    .query<{ n: number }>({
+      text: `SELECT n FROM record_places
+        WHERE record_id IN (SELECT value FROM json_each(?)) AND table_no = ?`,
+      values: [JSON.stringify(recordIds), no],
+    })
+    .map(({ n }) => n);
 
 function readIds(source: Source, table: TableRow, ns: readonly number[]): TableRecord[] {
   const ids = idsOf(source, table, ns);

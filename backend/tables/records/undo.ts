@@ -4,9 +4,10 @@ import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import type { FieldsChange } from "../catalog/fieldHistory.ts";
 import { takeFieldsBack } from "../catalog/fieldsBack.ts";
+import type { StoredField } from "../fields.ts";
 import { inTurn } from "../inTurn.ts";
 import { type Admitted, fieldsFor } from "../rights.ts";
-import { findTable } from "../schema.ts";
+import { findTable, type TableRow } from "../schema.ts";
 import type { HistoryRow, WrittenVia } from "./history.ts";
 import { planRecordsBack } from "./takeBack.ts";
 import { writeRecords } from "./writeRecords.ts";
@@ -45,27 +46,52 @@ export function takeBackLast(
 ): Promise<UndoAnswer> {
   const { table, who } = admitted;
   return inTurn(`undo ${table.id} ${who.userId}`, async () => {
-    const { version } = findTable(backend.db, table.id)!;
-    const answer: UndoAnswer = {
-      done: false,
-      action: null,
-      operation_group_id: null,
-      latest_version: version,
-      previous_version: version,
-      skipped: [],
-      restorable_fields: [],
-      unrestorable_fields: [],
-    };
     const group = nextGroup(backend, admitted, direction);
-    if (!group) return answer;
-    Object.assign(answer, { done: true, action: group.action, operation_group_id: newId(backend.now()) });
-    await inSlices(steps(group.id, answer));
-    return answer;
+    if (!group) return emptyAnswer(backend, table);
+    const groupId = newId(backend.now());
+    const fields = fieldsFor(backend, admitted);
+    const answer = await takeGroupBack(backend, admitted, group.id, { direction, groupId, fields });
+    return { ...answer, action: group.action };
   });
+}
 
-  function* steps(groupId: string, answer: UndoAnswer) {
+function emptyAnswer({ db }: Backend, { id }: Pick<TableRow, "id">): UndoAnswer {
+  const version = findTable(db, id)?.version ?? 0;
+  return {
+    done: false,
+    action: null,
+    operation_group_id: null,
+    latest_version: version,
+    previous_version: version,
+    skipped: [],
+    restorable_fields: [],
+    unrestorable_fields: [],
+  };
+}
+
+interface TakingBack {
+  direction: Direction;
+  /** To which the changes belong that take it back. */
+  groupId: string;
+  /** Those that may change. */
+  fields: readonly StoredField[];
+}
+
+/** Takes back all that one group did and that still stands, the last piece first. */
+export async function takeGroupBack(
+  backend: Backend,
+  admitted: Admitted,
+  takenId: string,
+  { direction, groupId, fields }: TakingBack,
+): Promise<UndoAnswer> {
+  const { table, who } = admitted;
+  const answer = { ...emptyAnswer(backend, table), done: true, operation_group_id: groupId };
+  await inSlices(steps());
+  return answer;
+
+  function* steps() {
     for (let before = Number.MAX_SAFE_INTEGER; ;) {
-      const first = takeBackSome(groupId, before, answer);
+      const first = takeBackSome(before);
       if (first === undefined) return;
       before = first;
       yield;
@@ -73,25 +99,24 @@ export function takeBackLast(
   }
 
   /** What stands last of those before this one. Answers the first of them, if there were any. */
-  function takeBackSome(groupId: string, before: number, answer: UndoAnswer): number | undefined {
+  function takeBackSome(before: number): number | undefined {
     const { db } = backend;
     return db.transaction(() => {
       const found = db.all<HistoryRow>`SELECT no, version, group_id, record_id, action, changes FROM table_history
-        WHERE table_id = ${table.id} AND group_id = ${groupId} AND no < ${before} AND undone_by IS NULL
+        WHERE table_id = ${table.id} AND group_id = ${takenId} AND no < ${before} AND undone_by IS NULL
         ORDER BY no DESC LIMIT ${CHANGES_AT_ONCE}`;
       const rows = lastPiece(found.toReversed());
       const now = findTable(db, table.id);
       if (rows.length === 0 || !now) return undefined;
       const first = rows[0]!.no;
-      const own = answer.operation_group_id!;
-      db.run`UPDATE table_history SET undone_by = ${own} WHERE table_id = ${table.id} AND group_id = ${groupId}
+      db.run`UPDATE table_history SET undone_by = ${groupId} WHERE table_id = ${table.id} AND group_id = ${takenId}
         AND no >= ${first} AND no < ${before}`;
       if (rows[0]!.action === "schema") {
-        takeBackFields(rows[0]!, answer);
+        takeBackFields(rows[0]!);
         return first;
       }
-      const back = planRecordsBack(db, now, rows, fieldsFor(backend, admitted));
-      const written = writeRecords(backend, now, back.changes, { who, groupId: own, via: direction });
+      const back = planRecordsBack(db, now, rows, fields);
+      const written = writeRecords(backend, now, back.changes, { who, groupId, via: direction });
       const refused = written.refused.flatMap(({ record_id, field_id }) =>
         record_id && field_id ? [{ record_id, field_id }] : [],
       );
@@ -104,10 +129,9 @@ export function takeBackLast(
     });
   }
 
-  function takeBackFields({ changes, version }: HistoryRow, answer: UndoAnswer) {
+  function takeBackFields({ changes, version }: HistoryRow) {
     const change = JSON.parse(changes) as FieldsChange;
-    const step = { groupId: answer.operation_group_id!, via: direction };
-    const done = takeFieldsBack(backend, admitted, change, version, step);
+    const done = takeFieldsBack(backend, admitted, change, version, { groupId, via: direction });
     answer.restorable_fields.push(...done);
     answer.unrestorable_fields.push(...change.fields.filter((id) => !done.includes(id)));
     // a conversion changes all records

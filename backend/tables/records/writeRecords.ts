@@ -82,6 +82,8 @@ export interface WriteOptions {
   via: WrittenVia;
   /** By which records hang below others, though no view may say so yet. */
   parentFieldId?: string | undefined;
+  /** Whoever writes very many at once tells the windows by themselves, now and then. */
+  isQuiet?: boolean;
 }
 
 export interface WrittenRecords {
@@ -106,7 +108,7 @@ export function writeRecords(
   backend: Backend,
   { id: tableId }: Pick<TableRow, "id">,
   { create = [], update = [], remove = [], spread = [] }: RecordChanges,
-  { who, fields: allowed, groupId = newId(), via, parentFieldId }: WriteOptions,
+  { who, fields: allowed, groupId = newId(), via, parentFieldId, isQuiet }: WriteOptions,
 ): WrittenRecords {
   const { db, resources, storage, now } = backend;
   const isReturning = via === "undo" || via === "redo";
@@ -117,6 +119,7 @@ export function writeRecords(
     if (!table) throw failure("NOT_FOUND");
     const fields = fieldsOf(db, tableId);
     const byId = new Map(fields.map((field) => [field.id, field]));
+    const defaulting = fields.filter(({ default_value }) => default_value !== null);
     const primary = fields.find(({ is_primary }) => is_primary);
     const parents = createParentJudge(db, table, fields, parentFieldId);
     const name = recordsTable(table.no);
@@ -240,8 +243,8 @@ export function writeRecords(
 
     /** Those of fields of which nothing was said. */
     function defaultsBeside(sent: Readonly<Record<string, unknown>>) {
-      const all = applyFieldDefaultValues(sent, fields, who.userId, now());
-      return Object.fromEntries(Object.entries(all).filter(([id]) => !Object.hasOwn(sent, id)));
+      const unsaid = defaulting.filter(({ id }) => !Object.hasOwn(sent, id));
+      return applyFieldDefaultValues({}, unsaid, who.userId, now());
     }
 
     function updateAll() {
@@ -351,12 +354,13 @@ export function writeRecords(
         db.run`UPDATE tables SET record_count = record_count + ${counts.created - counts.removed}, updated_at = ${time}
           WHERE id = ${tableId}`;
         resources.changed("kivdata", tableId, { by: who.userId, change: "updated", run: who.run });
-        tellRecords(backend, table!, {
-          action: actionOf(counts, others.length),
-          ns,
-          removed: written.removed,
-          groupId,
-        });
+        if (!isQuiet)
+          tellRecords(backend, table!, {
+            action: actionOf(counts, others.length),
+            ns,
+            removed: written.removed,
+            groupId,
+          });
       }
       for (const [id, numbers] of touched) {
         const other = findTable(db, id);

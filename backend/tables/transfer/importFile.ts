@@ -1,0 +1,172 @@
+import { join } from "node:path";
+import {
+  type ImportColumn,
+  type ImportOptions,
+  type ImportPreview,
+  type ImportResult,
+  type ImportStage,
+  TABLE_EVENT,
+} from "#protocol/api/table.ts";
+import { roleOn } from "../../access/roles.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { Backend } from "../../core/backend.ts";
+import { SECOND } from "../../core/time.ts";
+import { tellTable } from "../events.ts";
+import { tableFailure } from "../failures.ts";
+import type { StoredField } from "../fields.ts";
+import { namesIn } from "../query/people.ts";
+import { type Admitted, fieldsFor, placeOf } from "../rights.ts";
+import { findTable, type TableRow } from "../schema.ts";
+import { askThread } from "./askThread.ts";
+import { issueText } from "./reading/issues.ts";
+import { canBeKey } from "./reading/lookUps.ts";
+import type { ImportPlan } from "./reading/planImport.ts";
+import type { TableFile } from "./reading/readRows.ts";
+import { reserveTable } from "./reserveTable.ts";
+import { writeImport } from "./writeImport.ts";
+
+const MOST_ISSUES = 1000;
+/** A window that hears nothing for long takes the import for stuck. */
+const HEARTBEAT = 5 * SECOND;
+
+interface FileOfPerson {
+  file: TableFile;
+  /** As their requests name it. */
+  language: string;
+}
+
+export function previewImport(
+  backend: Backend,
+  admitted: Admitted,
+  { file, language }: FileOfPerson,
+  { previewRows, makesFields = true }: { previewRows: number; makesFields?: boolean },
+): Promise<ImportPreview> {
+  const fields = fieldsFor(backend, admitted);
+  const target = { fields, isFresh: isFresh(admitted.table, fields), makesFields };
+  return askThread("survey", { file, language, previewRows, ...target });
+}
+
+/** Nobody has done anything to it yet: it was made for the file, whose first column brings the titles. */
+const isFresh = ({ record_count, schema_version }: TableRow, fields: readonly StoredField[]) =>
+  record_count === 0 && schema_version === 1 && fields.length === 1;
+
+/**
+ * Brings a file's rows into a table: first all of them are read and checked, then they are written in small pieces.
+ * Whatever ends that in between, the table is as before.
+ */
+export async function importFile(
+  backend: Backend,
+  admitted: Admitted,
+  { file, language }: FileOfPerson,
+  options: ImportOptions,
+  folder: string,
+): Promise<ImportResult> {
+  const { table, who } = admitted;
+  const release = reserveTable(table.id);
+  const tell = (stage: ImportStage, processed = 0, total = 0) =>
+    tellTable(backend, table, TABLE_EVENT.IMPORT, {
+      table_id: table.id,
+      processed,
+      total,
+      percentage: stage === "done" ? 100 : total > 0 ? Math.floor((processed * 100) / total) : 0,
+      stage,
+    });
+  const heartbeat = setInterval(() => tell("reading"), HEARTBEAT);
+  try {
+    tell("reading");
+    const fields = fieldsFor(backend, admitted);
+    const makesFields = options.auto_create_missing_fields !== false;
+    const mapping =
+      options.field_mapping ??
+      (await previewImport(backend, admitted, { file, language }, { previewRows: 0, makesFields }))
+        .field_mapping;
+    const columns = readMapping(mapping, fields, makesFields);
+    const path = join(folder, "plan");
+    const plan = await askThread("plan", {
+      file,
+      language,
+      path,
+      fields,
+      table,
+      mapping: columns,
+      database: backend.db.path,
+      people: peopleOf(backend, table),
+      readableLinks: fields.filter((field) => mayReadOther(backend, who.userId, field)).map(({ id }) => id),
+      skipsErrors: options.skip_errors === true,
+      keyFieldId: options.update_existing ? keyIn(options.primary_key_field, fields, columns) : undefined,
+    });
+    clearInterval(heartbeat);
+    if (plan.skipped > 0 && !options.skip_errors) return failed(plan, language);
+    if (table.record_count + plan.created > TABLE_LIMITS.records)
+      throw tableFailure("TABLE_FULL", { values: { limit: TABLE_LIMITS.records } });
+
+    const titleField = isFresh(table, fields) ? fields[0] : undefined;
+    const titles = columns.find((column) => column.field_id === titleField?.id && !column.is_skipped);
+    const written = await writeImport(backend, admitted, plan, {
+      path,
+      language,
+      skipsErrors: options.skip_errors === true,
+      titleName: titles?.name,
+      tell: (processed) => tell("writing", processed, plan.total - plan.skipped),
+      tellUndoing: () => tell("undoing"),
+    });
+    const issues = [...plan.issues, ...written.issues].slice(0, MOST_ISSUES);
+    const skipped = plan.skipped + written.skipped;
+    return {
+      created_count: written.created,
+      updated_count: written.updated,
+      skipped_count: skipped,
+      error_summary: skipped > 0 ? issueText("left_out", language, { count: skipped }) : "",
+      errors: issues,
+    };
+  } finally {
+    clearInterval(heartbeat);
+    release();
+    tell("done");
+  }
+}
+
+const failed = ({ issues, skipped }: ImportPlan, language: string): ImportResult => ({
+  created_count: 0,
+  updated_count: 0,
+  skipped_count: skipped,
+  error_summary: issueText("not_written", language, { count: skipped }),
+  errors: issues.slice(0, MOST_ISSUES),
+});
+
+/** What the person chose, as far as it still fits the table: each field once, and none that they may not see. */
+function readMapping(
+  mapping: readonly ImportColumn[],
+  fields: readonly StoredField[],
+  makesFields: boolean,
+): ImportColumn[] {
+  const taken = new Set<string>();
+  const columns = mapping.map((column): ImportColumn => {
+    const field = fields.find(({ id }) => id === column.field_id);
+    if (column.is_skipped) return column;
+    if (column.field_id !== null && (!field || taken.has(field.id))) throw tableFailure("MAPPING_OUTDATED");
+    if (field) taken.add(field.id);
+    return { ...column, is_skipped: !field && !makesFields };
+  });
+  if (columns.every(({ is_skipped }) => is_skipped)) throw tableFailure("NOTHING_TO_IMPORT");
+  return columns;
+}
+
+function keyIn(
+  named: string | undefined,
+  fields: readonly StoredField[],
+  columns: readonly ImportColumn[],
+): string {
+  const field = fields.find(({ id }) => id === named) ?? fields.find(({ name }) => name === named);
+  const isThere = columns.some(({ field_id, is_skipped }) => field_id === field?.id && !is_skipped);
+  if (!field || !isThere || !canBeKey(field)) throw tableFailure("KEY_FIELD_MISSING");
+  return field.id;
+}
+
+const peopleOf = ({ db, sessions }: Backend, table: TableRow) =>
+  [...namesIn(db, table)].filter(([id]) => sessions.roleIn(table.organization_id, id));
+
+function mayReadOther(backend: Backend, userId: string, { link, options }: StoredField): boolean {
+  const other = link === null ? undefined : findTable(backend.db, options.foreignTableId ?? "");
+  return other !== undefined && roleOn(backend, userId, placeOf(other)) !== null;
+}

@@ -1,0 +1,55 @@
+/** What a number in a workbook means, which only its format says. */
+export type NumberMeaning = "number" | "day" | "moment" | "clock" | "duration";
+
+/** Those that workbooks name without writing them down. */
+const KNOWN: Readonly<Record<number, NumberMeaning>> = {
+  ...each([14, 15, 16, 17, 27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58], "day"),
+  ...each([18, 19, 20, 21, 32, 33, 34, 35, 45, 47, 55, 56], "clock"),
+  22: "moment",
+  46: "duration",
+};
+
+function each(ids: readonly number[], meaning: NumberMeaning): Record<number, NumberMeaning> {
+  return Object.fromEntries(ids.map((id) => [id, meaning]));
+}
+
+export function meaningOfFormat(id: number, code: string | undefined): NumberMeaning {
+  if (code === undefined) return KNOWN[id] ?? "number";
+  if (/\[(h+|m+|s+)\]/i.test(code)) return "duration";
+  // texts, colours, conditions and blanks say nothing
+  const signs = code.replace(/"[^"]*"|\[[^\]]*\]|\\.|_.|\*./g, "").replace(/General/gi, "");
+  const hasClock = /[hs]/i.test(signs);
+  const hasDay = /[yd]/i.test(signs) || (/m/i.test(signs) && !hasClock);
+  if (hasDay) return hasClock ? "moment" : "day";
+  return hasClock ? "clock" : "number";
+}
+
+const [DAY_MS, HOUR_MS, MINUTE_MS] = [86_400_000, 3_600_000, 60_000];
+/** From the day 0 of workbooks to 1970. */
+const DAYS_TO_1970 = 25_569;
+const DAYS_TO_1904 = 1_462;
+
+/** "2027-01-31", "2027-01-31 09:30:00", "09:30:00" or "36:00:00". Plain days that carry a time keep it. */
+export function textOfDays(
+  days: number,
+  meaning: Exclude<NumberMeaning, "number">,
+  from1904: boolean,
+): string {
+  if (meaning === "duration" || (meaning === "clock" && days >= 0 && days < 1))
+    return clockText(Math.round(days * DAY_MS));
+  const shifted = days + (from1904 ? DAYS_TO_1904 : 0);
+  // the 29th of February 1900, which never was, counts
+  const real = !from1904 && shifted < 60 ? shifted + 1 : shifted;
+  // without rounding, 8:00 becomes 7:59:59.999
+  const date = new Date(Math.round(((real - DAYS_TO_1970) * DAY_MS) / 1000) * 1000);
+  if (Number.isNaN(date.getTime())) return String(days);
+  const [day = "", rest = ""] = date.toISOString().split("T");
+  const time = rest.slice(0, 8);
+  return time === "00:00:00" && meaning !== "moment" ? day : `${day} ${time}`;
+}
+
+function clockText(ms: number): string {
+  const size = Math.abs(ms);
+  const parts = [size / HOUR_MS, (size % HOUR_MS) / MINUTE_MS, (size % MINUTE_MS) / 1000];
+  return (ms < 0 ? "-" : "") + parts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
+}

@@ -1,0 +1,80 @@
+import type { ImportColumn } from "#protocol/api/table.ts";
+import { isPrimaryFieldAllowedType, isSystemField } from "#protocol/tables/fieldTypes.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
+import type { TableField } from "#protocol/tables/model.ts";
+import type { ColumnSurvey } from "./surveyColumns.ts";
+
+type Field = Pick<TableField, "id" | "name" | "field_type" | "is_primary">;
+
+interface Target {
+  fields: readonly Field[];
+  /** Has no records yet, and only the field that every new table has. */
+  isFresh: boolean;
+  /** Makes fields for columns that none is like. */
+  makesFields: boolean;
+}
+
+/** Files hold their names only; the table's own programs fill these. */
+export const canBeImported = ({ field_type }: Pick<Field, "field_type">) =>
+  !isSystemField(field_type) && field_type !== "attachment";
+
+/** Each column goes to the field of its name, or makes one. Columns without a name and without cells stay out. */
+export function proposeMapping(
+  names: readonly string[],
+  surveys: readonly (ColumnSurvey | undefined)[],
+  { fields, isFresh, makesFields }: Target,
+  /** What a column without a name is called. */
+  unnamed: (index: number) => string,
+): ImportColumn[] {
+  const free = new Set(fields);
+  const taken = new Set(fields.map(({ name }) => plain(name)));
+  let room = TABLE_LIMITS.fields - fields.length;
+  // a table that was made for this file gets its titles from the first column that can be one
+  const titles = isFresh && makesFields ? titleColumn(names, surveys, fields) : -1;
+
+  return Array.from({ length: Math.max(names.length, surveys.length) }, (_, index) => index)
+    .filter((index) => names[index] || surveys[index])
+    .map((index): ImportColumn => {
+      const survey = surveys[index] ?? { field_type: "text", samples: [] };
+      const name = names[index]?.slice(0, 100).trim() || unnamed(index);
+      const field = index === titles ? fields[0] : findField(name);
+      if (field) free.delete(field);
+      if (index === titles) taken.add(plain(name));
+      const isWritable = !field || canBeImported(field);
+      const isNew = !field && makesFields && room-- > 0;
+      return {
+        index,
+        name: isNew ? freeName(name) : name,
+        field_id: isWritable ? (field?.id ?? null) : null,
+        field_type: field?.field_type ?? survey.field_type,
+        is_skipped: !isWritable || (!field && !isNew),
+        ...(survey.writing && { writing: survey.writing }),
+        samples: survey.samples,
+      };
+    });
+
+  function findField(name: string): Field | undefined {
+    const like = [...free].filter((field) => plain(field.name) === plain(name));
+    return like.find((field) => field.name === name) ?? like[0];
+  }
+
+  function freeName(name: string): string {
+    let wanted = name;
+    for (let count = 2; taken.has(plain(wanted)); count++) wanted = `${name} ${count}`;
+    taken.add(plain(wanted));
+    return wanted;
+  }
+}
+
+function titleColumn(
+  names: readonly string[],
+  surveys: readonly (ColumnSurvey | undefined)[],
+  fields: readonly Field[],
+): number {
+  if (names.some((name) => plain(name) === plain(fields[0]!.name))) return -1;
+  return names.findIndex(
+    (name, index) => name && isPrimaryFieldAllowedType(surveys[index]?.field_type ?? "text"),
+  );
+}
+
+const plain = (name: string) => name.trim().toLowerCase();

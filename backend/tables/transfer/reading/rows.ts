@@ -1,0 +1,43 @@
+import type { ImportIssue } from "#protocol/api/table.ts";
+
+/**
+ * What a file says in one cell. Days and times of workbooks come as text, "2027-01-31" or "2027-01-31 09:30:00"; only
+ * JSON has lists and objects.
+ */
+export type FileCell = string | number | boolean | null | object;
+
+/** Answers false when it wants no more. The number is the row's own in the file, from 1. */
+export type TakeRow = (cells: readonly FileCell[], row: number) => boolean | void;
+
+/** What a reader tells beside the rows. The first row that it gives names the columns. */
+export interface FileFacts {
+  /** Of a workbook, those that aren't hidden. */
+  sheetNames: string[];
+  sheetName: string | null;
+  /** In the file itself; their words are added by whoever knows the person's language. */
+  problems: FileProblem[];
+  /** Its texts stand in a language that writes 0,5. */
+  isCommaLikely: boolean;
+}
+
+export type FileProblem = Pick<ImportIssue, "row"> & {
+  code: "formulas_without_result" | "quote_never_ends" | "errors_in_cells";
+  count: number;
+};
+
+export type UnreadReason =
+  | "FILE_KIND_UNSUPPORTED"
+  | "FILE_DAMAGED"
+  | "FILE_EMPTY"
+  | "FILE_LOCKED"
+  | "FILE_TOO_LARGE"
+  | "SHEET_GONE";
+
+/** Why nothing of a file can be read. Travels between threads by its message. */
+export class UnreadFile extends Error {
+  readonly reason: UnreadReason;
+  constructor(reason: UnreadReason, cause?: unknown) {
+    super(reason, { cause });
+    this.reason = reason;
+  }
+}

@@ -1,0 +1,138 @@
+import type { CellWriting } from "#protocol/api/table.ts";
+import { isDay, readDay, readInstant } from "#protocol/tables/dates.ts";
+import type { FieldType } from "#protocol/tables/fieldTypes.ts";
+import type { FileCell } from "./rows.ts";
+import { dayIn, markIn, numberIn } from "./writtenValues.ts";
+
+/** What the cells of one column have in common. */
+export interface ColumnSurvey {
+  field_type: FieldType;
+  writing?: CellWriting;
+  samples: string[];
+}
+
+const SAMPLES = 5;
+const MOST_CHOICES = 20;
+const LEAST_USES = 3;
+const LONGEST_CHOICE = 50;
+/** A column in which so many cells were nothing but text isn't looked at any further. */
+const TEXTS_ENOUGH = 200;
+
+const KINDS = ["number", "decimal_comma", "day", "day_first", "month_first", "checkbox"] as const;
+type Kind = (typeof KINDS)[number];
+
+interface Tally extends Record<Kind, number> {
+  filled: number;
+  texts: number;
+  /** How often each occurs, as long as these can be choices. */
+  uses: Map<string, number> | undefined;
+  samples: string[];
+}
+
+/**
+ * Goes through all cells of a file: a column is only called a number, a day, a mark or a choice where every filled cell
+ * fits.
+ */
+export function createSurvey() {
+  const tallies: Tally[] = [];
+  return {
+    add(cells: readonly FileCell[]) {
+      for (let column = 0; column < cells.length; column++) {
+        const cell = cells[column];
+        if (cell !== null && cell !== undefined && cell !== "") count((tallies[column] ??= newTally()), cell);
+      }
+    },
+
+    /** By their places; undefined for those that are empty. */
+    columns: (habits: Habits): (ColumnSurvey | undefined)[] =>
+      Array.from(tallies, (tally) => tally && conclude(tally, habits)),
+  };
+}
+
+/** Decides where "1.234" and "1/2/2027" may be either. */
+export interface Habits {
+  isCommaLikely: boolean;
+  isMonthFirst: boolean;
+}
+
+const newTally = (): Tally => ({
+  ...(Object.fromEntries(KINDS.map((kind) => [kind, 0])) as Record<Kind, number>),
+  filled: 0,
+  texts: 0,
+  uses: new Map(),
+  samples: [],
+});
+
+function count(tally: Tally, cell: NonNullable<FileCell>) {
+  tally.filled++;
+  if (tally.samples.length < SAMPLES) tally.samples.push(sampleOf(cell));
+  if (typeof cell === "number") {
+    tally.number++;
+    tally.decimal_comma++;
+    tally.uses = undefined;
+  } else if (typeof cell === "boolean") tally.checkbox++;
+  else if (typeof cell === "object") tally.uses = undefined;
+  else {
+    const { uses } = tally;
+    if (uses && cell.length <= LONGEST_CHOICE && (uses.has(cell) || uses.size < MOST_CHOICES))
+      uses.set(cell, (uses.get(cell) ?? 0) + 1);
+    else tally.uses = undefined;
+    if (tally.texts < TEXTS_ENOUGH) countText(tally, cell);
+  }
+}
+
+function countText(tally: Tally, text: string) {
+  const kinds = kindsOf(text);
+  if (kinds.length === 0) tally.texts++;
+  for (const kind of kinds) tally[kind]++;
+}
+
+function kindsOf(text: string): Kind[] {
+  if (markIn(text) !== undefined) return ["checkbox"];
+  // letters without a figure are neither of the others
+  if (!/\d/.test(text) || text.length > 40) return [];
+  const kinds: Kind[] = [];
+  // numbers of goods and of telephones keep their zeros
+  if (!/^\s*\+?0\d/.test(text)) {
+    if (numberIn(text) !== undefined) kinds.push("number");
+    if (numberIn(text, true) !== undefined) kinds.push("decimal_comma");
+  }
+  const isPlain =
+    isDay(text) || (/\D/.test(text) && (readDay(text) ?? readInstant(text, "UTC")) !== undefined);
+  if (isPlain) kinds.push("day");
+  if (dayIn(text, "day_first")) kinds.push("day_first");
+  if (dayIn(text, "month_first")) kinds.push("month_first");
+  return kinds;
+}
+
+function conclude(tally: Tally, { isCommaLikely, isMonthFirst }: Habits): ColumnSurvey {
+  const { filled, samples } = tally;
+  const numbers = better(tally, ["number", "decimal_comma"], isCommaLikely);
+  const days = better(tally, ["day_first", "month_first"], isMonthFirst);
+  // also where some cells don't fit, the others say how they are written
+  const writing =
+    tally[days] > Math.max(tally.day, tally[numbers])
+      ? days
+      : numbers === "decimal_comma" && tally.decimal_comma > 0
+        ? numbers
+        : undefined;
+  return { field_type: typeOf(), ...(writing && { writing }), samples };
+
+  function typeOf(): FieldType {
+    if (tally.checkbox === filled) return "checkbox";
+    if (tally[numbers] === filled) return "number";
+    if (tally.day === filled || tally[days] === filled) return "date";
+    const uses = [...(tally.uses?.values() ?? [])];
+    if (uses.length > 1 && uses.every((times) => times >= LEAST_USES)) return "select";
+    return samples.some((sample) => sample.includes("\n")) ? "long_text" : "text";
+  }
+}
+
+/** The one that fits more cells; of equals the second where habits say so. */
+function better<One extends Kind>(tally: Tally, [one, other]: readonly [One, One], isOther: boolean): One {
+  if (tally[one] === tally[other]) return isOther ? other : one;
+  return tally[one] > tally[other] ? one : other;
+}
+
+const sampleOf = (cell: FileCell): string =>
+  (typeof cell === "object" && cell !== null ? JSON.stringify(cell) : String(cell ?? "")).slice(0, 200);

@@ -1,0 +1,59 @@
+import type { ImportColumn, ImportPreview } from "#protocol/api/table.ts";
+import { textIn } from "../../../core/failure.ts";
+import type { StoredField } from "../../fields.ts";
+import { belowHeading } from "./heading.ts";
+import { problemIssue } from "./issues.ts";
+import { proposeMapping } from "./proposeMapping.ts";
+import { readRows, type TableFile } from "./readRows.ts";
+import { UnreadFile } from "./rows.ts";
+import { createSurvey } from "./surveyColumns.ts";
+
+export interface FileToSurvey {
+  file: TableFile;
+  fields: readonly StoredField[];
+  isFresh: boolean;
+  makesFields: boolean;
+  language: string;
+  previewRows?: number;
+}
+
+/** What a file holds, and where each of its columns would go. */
+export async function surveyFile({
+  file,
+  previewRows = 0,
+  language,
+  ...target
+}: FileToSurvey): Promise<ImportPreview> {
+  const survey = createSurvey();
+  const rows: string[][] = [];
+  let names: readonly string[] = [];
+  let total = 0;
+  const below = belowHeading(
+    (heading) => (names = heading),
+    (cells) => {
+      total++;
+      survey.add(cells);
+      if (rows.length < previewRows) rows.push(cells.map((cell) => textOf(cell)));
+    },
+  );
+  const facts = await readRows(file, below.take);
+  below.end();
+  if (names.length === 0) throw new UnreadFile("FILE_EMPTY");
+
+  const isMonthFirst = /^en(-US)?$/i.test(language.split(/[,;]/)[0]!.trim());
+  const surveys = survey.columns({ isCommaLikely: facts.isCommaLikely, isMonthFirst });
+  const mapping = proposeMapping(names, surveys, target, (index) =>
+    textIn(language, { zh: `列 ${index + 1}`, en: `Column ${index + 1}` }),
+  );
+  return {
+    stats: { total_rows: total, preview_rows: rows.length, field_count: mapping.length },
+    field_mapping: mapping satisfies ImportColumn[],
+    validation_issues: facts.problems.map((problem) => problemIssue(problem, language)),
+    rows,
+    sheet_names: facts.sheetNames,
+    sheet_name: facts.sheetName,
+  };
+}
+
+const textOf = (cell: unknown) =>
+  (typeof cell === "object" && cell !== null ? JSON.stringify(cell) : String(cell ?? "")).slice(0, 1000);

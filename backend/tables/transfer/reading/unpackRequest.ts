@@ -1,0 +1,50 @@
+import { openAsBlob } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
+
+export interface RequestToUnpack {
+  /** Of its body. */
+  path: string;
+  contentType: string;
+  /** Where the file is laid that it carries. */
+  filePath: string;
+}
+
+export interface UnpackedRequest {
+  /** Everything beside the file; of forms as text. */
+  members: Record<string, unknown>;
+  /** As the form names it. */
+  fileName: string;
+  hasFile: boolean;
+}
+
+const TEXTS = { csv_content: "table.csv", json_content: "table.json" };
+
+/** Takes a request apart that may be very long: a form with a file, or JSON that holds the file's text. */
+export async function unpackRequest({
+  path,
+  contentType,
+  filePath,
+}: RequestToUnpack): Promise<UnpackedRequest> {
+  if (!contentType.startsWith("multipart/")) {
+    const members = JSON.parse(await readFile(path, "utf8")) as Record<string, unknown>;
+    for (const [name, fileName] of Object.entries(TEXTS)) {
+      const { [name]: content, ...others } = members;
+      if (typeof content !== "string") continue;
+      await writeFile(filePath, content);
+      return { members: others, fileName, hasFile: true };
+    }
+    return { members, fileName: "", hasFile: false };
+  }
+  const form = await new Response(await openAsBlob(path), {
+    headers: { "Content-Type": contentType },
+  }).formData();
+  const members: Record<string, unknown> = {};
+  let fileName: string | undefined;
+  for (const [name, value] of form)
+    if (typeof value === "string") members[name] = value;
+    else if (name === "file") {
+      fileName = value.name;
+      await writeFile(filePath, value.stream());
+    }
+  return { members, fileName: fileName ?? "", hasFile: fileName !== undefined };
+}

@@ -1,0 +1,58 @@
+import { isDay } from "#protocol/tables/dates.ts";
+
+const PLAIN = /^[+-]?\d+(?:\.\d+)?(?:e[+-]?\d+)?$/i;
+/** "¥1,234.50", "(5)", "12 %", "1 234,5 EUR": sign, currency, figures, and what stands behind them. */
+const DRESSED =
+  /^(\()?\s*([+\-−])?\s*(?:\p{Sc}|[A-Z]{3}\s)?\s*([+\-−])?([\d.,'’\s]*\d)\s*(%|\p{Sc}|[A-Z]{3}|元)?\s*\)?$/u;
+const FIGURES = {
+  point: /^(?:\d{1,3}(?:[,'’\s]\d{3})+|\d*)(?:\.\d+)?$/,
+  comma: /^(?:\d{1,3}(?:[.'’\s]\d{3})+|\d*)(?:,\d+)?$/,
+};
+/** Beyond these a number would become another one. */
+const MOST_DIGITS = 15;
+
+/** A number as people and programs write it; undefined for anything else, and where it has too many digits. */
+export function numberIn(text: string, hasComma = false): number | undefined {
+  const trimmed = text.trim();
+  if (!hasComma && PLAIN.test(trimmed)) return exact(trimmed, Number(trimmed));
+  const [whole, bracket, sign, laterSign, figures = "", unit] = DRESSED.exec(trimmed) ?? [];
+  if (!whole || !FIGURES[hasComma ? "comma" : "point"].test(figures)) return undefined;
+  const plain = hasComma
+    ? figures.replace(/[.'’\s]/g, "").replace(",", ".")
+    : figures.replace(/[,'’\s]/g, "");
+  const size = Number(plain);
+  const number = bracket || (sign ?? laterSign ?? "+") !== "+" ? -size : size;
+  return exact(plain, unit === "%" ? Number((number / 100).toPrecision(MOST_DIGITS)) : number);
+}
+
+const exact = (text: string, number: number) =>
+  Number.isFinite(number) && (text.length <= MOST_DIGITS || text.replace(/\D/g, "").length <= MOST_DIGITS)
+    ? number
+    : undefined;
+
+const DATE = /^(\d{1,2})([./-])(\d{1,2})\2(\d{4}|\d{2})(?:,?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?\s*([ap]m)?)?$/i;
+
+/** "31.1.2027 9:30" as "2027-01-31 09:30:00"; undefined for what is no such day. */
+export function dayIn(text: string, writing: "day_first" | "month_first"): string | undefined {
+  const parts = DATE.exec(text.trim());
+  if (!parts) return undefined;
+  const [, first = "", , second = "", year = "", hour, minute, seconds = "00", half] = parts;
+  const [day, month] = writing === "day_first" ? [first, second] : [second, first];
+  const whole = year.length === 4 ? year : String(Number(year) + (Number(year) < 70 ? 2000 : 1900));
+  const date = `${whole}-${month.padStart(2, "0")}-${day.padStart(2, "0")}`;
+  if (!isDay(date)) return undefined;
+  if (hour === undefined) return date;
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
+  return `${date} ${String(hours).padStart(2, "0")}:${minute}:${seconds}`;
+}
+
+const MARKS: ReadonlyMap<string, boolean> = new Map([
+  ...["true", "yes", "是", "ja", "oui", "sí", "はい", "예", "✓", "☑", "√"].map(
+    (word) => [word, true] as const,
+  ),
+  ...["false", "no", "否", "nein", "non", "いいえ", "아니요", "✗", "☐", "×"].map(
+    (word) => [word, false] as const,
+  ),
+]);
+
+export const markIn = (text: string): boolean | undefined => MARKS.get(text.trim().toLowerCase());

@@ -1,0 +1,256 @@
+import { open } from "node:fs/promises";
+import { type ImportIssue, TABLE_EVENT } from "#protocol/api/table.ts";
+import { newId } from "#protocol/ids.ts";
+import type { Backend } from "../../core/backend.ts";
+import type { Actor } from "../../core/resourceDesk.ts";
+import { inSlices } from "../../core/slices.ts";
+import { createFields, updateField } from "../catalog/changeFields.ts";
+import { tellTable } from "../events.ts";
+import { fieldsOf, type StoredField } from "../fields.ts";
+import { refusalText } from "../records/refusals.ts";
+import { takeGroupBack } from "../records/undo.ts";
+import { writeRecords, type WrittenRecords } from "../records/writeRecords.ts";
+import type { Admitted } from "../rights.ts";
+import { findTable, type TableRow } from "../schema.ts";
+import type { ImportPlan, PlannedSlice } from "./reading/planImport.ts";
+import { reserveTable } from "./reserveTable.ts";
+
+const IMPORT = "table-import";
+
+/** How often windows hear of new records: each time they ask for those in sight. */
+const TELL_EVERY_MS = 500;
+/** They learn which ones have changed as long as these are few. */
+const IDS_TOLD = 1000;
+
+interface Writing {
+  /** Of the plan. */
+  path: string;
+  language: string;
+  skipsErrors: boolean;
+  /** What the field of the records' titles is called from now on. */
+  titleName: string | undefined;
+  tell(processed: number): void;
+  tellUndoing(): void;
+}
+
+interface Written {
+  created: number;
+  updated: number;
+  skipped: number;
+  issues: ImportIssue[];
+}
+
+/** By which the next start finds what a half import has left. */
+interface Begun {
+  tableId: string;
+  groupId: string;
+}
+
+/**
+ * Writes what was planned in pieces, so that everybody else is served in between. All of it is one step to undo, and
+ * what comes to nothing is taken back: right away, or at the next start.
+ */
+export async function writeImport(
+  backend: Backend,
+  admitted: Admitted,
+  plan: ImportPlan,
+  writing: Writing,
+): Promise<Written> {
+  const { table, who } = admitted;
+  const about: Begun = { tableId: table.id, groupId: newId(backend.now()) };
+  const outcome = await backend.jobs.run(IMPORT, { userId: who.userId, about }, async ({ signal }) => {
+    try {
+      return await writePlan(backend, admitted, plan, { ...writing, groupId: about.groupId, signal });
+    } catch (error) {
+      // the backend ends: its next start takes it back
+      if (signal.aborted) throw error;
+      writing.tellUndoing();
+      await takeImportBack(backend, who, about);
+      return { error };
+    }
+  });
+  if (!("error" in outcome)) return outcome;
+  if (outcome.error instanceof RefusedRows) return { ...outcome.error.written, created: 0, updated: 0 };
+  throw outcome.error;
+}
+
+/** To be called at the start. */
+export function takeHalfImportsBack(backend: Backend) {
+  backend.jobs.resume<Begun>(IMPORT, async ({ userId, about }) => {
+    const release = reserveTable(about.tableId);
+    await takeImportBack(backend, { userId }, about).finally(release);
+  });
+}
+
+async function takeImportBack(backend: Backend, who: Actor, { tableId, groupId }: Begun) {
+  const { db } = backend;
+  const table = findTable(db, tableId);
+  if (!table) return;
+  const own = `${groupId} back`;
+  const fields = fieldsOf(db, tableId);
+  const admitted: Admitted = { who, table, role: "manager" };
+  await takeGroupBack(backend, admitted, groupId, { direction: "undo", groupId: own, fields });
+  // nobody wants to do half an import again
+  db.run`UPDATE table_history SET undone_by = ${groupId} WHERE table_id = ${tableId} AND group_id = ${own}`;
+}
+
+/** Somebody has changed the table since the file was checked. */
+class RefusedRows extends Error {
+  readonly written: Written;
+  constructor(written: Written) {
+    super("The table doesn't take these records.");
+    this.written = written;
+  }
+}
+
+async function writePlan(
+  backend: Backend,
+  admitted: Admitted,
+  plan: ImportPlan,
+  {
+    path,
+    language,
+    skipsErrors,
+    titleName,
+    tell,
+    groupId,
+    signal,
+  }: Writing & { groupId: string; signal: AbortSignal },
+): Promise<Written> {
+  const { db } = backend;
+  const { table, who } = admitted;
+  const written: Written = { created: 0, updated: 0, skipped: 0, issues: [] };
+  const news = createNews(backend, table, groupId);
+  let known: { version?: number | undefined; fields: ReadonlyMap<string, StoredField> } = {
+    fields: new Map(),
+  };
+
+  const made = plan.newFields.map(({ id, ...field }) => ({
+    ...field,
+    id,
+    ...choicesFor(plan.newChoices[id]),
+  }));
+  if (made.length > 0) createFields(backend, admitted, made, { groupId, via: "import" });
+
+  const file = await open(path);
+  try {
+    for await (const line of file.readLines()) {
+      signal.throwIfAborted();
+      await inSlices(once(() => writeSlice(JSON.parse(line) as PlannedSlice)));
+      if (news.tellIfDue()) tell(written.created + written.updated + written.skipped);
+    }
+  } finally {
+    news.tell();
+    await file.close();
+  }
+  await finishFields();
+  return written;
+
+  /** Somebody may change them meanwhile. */
+  function currentFields(): ReadonlyMap<string, StoredField> {
+    const version = findTable(db, table.id)?.schema_version;
+    if (version !== known.version)
+      known = { version, fields: new Map(fieldsOf(db, table.id).map((field) => [field.id, field])) };
+    return known.fields;
+  }
+
+  function writeSlice(slice: PlannedSlice) {
+    const fields = currentFields();
+    const rows = new Map<string, number>();
+    const create = slice.create.map(({ row, cells }) => {
+      const id = newId(backend.now());
+      rows.set(id, row);
+      return { id, fields: cellsOf(cells, (field) => field.default_value !== null) };
+    });
+    const update = slice.update.map(({ row, id, cells }) => {
+      rows.set(id, row);
+      return { id, fields: cellsOf(cells, () => true) };
+    });
+    const done = writeRecords(
+      backend,
+      table,
+      { create, update },
+      { who, groupId, via: "import", isQuiet: true },
+    );
+    news.add(done);
+    written.created += done.created.length;
+    written.updated += done.updated.length;
+    for (const refusal of done.refused) {
+      const row = rows.get(refusal.record_id ?? "");
+      const message = refusalText(refusal, [...fields.values()], language);
+      written.issues.push({ type: "refused", ...(row !== undefined && { row }), message });
+    }
+    written.skipped += new Set(done.refused.map(({ record_id }) => record_id)).size;
+    if (done.refused.length > 0 && !skipsErrors) throw new RefusedRows(written);
+
+    /** Without those of fields that somebody has deleted meanwhile, and without empty ones where they say nothing. */
+    function cellsOf(
+      cells: PlannedSlice["create"][number]["cells"],
+      saysEmpty: (field: StoredField) => boolean,
+    ) {
+      const record: Record<string, unknown> = {};
+      for (const [index, id] of plan.fieldIds.entries()) {
+        const [field, cell] = [fields.get(id), cells[index]];
+        if (field && (cell !== null || saysEmpty(field))) record[id] = cell;
+      }
+      return record;
+    }
+  }
+
+  /** Fields that were there before the import change last, when nothing of it is taken back any more. */
+  async function finishFields() {
+    for (const field of fieldsOf(db, table.id)) {
+      const isNew = plan.newFields.some(({ id }) => id === field.id);
+      const { choices = [] } = isNew ? {} : (choicesFor(plan.newChoices[field.id]).options ?? {});
+      const name = field.is_primary ? titleName : undefined;
+      if (choices.length === 0 && name === undefined) continue;
+      const options = { ...field.options, choices: [...(field.options.choices ?? []), ...choices] };
+      await updateField(backend, admitted, field, {
+        ...(name !== undefined && { name }),
+        ...(choices.length > 0 && { options }),
+      }).catch((error: unknown) => console.warn("[backend] a field stays as it was after an import:", error));
+    }
+  }
+}
+
+const choicesFor = (values: readonly string[] | undefined) =>
+  values ? { options: { choices: values.map((value) => ({ value, label: value })) } } : {};
+
+function* once(work: () => void) {
+  yield work();
+}
+
+/** Tells windows now and then what was written since the last time. */
+function createNews(backend: Backend, table: TableRow, groupId: string) {
+  let since: number | undefined;
+  let latest = 0;
+  let ids: string[] = [];
+  let last = performance.now();
+
+  const news = {
+    add({ previousVersion, version, created, updated }: WrittenRecords) {
+      since ??= previousVersion;
+      latest = version;
+      ids.push(...created, ...updated);
+    },
+    tell() {
+      if (since === undefined || since === latest) return;
+      tellTable(backend, table, TABLE_EVENT.DELTA, {
+        table_id: table.id,
+        action: "records.changed",
+        record_ids: ids.length > IDS_TOLD ? [] : ids,
+        latest_version: latest,
+        previous_version: since,
+        operation_group_id: groupId,
+        metadata: { total: findTable(backend.db, table.id)?.record_count ?? 0 },
+      });
+      [since, ids, last] = [undefined, [], performance.now()];
+    },
+    tellIfDue(): boolean {
+      const isDue = performance.now() - last >= TELL_EVERY_MS;
+      if (isDue) news.tell();
+      return isDue;
+    },
+  };
+  return news;
+}

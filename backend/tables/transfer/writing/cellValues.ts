@@ -1,0 +1,61 @@
+import { cellText } from "#protocol/tables/cellText.ts";
+import { classOfField } from "#protocol/tables/fieldTypes.ts";
+import type { CellValue } from "#protocol/tables/model.ts";
+import type { StoredField } from "../../fields.ts";
+import type { SheetCell } from "./xlsxFile.ts";
+
+/** What a cell of this field says in a file for other programs. */
+export type WriteCell<Written> = (value: CellValue | undefined) => Written;
+
+/** People by their ids. */
+export type PeopleNames = ReadonlyMap<string, string>;
+
+/** As people read it. */
+export function textWriter(field: StoredField, people: PeopleNames): WriteCell<string> {
+  if (classOfField(field.field_type) !== "user") return (value) => cellText(field, value);
+  return (value) =>
+    [value ?? []]
+      .flat()
+      .map((id) => people.get(id as string) ?? String(id))
+      .join(", ");
+}
+
+/** For a line of text that programs read: numbers stay numbers. */
+export function plainWriter(
+  field: StoredField,
+  people: PeopleNames,
+): WriteCell<string | number | boolean | null> {
+  const textOf = textWriter(field, people);
+  const keeps = classOfField(field.field_type) === "number" && field.field_type !== "percent";
+  return (value) =>
+    value === undefined
+      ? null
+      : typeof value === "boolean" || (keeps && typeof value === "number")
+        ? value
+        : textOf(value);
+}
+
+/** For a workbook, which tells numbers, days and texts apart. */
+export function sheetWriter(field: StoredField, people: PeopleNames): WriteCell<SheetCell> {
+  const plainOf = plainWriter(field, people);
+  if (field.field_type === "percent")
+    return (value) => (typeof value === "number" ? { value, style: "percent" } : null);
+  if (classOfField(field.field_type) !== "date") return plainOf;
+  const known = new Map<CellValue, SheetCell>();
+  return (value) => {
+    if (value === undefined) return null;
+    const cell = known.get(value) ?? dayCell(String(plainOf(value)));
+    // a column holds the same days again and again
+    if (known.size < 50_000) known.set(value, cell);
+    return cell;
+  };
+}
+
+const FIRST_DAY = Date.UTC(1900, 2, 1);
+
+/** Workbooks count days; those before March 1900 are counted differently by different programs. */
+function dayCell(text: string): SheetCell {
+  const time = Date.parse(`${text.replace(" ", "T")}${text.includes(" ") ? "Z" : ""}`);
+  if (!(time >= FIRST_DAY)) return text;
+  return { value: time / 86_400_000 + 25_569, style: text.includes(" ") ? "time" : "date" };
+}

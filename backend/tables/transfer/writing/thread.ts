@@ -1,0 +1,97 @@
+// Runs in a thread of its own, beside what people do with the table.
+import { once } from "node:events";
+import { createWriteStream } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { finished } from "node:stream/promises";
+import type { TableRecord } from "#protocol/tables/model.ts";
+import { CSV_BEGIN, csvLine } from "../../../core/csv.ts";
+import type { StoredField } from "../../fields.ts";
+import { openSource } from "../../query/source.ts";
+import { readRecords } from "../../recordRows.ts";
+import type { TableRow } from "../../schema.ts";
+import { plainWriter, sheetWriter, textWriter, type WriteCell } from "./cellValues.ts";
+import { joinPdfs } from "./joinPdfs.ts";
+import { htmlPage, type PrintedTable } from "./printedTable.ts";
+import { createXlsxFile } from "./xlsxFile.ts";
+
+export interface FileToWrite extends PrintedTable {
+  format: "csv" | "excel" | "pdf";
+  /** Of a PDF a piece of this name, with its number behind it, for each run of records. */
+  path: string;
+  database: string;
+  table: Pick<TableRow, "id" | "no">;
+  /** In the order of the columns. */
+  fields: readonly StoredField[];
+  /** The numbers of the records, in their order. */
+  records: Int32Array;
+  people: readonly (readonly [id: string, name: string])[];
+  hasHeading: boolean;
+  sheetName: string;
+}
+
+/** As many as the browser draws at once. */
+const PRINTED_AT_ONCE = 5000;
+const READ_AT_ONCE = 500;
+
+/** Answers the paths of what it has written. */
+export default async function write(job: FileToWrite | { join: string[]; path: string }): Promise<string[]> {
+  if ("join" in job) {
+    await joinPdfs(job.join, job.path);
+    return [job.path];
+  }
+  if (job.format === "csv") return [await writeCsv(job)];
+  return job.format === "excel" ? [await writeWorkbook(job)] : writePages(job);
+}
+
+async function writeCsv(job: FileToWrite): Promise<string> {
+  const rows = rowsOf(job, plainWriter);
+  const file = createWriteStream(job.path);
+  file.write(CSV_BEGIN + (job.hasHeading ? csvLine(job.fields.map(({ name }) => name)) : ""));
+  for (const some of rows) if (!file.write(some.map(csvLine).join(""))) await once(file, "drain");
+  file.end();
+  await finished(file);
+  return job.path;
+}
+
+async function writeWorkbook(job: FileToWrite): Promise<string> {
+  const widths = job.fields.map(({ name, width }) =>
+    width === null ? Math.min(40, Math.max(14, name.length * 2)) : Math.round(width / 8),
+  );
+  const { sheetName: name, hasHeading } = job;
+  const file = await createXlsxFile(job.path, { name, widths, hasHeading });
+  if (hasHeading) await file.write(file.row(job.fields.map((field) => field.name)));
+  for (const some of rowsOf(job, sheetWriter)) await file.write(some.map(file.row).join(""));
+  await file.close();
+  return job.path;
+}
+
+async function writePages(job: FileToWrite): Promise<string[]> {
+  const paths: string[] = [];
+  let rows: string[][] = [];
+  const writePage = async () => {
+    const path = `${job.path}${paths.length}`;
+    await writeFile(path, htmlPage(job, rows, paths.length === 0));
+    paths.push(path);
+    rows = [];
+  };
+  for (const some of rowsOf(job, textWriter)) {
+    rows.push(...some);
+    if (rows.length >= PRINTED_AT_ONCE) await writePage();
+  }
+  if (rows.length > 0 || paths.length === 0) await writePage();
+  return paths;
+}
+
+/** Some rows at a time: a long reading would keep the database from tidying up. */
+function* rowsOf<Written>(
+  { database, table, fields, records, people }: FileToWrite,
+  writerFor: (field: StoredField, people: ReadonlyMap<string, string>) => WriteCell<Written>,
+): Generator<Written[][]> {
+  const source = openSource(database);
+  const names = new Map(people);
+  const columns = fields.map((field) => ({ id: field.id, write: writerFor(field, names) }));
+  const rowOf = ({ fields: cells }: TableRecord) =>
+    columns.map(({ id, write: writeCell }) => writeCell(cells[id]));
+  for (let at = 0; at < records.length; at += READ_AT_ONCE)
+    yield readRecords(source, table, fields, [...records.subarray(at, at + READ_AT_ONCE)]).map(rowOf);
+}
