@@ -30,6 +30,12 @@ export const fieldsOf = (db: Source, tableId: string): StoredField[] =>
     })
     .map(toField);
 
+/** Also deleted ones, whose cells are still there. */
+export const everyField = (source: Source, tableId: string): StoredField[] =>
+  source
+    .query<FieldRow>({ text: "SELECT * FROM table_fields WHERE table_id = ?", values: [tableId] })
+    .map((row) => toField(row, row.place));
+
 export const toField = (row: FieldRow, index: number): StoredField => ({
   ...NO_SETTINGS,
   ...(JSON.parse(row.settings) as Partial<Settings>),

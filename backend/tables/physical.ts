@@ -89,7 +89,9 @@ export function* freeColumns(db: Database, before: string) {
     slot: number | null;
     no: number;
   }>`SELECT table_fields.id, slot, tables.no
-    FROM table_fields JOIN tables ON tables.id = table_id WHERE deleted_at < ${before}`;
+    FROM table_fields JOIN tables ON tables.id = table_id WHERE deleted_at < ${before}
+      AND NOT EXISTS (SELECT 1 FROM table_versions AS kept
+        WHERE kept.table_id = tables.id AND kept.snapshot_at <= deleted_at)`;
   for (const { id, slot, no } of fields) {
     const [name, cell] = [recordsTable(no), column(slot ?? 0)];
     const text = `UPDATE ${name} SET ${cell} = NULL

@@ -72,6 +72,8 @@ export function readRecords(
 
 export interface PlacedCells {
   position: string;
+  created_at: string;
+  created_by: string;
   cells: Cells;
 }
 
@@ -94,14 +96,22 @@ export function readPlaced(
     fields,
     rows.map(({ n }) => n),
   );
-  return new Map(records.map(({ id, fields: cells }) => [id, { position: positions.get(id)!, cells }]));
+  return new Map(
+    records.map(({ id, fields: cells, created_at, created_by_id: created_by }) => [
+      id,
+      { position: positions.get(id)!, created_at, created_by, cells },
+    ]),
+  );
 }
 
 const withAddresses = (references: readonly AttachmentReference[], files: FileAddresses) =>
   references.map((file) => ({ ...file, url: addressIn(files, file.file_id, file.name) }));
 
 /** What a record knows of itself, for fields that show it. */
-function ownValue({ field_type }: StoredField, row: RecordRow): string | undefined {
+export function ownValue(
+  { field_type }: StoredField,
+  row: Pick<RecordRow, "created_at" | "updated_at" | "created_by" | "updated_by">,
+): string | undefined {
   switch (field_type) {
     case "created_time":
       return row.created_at;

@@ -11,6 +11,7 @@ import { linkRoutes } from "./catalog/linkRoutes.ts";
 import { tableRoutes } from "./catalog/tableRoutes.ts";
 import { viewRoutes } from "./catalog/viewRoutes.ts";
 import { historyRoutes } from "./history/routes.ts";
+import { forgetHistory } from "./history/versions.ts";
 import { liveTables } from "./live/routes.ts";
 import { admitTokens } from "./openApi/admitTokens.ts";
 import { openApiRoutes } from "./openApi/routes.ts";
@@ -62,7 +63,9 @@ export const tables: BackendPart = (backend) => {
   const orphans = orphanedRecordsTables(db);
   for (const no of orphans) void inSlices(dropRecordsTable(db, no)).catch(console.error);
   if (orphans.length > 0) void inSlices(dropLostLinks(db)).catch(console.error);
-  void inSlices(freeColumns(db, isoTime(now() - HISTORY_KEPT))).catch(console.error);
+  const forgotten = isoTime(now() - HISTORY_KEPT);
+  void inSlices(freeColumns(db, forgotten)).catch(console.error);
+  void inSlices(forgetHistory(db, forgotten)).catch(console.error);
   void renameLeftChoices(backend).catch(console.error);
   return endLive;
 };

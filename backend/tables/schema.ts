@@ -92,6 +92,19 @@ export const TABLE_MIGRATIONS = [
   `CREATE INDEX table_history_own ON table_history (table_id, user_id, via) WHERE agent_run_id IS NULL;
   CREATE INDEX table_history_standing ON table_history (table_id, user_id, via)
     WHERE agent_run_id IS NULL AND undone_by IS NULL;`,
+
+  // states with a name: each the one after an entry of the history
+  `CREATE TABLE table_versions (
+    id TEXT PRIMARY KEY,
+    table_id TEXT NOT NULL REFERENCES tables (id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    history_no INTEGER NOT NULL,
+    snapshot_at TEXT NOT NULL,
+    created_by TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX table_versions_by_table ON table_versions (table_id);
+  UPDATE table_history SET group_id = '' WHERE action = 'schema' AND via = 'schema';`,
 ];
 
 export interface TableRow {

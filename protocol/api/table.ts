@@ -195,10 +195,7 @@ export const UNDO_REDO = {
   RECORD_SNAPSHOT: (recordId: string, historyId: string) =>
     get<{ snapshot: TableRecord }>`/kivdata/records/${recordId}/history/${historyId}/snapshot`,
   RESTORE_RECORD: (recordId: string) =>
-    post<
-      WriteVersions & { changed_fields: number },
-      { history_id: string }
-    >`/kivdata/records/${recordId}/restore`,
+    post<{ changed_fields: number }, { history_id: string }>`/kivdata/records/${recordId}/restore`,
   /** The table as it was once this had been done. */
   TABLE_SNAPSHOT: (tableId: string, historyId: string) =>
     get<TableSnapshot>`/kivdata/tables/${tableId}/history/${historyId}/snapshot`,
@@ -214,7 +211,7 @@ export const TABLE_VERSION = {
   /** Writes what stood there then, as a change of its own. */
   RESTORE: (tableId: string) =>
     post<
-      WriteVersions & { changed_records: number },
+      { changed_records: number },
       { history_id: string } | { version_id: string }
     >`/kivdata/tables/${tableId}/restore-version`,
 } as const;

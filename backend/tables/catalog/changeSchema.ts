@@ -4,6 +4,7 @@ import type { Backend } from "../../core/backend.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
 import { tellTable } from "../events.ts";
+import { NO_GROUP } from "../records/history.ts";
 import { findTable, type TableRow } from "../schema.ts";
 
 /**
@@ -43,7 +44,7 @@ export function renewRecords(backend: Backend, who: Actor, tableId: string, fiel
   db.run`UPDATE tables SET version = ${version} WHERE id = ${tableId}`;
   db.run`INSERT INTO table_history (table_id, version, group_id, action, user_id, agent_run_id, agent_session_id, via,
       changes, created_at)
-    VALUES (${tableId}, ${version}, ${groupId}, 'schema', ${who.userId}, ${who.run?.id ?? null},
+    VALUES (${tableId}, ${version}, ${NO_GROUP}, 'schema', ${who.userId}, ${who.run?.id ?? null},
       ${who.run?.session_id ?? null}, 'schema', ${JSON.stringify({ fields: fieldIds })}, ${isoTime(now())})`;
   tellTable(backend, table, TABLE_EVENT.DELTA, {
     table_id: tableId,

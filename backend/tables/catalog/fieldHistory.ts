@@ -1,3 +1,4 @@
+import type { CellValue } from "#protocol/tables/model.ts";
 import { newId } from "#protocol/ids.ts";
 import type { Backend } from "../../core/backend.ts";
 import { isoTime } from "../../core/time.ts";
@@ -12,6 +13,8 @@ export interface FieldsChange {
   fields: string[];
   /** The deleted field that keeps the cells of before a conversion. */
   spare?: string;
+  /** Of a conversion that was taken back: cells that were written since and go on, by record, before and after. */
+  kept?: Record<string, [CellValue | null, CellValue | null]>;
 }
 
 export interface FieldsStep {

@@ -31,8 +31,9 @@ export function takeFieldsBack(
   const { db } = backend;
   const { who, table } = admitted;
   let done: string[] = [];
+  const kept: NonNullable<FieldsChange["kept"]> = {};
   const note = (kind: FieldsChange["kind"], fields: string[]) =>
-    (done = noteFields(backend, admitted, { ...change, kind, fields }, step));
+    (done = noteFields(backend, admitted, { ...change, kind, fields, kept }, step));
   switch (change.kind) {
     case "created":
       changeSchema(backend, who, table, "deleted", () => {
@@ -60,7 +61,8 @@ export function takeFieldsBack(
 
   /** Then it stays: taking back one's own field takes away nobody's words. */
   function isFilledByOthers(field: StoredField): boolean {
-    if (field.slot === null) return false;
+    // unless the whole table goes back
+    if (field.slot === null || step?.via === "restore") return false;
     const [row] = db.query({
       text: `SELECT 1 FROM ${recordsTable(table.no)} WHERE ${cellOf(field)} IS NOT NULL AND updated_by <> ? LIMIT 1`,
       values: [who.userId],
@@ -110,12 +112,14 @@ export function takeFieldsBack(
     const old = new Map(
       readCells(backend, table, spare, "version > ?", since).map(({ n, value }) => [n, value]),
     );
-    for (const { n, value } of readCells(backend, table, field, "version > ?", since)) {
+    for (const { n, id, value } of readCells(backend, table, field, "version > ?", since)) {
       const before = old.get(n) ?? null;
       if (isSameCell(field.field_type, before === null ? null : asNow(before), value)) continue;
+      const after = value === null ? null : asBefore(value);
+      kept[id] = [before, after];
       db.query({
         text: `UPDATE ${recordsTable(table.no)} SET ${column(spare.slot!)} = ? WHERE n = ?`,
-        values: [toColumn(spare, value === null ? null : asBefore(value)), n],
+        values: [toColumn(spare, after), n],
       });
     }
   }

@@ -3,7 +3,7 @@ import { LIVE_POSITION, liveKey } from "#protocol/tables/liveTable.ts";
 import { isPosition } from "#protocol/tables/positions.ts";
 import type { Database } from "../../core/database.ts";
 import { fieldsOf } from "../fields.ts";
-import { type DeletedRecord, RECORD, type RecordHistory } from "../records/history.ts";
+import { lastDeletion } from "../records/history.ts";
 import type { ChangedRecord, NewRecord } from "../records/writeRecords.ts";
 import type { TableRow } from "../schema.ts";
 import { recordsIn } from "./fill.ts";
@@ -45,7 +45,7 @@ export function editsIn(db: Database, table: TableRow, document: Doc, transactio
       });
     } else if (RECORD_ID.test(id)) {
       const fields = cellsOf(record, record.keys());
-      const returning = deletedRecord(db, table, id);
+      const returning = lastDeletion(db, table.id, id);
       // whoever takes back a deletion brings the whole record; a single cell comes from somebody who hasn't heard of it
       if (returning && !place) edits.late.push(id);
       else edits.create.push({ id, fields, position: place, ...(returning && { returning }) });
@@ -79,10 +79,4 @@ function standingOf(db: Database, { no }: TableRow, ids: readonly string[]): Set
   const rows = db.all<{ id: string }>`SELECT record_id AS id FROM record_places
     WHERE table_no = ${no} AND record_id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
   return new Set(rows.map(({ id }) => id));
-}
-
-function deletedRecord(db: Database, { id: tableId }: TableRow, id: string): DeletedRecord | undefined {
-  const row = db.get<{ changes: string }>`SELECT changes FROM table_history
-    WHERE record_id = ${id} AND table_id = ${tableId} AND action = 'delete' ORDER BY no DESC LIMIT 1`;
-  return row && ((JSON.parse(row.changes) as RecordHistory)[RECORD]?.[0] as DeletedRecord);
 }

@@ -6,6 +6,7 @@ import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
+import { lastDeletion } from "../records/history.ts";
 import { writeRecords } from "../records/writeRecords.ts";
 import { placeOf } from "../rights.ts";
 import { findTable, type TableRow } from "../schema.ts";
@@ -143,14 +144,13 @@ export function followLiveTables(backend: Backend) {
 
   function tellOfDeletions(table: TableRow, ids: readonly string[], editorId: string) {
     const notices = ids.map((record_id): RecordDeletedNotice => {
-      const by = db.get<{ user_id: string }>`SELECT user_id FROM table_history
-        WHERE record_id = ${record_id} AND action = 'delete' ORDER BY no DESC LIMIT 1`;
-      const [person] = profilesIn(db, table.organization_id, by ? [by.user_id] : []);
+      const { deleted_by } = lastDeletion(db, table.id, record_id)!;
+      const [person] = profilesIn(db, table.organization_id, [deleted_by]);
       return {
         event_id: newId(backend.now()),
         record_id,
         target_editor_id: editorId,
-        deleted_by_id: by?.user_id ?? "",
+        deleted_by_id: deleted_by,
         deleted_by_name: person ? person.nickname || person.username : "",
         created_at: backend.now(),
       };

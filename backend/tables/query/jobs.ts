@@ -2,6 +2,15 @@
 import { sortKey } from "#protocol/tables/sortKey.ts";
 import type { ReaderJobs } from "../../core/reader.ts";
 import { findLinkable, type LinkableQuestion } from "../catalog/linkable.ts";
+import { type HistoryQuestion, historyPage } from "../history/entries.ts";
+import { type ChangedQuestion, changedRecords } from "../history/past.ts";
+import { type LinksQuestion, pastLinks } from "../history/pastLinks.ts";
+import {
+  recordSnapshot,
+  type RecordSnapshotQuestion,
+  type SnapshotQuestion,
+  tableSnapshot,
+} from "../history/snapshots.ts";
 import { findCells, type SearchQuestion } from "./findCells.ts";
 import { type ListedQuestion, listRecords } from "./listed.ts";
 import { createLists } from "./lists.ts";
@@ -27,6 +36,11 @@ const jobs: ReaderJobs = ({ database }) => {
     };
 
   return {
+    changedRecords: answering((question: ChangedQuestion) => changedRecords(source, question)),
+    history: answering((question: HistoryQuestion) => historyPage(source, question)),
+    pastLinks: answering((question: LinksQuestion) => pastLinks(source, question)),
+    recordSnapshot: answering((question: RecordSnapshotQuestion) => recordSnapshot(source, question)),
+    tableSnapshot: answering((question: SnapshotQuestion) => tableSnapshot(source, question)),
     linkable: answering((question: LinkableQuestion) => findLinkable(source, question)),
     findCells: answering((question: SearchQuestion) => findCells(source, lists, question)),
     listed: (question: ListedQuestion) => source.atOnce(() => listRecords(source, lists, question)),

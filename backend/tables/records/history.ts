@@ -5,7 +5,7 @@ import type { Actor } from "../../core/resourceDesk.ts";
 import type { Source } from "../schema.ts";
 
 /** Who asked for a change. */
-export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "schema";
+export type WrittenVia = "request" | "document" | "import" | "form" | "undo" | "redo" | "restore" | "schema";
 
 /** "schema": of fields as a whole. "made" and "trashed": of the table itself, by agents. */
 export type HistoryAction = "create" | "update" | "delete" | "schema" | "made" | "trashed";
@@ -21,6 +21,11 @@ export interface RecordHistory {
 /** Stands beside the cells of a record that was moved, and of one that was deleted. */
 export const POSITION = "__position";
 export const RECORD = "__record";
+/** Stands alone for all that an import made at once: how many there are. */
+export const COUNT = "__count";
+
+/** For what concerns no record and nobody did by itself: no entry of the history that people see. */
+export const NO_GROUP = "";
 
 /** What a deleted record needs beside its cells to come back as it was. */
 export interface DeletedRecord {
@@ -75,6 +80,22 @@ export const goneRecords = (db: Source, recordIds: readonly string[]) =>
         AND NOT EXISTS (SELECT 1 FROM record_places WHERE record_places.record_id = table_history.record_id)`,
     values: [JSON.stringify(recordIds)],
   });
+
+/** What the record was when it was last deleted. */
+export function lastDeletion(
+  db: Source,
+  tableId: string,
+  recordId: string,
+): (DeletedRecord & { deleted_by: string }) | undefined {
+  const [row] = db.query<{ changes: string; user_id: string }>({
+    text: `SELECT changes, user_id FROM table_history
+      WHERE record_id = ? AND table_id = ? AND action = 'delete' ORDER BY no DESC LIMIT 1`,
+    values: [recordId, tableId],
+  });
+  if (!row) return undefined;
+  const [record] = (JSON.parse(row.changes) as RecordHistory)[RECORD]!;
+  return { ...(record as DeletedRecord), deleted_by: row.user_id };
+}
 
 /** Links are kept by their ids: titles change. */
 export function withoutTitles(value: CellValue | null): CellValue | null {

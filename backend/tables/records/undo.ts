@@ -145,11 +145,12 @@ export async function takeGroupBack(
  */
 function nextGroup({ db }: Backend, { table, who }: Admitted, direction: Direction): Group | undefined {
   if (direction === "undo")
-    return [last("request"), last("import"), last("redo")]
+    return [last("request"), last("import"), last("restore"), last("redo")]
       .filter((group) => group !== undefined)
       .toSorted((one, other) => other.no - one.no)[0];
   const undone = last("undo");
-  return undone && undone.no > Math.max(lastOfAll("request"), lastOfAll("import")) ? undone : undefined;
+  const others = (["request", "import", "restore"] as const).map(lastOfAll);
+  return undone && undone.no > Math.max(...others) ? undone : undefined;
 
   function last(via: WrittenVia) {
     return db.get<Group>`SELECT no, group_id AS id, action FROM table_history

@@ -18,6 +18,7 @@ import { readLinks } from "../recordRows.ts";
 import { FILE_CONTEXT, findTable, type TableRow } from "../schema.ts";
 import { checkCells, type CheckedCells, type Refusal } from "./checkCells.ts";
 import {
+  COUNT,
   type DeletedRecord,
   goneRecords,
   noteChange,
@@ -111,7 +112,7 @@ export function writeRecords(
   { who, fields: allowed, groupId = newId(), via, parentFieldId, isQuiet }: WriteOptions,
 ): WrittenRecords {
   const { db, resources, storage, now } = backend;
-  const isReturning = via === "undo" || via === "redo";
+  const isReturning = via === "undo" || via === "redo" || via === "restore";
   /** A refused cell refuses only itself. */
   const alone = via === "document" || isReturning;
   return db.transaction(() => {
@@ -237,7 +238,7 @@ export function writeRecords(
       // behind those who lost links to them: what goes back goes the other way round
       if (via === "import")
         // it would fill the history with records that tell themselves when they were made
-        noteChange(db, moment, null, "create");
+        noteChange(db, moment, null, "create", { [COUNT]: [0, records.length] });
       else for (const { id } of records) noteChange(db, moment, id, "create");
     }
 

@@ -1,0 +1,131 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { withQuery } from "#protocol/api/path.ts";
+import { FIELD, type HistoryQuery, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
+import type { TableField, TableInfo } from "#protocol/tables/model.ts";
+import { DAY } from "../../core/time.ts";
+import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
+import { createTableClient, type TableClient } from "../testing.ts";
+
+let backend: TestBackend;
+let client: TableClient;
+let ann: TestPerson;
+let bob: TestPerson;
+beforeAll(async () => {
+  backend = await startTestBackend();
+  const { id, owner, add } = await backend.createTeam();
+  ann = owner;
+  bob = await add("editor");
+  client = createTableClient(backend, id);
+});
+afterAll(() => backend.close());
+
+const historyOf = async (table: TableInfo, query: HistoryQuery = {}) =>
+  (await client.send(ann, "GET", withQuery(UNDO_REDO.TABLE_HISTORY(table.id), query))).data!;
+
+it("tells who did what to which records, the latest first and page by page", async () => {
+  const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  const note = (await client.createField(ann, table, { name: "Note", field_type: "long_text" })).data!;
+  const [first] = await client.fill(
+    ann,
+    table,
+    { [name.name]: "A", Note: "x".repeat(5000) },
+    { [name.name]: "B" },
+  );
+  await client.send(ann, "POST", RECORD.BULK_UPDATE, {
+    updates: [{ record_id: first!.id, fields: { [note.id]: `${"x".repeat(4000)}y`, [name.id]: "A2" } }],
+  });
+  await client.send(ann, "DELETE", RECORD.DELETE(first!.id));
+  await client.send(ann, "POST", UNDO_REDO.UNDO(table.id));
+
+  const { operations, total } = await historyOf(table);
+  expect(
+    operations.map(({ action, action_display, record_title, group_count, is_undone }) => [
+      action,
+      action_display,
+      record_title,
+      group_count,
+      is_undone,
+    ]),
+  ).toEqual([
+    ["create", "撤销", "A2", 1, false],
+    ["delete", "删除记录", "A2", 1, true],
+    ["update", "修改记录", "A2", 1, false],
+    ["create", "新增记录", "B", 2, false],
+    ["create", "新增记录", "A2", 2, false],
+    ["field_create", "新增字段", null, 1, false],
+  ]);
+  expect(total).toBe(5);
+  expect(operations[2]!.user).toMatchObject({ id: ann.id });
+  const change = operations[2]!.items.find(({ field_key }) => field_key === note.id)!;
+  expect(change).toMatchObject({ field_name: "Note", field_type: "long_text" });
+  // the piece that differs, not 5,000 letters
+  expect(String(change.after)).toMatch(/^…x+y$/);
+  expect(String(change.before).length).toBeLessThan(1100);
+  // as it was made, not as it is now
+  expect(operations[4]!.items).toContainEqual(expect.objectContaining({ field_key: name.id, after: "A" }));
+
+  const page = await historyOf(table, { limit: 2, include_undone: false });
+  expect(page.operations.map(({ id }) => id)).toEqual([operations[0]!.id, operations[2]!.id]);
+  const rest = await historyOf(table, { include_undone: false, cursor: page.next_cursor! });
+  expect(rest).toMatchObject({ total: 4, next_cursor: null });
+  expect(rest.operations).toHaveLength(3);
+});
+
+it("brings a record back to any of its states, also a deleted one", async () => {
+  const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  const [record] = await client.fill(ann, table, { [name.name]: "first" });
+  const { id } = record!;
+  await client.send(ann, "POST", RECORD.BULK_UPDATE, {
+    updates: [{ record_id: id, fields: { [name.id]: "second" } }],
+  });
+  await client.send(ann, "DELETE", RECORD.DELETE(id));
+
+  const { data } = await client.send(ann, "GET", UNDO_REDO.RECORD_HISTORY(id));
+  const [deleted, , made] = data!.operations;
+  expect(data!.operations.map(({ action }) => action)).toEqual(["delete", "update", "create"]);
+  const snapshot = await client.send(ann, "GET", UNDO_REDO.RECORD_SNAPSHOT(id, deleted!.id));
+  expect(snapshot.data!.snapshot).toMatchObject({
+    id,
+    fields: { [name.id]: "second" },
+    created_at: record!.created_at,
+  });
+
+  const restored = await client.send(ann, "POST", UNDO_REDO.RESTORE_RECORD(id), { history_id: made!.id });
+  expect(restored.data).toEqual({ changed_fields: 1 });
+  expect((await client.send(ann, "GET", RECORD.DETAIL(id))).data!.fields).toEqual({ [name.id]: "first" });
+  await client.send(ann, "POST", UNDO_REDO.UNDO(table.id));
+  expect((await client.send(ann, "GET", RECORD.DETAIL(id))).status).toBe(404);
+  expect((await client.send(ann, "GET", UNDO_REDO.RECORD_SNAPSHOT(id, "999999"))).status).toBe(404);
+});
+
+it("shows the past to nobody who may not change the table", async () => {
+  const table = await client.createTable(ann);
+  for (const path of [UNDO_REDO.TABLE_HISTORY(table.id), TABLE_VERSION.LIST(table.id)])
+    expect((await backend.request("GET", path, { token: bob.token })).status).toBe(403);
+});
+
+it("keeps a state with a name for as long as it has one, with the fields that it needs", async () => {
+  const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  const note = (await client.createField(ann, table, { name: "Note", field_type: "text" })).data!;
+  await client.fill(ann, table, { [name.name]: "A", Note: "kept" });
+  const saved = (await client.send(ann, "POST", TABLE_VERSION.SAVE(table.id), { name: "Before" })).data!;
+  await client.send(ann, "DELETE", FIELD.DELETE(note.id));
+  await client.fill(ann, table, { [name.name]: "B" });
+  backend.skip(400 * DAY);
+  await backend.crash();
+  const login = { username: ann.phone, password: ann.password, remember_me: true };
+  const { data: session } = await backend.request<LoginResult>("POST", AUTH.LOGIN, { body: login });
+  ann.token = session!.access_token;
+  expect((await client.send(ann, "GET", TABLE_VERSION.LIST(table.id))).data!.versions).toEqual([saved]);
+  const restored = await client.send(ann, "POST", TABLE_VERSION.RESTORE(table.id), { version_id: saved.id });
+  expect(restored.data).toEqual({ changed_records: 1 });
+  const { data } = await client.send(ann, "GET", RECORD.LIST(table.id));
+  expect(data!.records.map(({ fields }) => fields)).toEqual([{ [name.id]: "A", [note.id]: "kept" }]);
+
+  await client.send(ann, "DELETE", TABLE_VERSION.DELETE(table.id, saved.id));
+  expect((await client.send(ann, "GET", TABLE_VERSION.LIST(table.id))).data!.versions).toEqual([]);
+});
