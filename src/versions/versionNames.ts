@@ -1,9 +1,12 @@
 import type { VersionRecord } from "#protocol/api/version.ts";
 import i18n from "#src/services/i18n.ts";
 import type { VersionPanelLabels } from "./versionLabels.ts";
+import type { TitledVersion } from "./versionSource.ts";
 
-export const nameOfVersion = ({ name, number }: Pick<VersionRecord, "name" | "number">): string =>
-  name ?? i18n.t("collab:version.numbered", "版本 {{number}}", { number });
+type ShownVersion = Pick<VersionRecord, "name" | "number"> & Pick<TitledVersion, "title">;
+
+export const nameOfVersion = ({ name, title, number }: ShownVersion): string =>
+  name ?? title ?? i18n.t("collab:version.numbered", "版本 {{number}}", { number });
 
 /** The people and agents who made it, as far as they have names. */
 export function editorsOf(

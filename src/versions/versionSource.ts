@@ -7,6 +7,11 @@ export interface VersionPreviewProps {
   version?: VersionRecord | undefined;
 }
 
+export interface TitledVersion extends VersionRecord {
+  /** What was done, in place of a number. */
+  title?: string;
+}
+
 /**
  * Where a panel has its versions from: documents and decks share one, tables bring theirs. What is missing can't be
  * done there.
@@ -17,7 +22,7 @@ export interface VersionSource {
   /** Before the list is read: what stands there now shall be in it. */
   keep?(): Promise<unknown>;
   list(query: { named: boolean; cursor: VersionCursor }): Promise<{
-    versions: VersionRecord[];
+    versions: TitledVersion[];
     total: number;
     next_cursor: VersionCursor;
   }>;

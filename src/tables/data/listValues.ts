@@ -9,3 +9,9 @@ export function toggled(selected: readonly string[], id: string, isMultiple: boo
   if (selected.includes(id)) return selected.filter((one) => one !== id);
   return isMultiple ? [...selected, id] : [id];
 }
+
+export function chunksOf<Item>(items: readonly Item[], size: number): (readonly Item[])[] {
+  const chunks = [];
+  for (let from = 0; from < items.length; from += size) chunks.push(items.slice(from, from + size));
+  return chunks;
+}

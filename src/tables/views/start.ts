@@ -37,6 +37,7 @@ export function start(): void {
         tableId: id,
         viewId: text(meta["viewId"]),
         recordId: text(meta["recordId"]),
+        commentId: text(meta["commentId"]),
         isPaneActive,
       }),
     getTabLabel: ({ title }) => title || untitled(),

@@ -171,7 +171,7 @@ export default function VersionPanel({
                 "恢复单个资源的历史版本。如需回退所有 AI 操作，请在对话中使用「回退到此消息」",
               )}
           </span>
-          {selected?.session_id && (
+          {(selected?.session_id || selected?.agent_run_id) && (
             <Button onClick={() => onViewConversation(selected)}>{labels.viewConversation}</Button>
           )}
           {selected && source.restore && !selected.is_current && (

@@ -7,8 +7,8 @@ import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { COLLAB_API_BASE, fetchVersionPreview } from "../versionRequests.ts";
+import { VersionHeading } from "../versionHeading.tsx";
 import type { VersionPreviewProps } from "../versionSource.ts";
-import { VersionHeading } from "./versionHeading.tsx";
 import { VersionDiffView } from "./versionDiffView.tsx";
 import { VersionText } from "./versionText.tsx";
 

@@ -9,22 +9,34 @@ import { contextRegistry } from "#src/shell/contextRegistry.ts";
 import { toast } from "#src/ui/toast.tsx";
 import { driveScopeKey } from "./driveScope.ts";
 
-/** What somebody shared opens from the bell, in the Drive where it stands. */
+/** What somebody shared, or mentioned the person in, opens from the bell, in the Drive where it stands. */
 export function registerSharedNotices(): void {
   registerNotificationTarget("resource_shared", async ({ organizationId }, { metadata = {} }) => {
-    const id = text(metadata["resource_id"]);
-    const type = contextRegistry.normalizeBackendType(text(metadata["resource_type"]) ?? "");
-    if (!id || !organizationId)
-      return void toast.info(i18n.t("common:share.toast.summaryNoNavigate", "汇总通知，详情见列表"));
     if (metadata["action"] === "removed")
       return void toast.info(i18n.t("common:share.toast.noLongerAccessible", "你已无访问权限"));
-    if (organizationId !== accounts().organizationId() && !(await openOrganization(organizationId))) return;
-    const title = text(metadata["resource_title"]);
-    const pointer = parseResourcePointer(
-      serializeSelfFormat({ type, id, meta: title === undefined ? {} : { title } }),
-    );
-    const tabScopeKey = driveScopeKey(organizationId);
-    const outcome = await resourceRouter.open(null, pointer, { tabScopeKey });
-    if (outcome.outcome === "error") toast.error(outcome.errorMessage);
+    await openFromBell(organizationId, metadata);
   });
+  registerNotificationTarget("comment_mention", ({ organizationId }, { metadata = {} }) =>
+    openFromBell(organizationId, metadata, {
+      commentId: text(metadata["comment_id"]),
+      recordId: text(metadata["record_id"]),
+    }),
+  );
+}
+
+async function openFromBell(
+  organizationId: string | null | undefined,
+  metadata: Readonly<Record<string, unknown>>,
+  place: Readonly<Record<string, string | undefined>> = {},
+): Promise<void> {
+  const id = text(metadata["resource_id"]);
+  const type = contextRegistry.normalizeBackendType(text(metadata["resource_type"]) ?? "");
+  if (!id || !organizationId)
+    return void toast.info(i18n.t("common:share.toast.summaryNoNavigate", "汇总通知，详情见列表"));
+  if (organizationId !== accounts().organizationId() && !(await openOrganization(organizationId))) return;
+  const facts = Object.entries({ ...place, title: text(metadata["resource_title"]) });
+  const meta = Object.fromEntries(facts.flatMap(([name, value]) => (value ? [[name, value]] : [])));
+  const pointer = parseResourcePointer(serializeSelfFormat({ type, id, meta }));
+  const outcome = await resourceRouter.open(null, pointer, { tabScopeKey: driveScopeKey(organizationId) });
+  if (outcome.outcome === "error") toast.error(outcome.errorMessage);
 }

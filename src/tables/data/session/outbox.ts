@@ -1,6 +1,7 @@
 import type { BulkAnswer, RecordRefusal } from "#protocol/api/table.ts";
 import type { CellValue, TableRecord } from "#protocol/tables/model.ts";
 import { ApiError } from "#src/services/api.ts";
+import { chunksOf } from "../listValues.ts";
 import type {
   CellEdit,
   CellProblem,
@@ -211,7 +212,7 @@ export function createOutbox({
     isHeld = false,
   ): Promise<ChangeAnswer> {
     let next = place;
-    const parts = chunksOf(records).map((chunk) => {
+    const parts = chunksOf(records, CHUNK).map((chunk) => {
       const ids = chunk.map(({ id }) => id);
       const cells = new Map(
         chunk.map(({ id, fields }) => [id, cellsOf({ ...place?.groupValues, ...fields })]),
@@ -228,7 +229,7 @@ export function createOutbox({
   function remove(ids: readonly string[], groupId: string): Promise<ChangeAnswer> {
     // what the server doesn't know yet simply goes
     const known = ids.filter((id) => !discard(id));
-    const parts = chunksOf(known).map((chunk) => add("remove", chunk, { groupId }));
+    const parts = chunksOf(known, CHUNK).map((chunk) => add("remove", chunk, { groupId }));
     tell(ids);
     flush();
     return together(parts);
@@ -236,7 +237,7 @@ export function createOutbox({
 
   function move(ids: readonly string[], place: MovePlace, groupId: string): Promise<ChangeAnswer> {
     let next = place;
-    const parts = chunksOf(ids).map((chunk) => {
+    const parts = chunksOf(ids, CHUNK).map((chunk) => {
       const part = add("move", chunk, { place: next, groupId });
       next = { ...place, anchorId: chunk.at(-1)!, position: "after" };
       return part;
@@ -494,10 +495,4 @@ function withCells(fields: TableRecord["fields"], changes: ReadonlyMap<string, P
     if (value === null) delete next[fieldId];
     else next[fieldId] = value;
   return next;
-}
-
-function chunksOf<Item>(items: readonly Item[]): (readonly Item[])[] {
-  const chunks = [];
-  for (let from = 0; from < items.length; from += CHUNK) chunks.push(items.slice(from, from + CHUNK));
-  return chunks;
 }

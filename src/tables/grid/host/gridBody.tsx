@@ -31,6 +31,7 @@ import type { FoundCells } from "#src/tables/data/search.ts";
 import { tableFontVariables } from "#src/tables/data/tableAppearance.ts";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
 import { changeLayout, howViewChanges, toggleGroup, toggleRow } from "#src/tables/data/views.ts";
+import { useRecordCommentCounts } from "#src/tables/records/commentCounts.tsx";
 import { openRecord } from "#src/tables/records/openRecord.ts";
 import { newChoice } from "#src/tables/data/newChoice.ts";
 import { useFieldSettingsPanel } from "#src/tables/panels/panelsStore.ts";
@@ -97,6 +98,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
   const people = useTable((state) => state.people);
   useSurface((state) => state.folded);
   useSurface((state) => state.openRows);
+  const comments = useRecordCommentCounts();
   const { scene, people: members, personNamed, contentOf } = useCellScene();
   const isDark = useIsDark();
   const grid = useRef<GridHandle>(null);
@@ -360,6 +362,8 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     getCellContent([column, row]) {
       const record = recordAt(place, row);
       const field = fields[column];
+      // a document shows a table without what people say about it
+      if (record && column === 0 && !session.parentDocumentId) comments.see(record.id);
       return record && field ? contentOf(record, field) : LOADING;
     },
     getCellEditor([column, row]) {
@@ -399,7 +403,7 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     isColumnHeaderMenuVisible: true,
     columnStatistics: statistics,
     rowCountLabel: t("toolbar.rows", "{{count}} 行", { count: rows.count }),
-    commentCountMap: {},
+    commentCountMap: comments.counts,
     collaborators: people.flatMap((person) =>
       person.recordId && person.fieldId
         ? [{ ...person, cellId: `${person.recordId}-${person.fieldId}` }]
@@ -419,6 +423,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
     onRowExpand: (row) => {
       const id = rows.idAt(row);
       if (id) openRecord(surface, id);
+    },
+    onCommentCountClick: (row) => {
+      const id = rows.idAt(row);
+      if (id) openRecord(surface, id, { withComments: true });
     },
     onReadonlyCellOpen: ([, row]) => {
       const id = rows.idAt(row);

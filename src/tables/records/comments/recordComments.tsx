@@ -6,7 +6,7 @@ import { failureText } from "#src/services/failureText.ts";
 import { CommentsSection } from "#src/sharing/commentsSection.tsx";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { toast } from "#src/ui/toast.tsx";
-import { followComments, tellComments } from "./commentChanges.ts";
+import { followComments, tellComments } from "#src/tables/data/commentChanges.ts";
 import { RecordCommentApiService as api } from "./recordCommentApi.ts";
 
 interface RecordCommentsProps {

@@ -1,4 +1,4 @@
-import { ChevronDown, ChevronUp, MessageSquare } from "lucide-react";
+import { ChevronDown, ChevronUp, History, MessageSquare } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { newId } from "#protocol/ids.ts";
@@ -20,6 +20,7 @@ import { EmptyState } from "#src/ui/emptyState.tsx";
 import { Spinner } from "#src/ui/progress.tsx";
 import { RecordComments } from "../comments/recordComments.tsx";
 import { type EnteredCell, type RecordForm, useRecordForm } from "../form/recordForm.ts";
+import { RecordHistory } from "../history/recordHistory.tsx";
 import type { NewRecordOptions, RecordFocus } from "../openRecord.ts";
 import { RecordFields } from "./recordFields.tsx";
 import { useNeighbours } from "./useNeighbours.ts";
@@ -38,7 +39,10 @@ export function RecordDialog(props: RecordDialogProps) {
   const { recordId, withComments = false, commentId, isReadOnly = false, onClose, onGo } = props;
   const { t } = useTranslation("record");
   const [showsComments, setShowsComments] = useState(withComments || commentId !== undefined);
+  const [showsHistory, setShowsHistory] = useState(false);
+  const [box, setBox] = useState<HTMLElement | null>(null);
   const mayEdit = useTable(({ rights }) => rights.records) && !isReadOnly;
+  const hasHistory = useTable(({ table }) => table !== null && table.current_user_role !== "viewer");
   const isEmbedded = useTableSurface().session.parentDocumentId !== null;
   const leaving = useRef<Leaving>(null);
   return (
@@ -50,24 +54,42 @@ export function RecordDialog(props: RecordDialogProps) {
           <Neighbours recordId={recordId} onGo={(id) => void leaving.current?.saveAnd(() => onGo(id))} />
         )
       }
+      // linked tables are looked into, not worked in
       actions={
-        !isEmbedded && (
+        !isEmbedded &&
+        !isReadOnly && (
           <>
-            {!isReadOnly && (
+            {hasHistory && (
               <IconButton
-                label={t("comments.title", "评论")}
-                pressed={showsComments}
-                onClick={() => setShowsComments(!showsComments)}
+                label={t("history.title", "修改记录")}
+                pressed={showsHistory}
+                onClick={() => setShowsHistory(!showsHistory)}
               >
-                <MessageSquare size={16} />
+                <History size={16} />
               </IconButton>
             )}
+            <IconButton
+              label={t("comments.title", "评论")}
+              pressed={showsComments}
+              onClick={() => setShowsComments(!showsComments)}
+            >
+              <MessageSquare size={16} />
+            </IconButton>
           </>
         )
       }
+      bodyRef={setBox}
       aside={showsComments && <RecordComments key={recordId} recordId={recordId} commentId={commentId} />}
     >
       <ShownRecord key={recordId} {...{ recordId, mayEdit, onClose }} leavingRef={leaving} />
+      {showsHistory && (
+        <RecordHistory
+          key={`history ${recordId}`}
+          recordId={recordId}
+          container={box}
+          onClose={() => setShowsHistory(false)}
+        />
+      )}
     </RecordFrame>
   );
 }
@@ -314,10 +336,13 @@ interface RecordFrameProps {
   place: ReactNode;
   actions?: ReactNode;
   aside?: ReactNode;
+  /** Gets the element below the head. */
+  bodyRef?: (box: HTMLElement | null) => void;
   children: ReactNode;
 }
 
-function RecordFrame({ leavingRef, onClose, place, actions, aside, children }: RecordFrameProps) {
+function RecordFrame(props: RecordFrameProps) {
+  const { leavingRef, onClose, place, actions, aside, bodyRef, children } = props;
   const { t } = useTranslation("record");
   const [isAsking, setIsAsking] = useState(false);
   const tableName = useTable(({ table }) => table?.name ?? "");
@@ -341,7 +366,7 @@ function RecordFrame({ leavingRef, onClose, place, actions, aside, children }: R
           <span className="flex-1" />
           {actions}
         </header>
-        <div className="relative flex min-h-0 flex-1">
+        <div ref={bodyRef} className="relative flex min-h-0 flex-1">
           {children}
           {aside && (
             <aside className="flex w-[344px] shrink-0 flex-col border-l border-line bg-raised p-3 @max-[720px]:absolute @max-[720px]:inset-0 @max-[720px]:w-auto @max-[720px]:border-l-0">

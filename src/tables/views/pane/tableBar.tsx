@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, FileDown, FileUp, RotateCw, Table2 } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, FileUp, History, RotateCw, Table2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
@@ -19,10 +19,11 @@ interface TableBarProps {
   onImport: () => void;
   /** The records of this view first. */
   onExport: (view: TableView) => void;
+  onHistory: () => void;
 }
 
 /** What the table is called, its views, and what can be done with it as a whole. */
-export function TableBar({ onImport, onExport }: TableBarProps) {
+export function TableBar({ onImport, onExport, onHistory }: TableBarProps) {
   const { t } = useTranslation("table");
   const { session } = useTableSurface();
   const view = useShownView();
@@ -112,6 +113,11 @@ export function TableBar({ onImport, onExport }: TableBarProps) {
             label: t("toolbar.refresh", "刷新"),
             icon: <RotateCw size={16} />,
             onSelect: () => void session.rebuild().catch(() => undefined),
+          },
+          table?.current_user_role !== "viewer" && {
+            label: t("toolbar.tableHistory", "表格历史"),
+            icon: <History size={16} />,
+            onSelect: onHistory,
           },
           "separator",
           rights.records && {

@@ -3,6 +3,8 @@ import type { TableView } from "#protocol/tables/model.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
+import { openRecord } from "#src/tables/records/openRecord.ts";
+import { useTableVersionPanel } from "#src/tables/records/tableVersions.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
@@ -21,6 +23,8 @@ export interface TablePaneProps {
   /** To which a link led. */
   viewId?: string | undefined;
   recordId?: string | undefined;
+  /** On that record. */
+  commentId?: string | undefined;
   isPaneActive: boolean;
 }
 
@@ -38,21 +42,30 @@ export function TablePane({ tableId, ...rest }: TablePaneProps) {
   );
 }
 
-function OpenTable({ viewId, recordId, isPaneActive }: Omit<TablePaneProps, "tableId">) {
+function OpenTable({ viewId, recordId, commentId, isPaneActive }: Omit<TablePaneProps, "tableId">) {
   const surface = useTableSurface();
   const shownId = useSurface((state) => state.viewId);
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   useEffect(() => {
     if (viewId && hasView) showView(surface, viewId);
   }, [surface, viewId, hasView]);
+  useEffect(() => {
+    if (recordId && commentId) openRecord(surface, recordId, { commentId });
+  }, [surface, recordId, commentId]);
+  const history = useTableVersionPanel();
   const pane = useRef<HTMLDivElement>(null);
   const [transfer, setTransfer] = useState<"import" | { exported: TableView } | null>(null);
   return (
     <div ref={pane} className="relative flex min-h-0 flex-1 flex-col overflow-clip bg-surface">
-      <TableBar onImport={() => setTransfer("import")} onExport={(exported) => setTransfer({ exported })} />
+      <TableBar
+        onImport={() => setTransfer("import")}
+        onExport={(exported) => setTransfer({ exported })}
+        onHistory={history.open}
+      />
       <ErrorBoundary variant="region" resetKeys={[shownId]}>
         <ViewBody recordId={recordId} isPaneActive={isPaneActive} />
       </ErrorBoundary>
+      {history.panel}
       <OverlayContainerProvider containerRef={pane}>
         <Suspense>
           {transfer === "import" && <ImportSheet onClose={() => setTransfer(null)} />}

@@ -2,8 +2,8 @@ import type { ReactNode } from "react";
 import { useTranslation } from "react-i18next";
 import type { VersionRecord } from "#protocol/api/version.ts";
 import { formatMoment } from "#src/ui/times.ts";
-import { useVersionPanelLabels } from "../versionLabels.ts";
-import { editorsOf, nameOfVersion } from "../versionNames.ts";
+import { useVersionPanelLabels } from "./versionLabels.ts";
+import { editorsOf, nameOfVersion } from "./versionNames.ts";
 
 /** Which version it is, when it was made and by whom; behind it what can be done with the view. */
 export function VersionHeading({ version, children }: { version: VersionRecord; children?: ReactNode }) {
