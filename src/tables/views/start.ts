@@ -1,4 +1,4 @@
-import { Table2 } from "lucide-react";
+import { KeyRound, Table2 } from "lucide-react";
 import { createElement, lazy } from "react";
 import { TABLE } from "#protocol/api/table.ts";
 import { text } from "#src/bridge/values.ts";
@@ -6,7 +6,9 @@ import { accounts } from "#src/services/accountsPort.ts";
 import { apiService } from "#src/services/api.ts";
 import i18n from "#src/services/i18n.ts";
 import { contextRegistry } from "#src/shell/contextRegistry.ts";
+import { registerSettingsSections } from "#src/shell/settingsSections.ts";
 import { setTableServer } from "#src/spaces/useAssetBrowserTables.ts";
+import { preloadable } from "#src/ui/preloadable.tsx";
 
 const load = () => import("./pane/tablePane.tsx");
 const TablePane = lazy(async () => ({ default: (await load()).TablePane }));
@@ -15,6 +17,7 @@ const untitled = () => i18n.t("context:label.untitledTable", "未命名表格");
 
 /** Called once, when the window starts. Nothing else of the tables loads before one is opened. */
 export function start(): void {
+  apiTokens();
   setTableServer({
     list: async (organization_id) =>
       (await apiService.call(TABLE.LIST, { query: { organization_id } })).tables,
@@ -60,6 +63,17 @@ export function start(): void {
     },
   });
 }
+
+/** For other programs, which work on tables alone. */
+const apiTokens = () =>
+  registerSettingsSections({
+    group: "account",
+    category: "profile",
+    section: "apiTokens",
+    titleKey: "settings:apiToken.title",
+    icon: KeyRound,
+    Panel: preloadable(() => import("./tokens/apiTokensPanel.tsx")),
+  });
 
 const createTable = (organization_id: string, space_id: string | null, name: string) =>
   apiService.call(TABLE.CREATE, { body: { organization_id, space_id, name, use_default_fields: true } });

@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, FileDown, FileUp, History, RotateCw, Table2 } from "lucide-react";
+import { Archive, ArchiveRestore, FileDown, FileUp, History, KeyRound, RotateCw, Table2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useTranslation } from "react-i18next";
 import type { TableView } from "#protocol/tables/model.ts";
@@ -15,15 +15,19 @@ import { toast } from "#src/ui/toast.tsx";
 import { archiveTable, renameTable } from "./tableInfo.ts";
 import { ViewTabs } from "./viewTabs.tsx";
 
-interface TableBarProps {
-  onImport: () => void;
+/** What opens over the table. */
+export type OpenSheet =
+  | { kind: "import" | "api" }
   /** The records of this view first. */
-  onExport: (view: TableView) => void;
+  | { kind: "export"; view: TableView };
+
+interface TableBarProps {
+  onOpen: (sheet: OpenSheet) => void;
   onHistory: () => void;
 }
 
 /** What the table is called, its views, and what can be done with it as a whole. */
-export function TableBar({ onImport, onExport, onHistory }: TableBarProps) {
+export function TableBar({ onOpen, onHistory }: TableBarProps) {
   const { t } = useTranslation("table");
   const { session } = useTableSurface();
   const view = useShownView();
@@ -79,7 +83,7 @@ export function TableBar({ onImport, onExport, onHistory }: TableBarProps) {
           {name || t("context:label.untitledTable", "未命名表格")}
         </button>
       )}
-      <ViewTabs onExport={onExport} />
+      <ViewTabs onExport={(exported) => onOpen({ kind: "export", view: exported })} />
       <span className="flex-1" />
       {isOffline && (
         <span role="status" className="whitespace-nowrap text-danger">
@@ -123,12 +127,17 @@ export function TableBar({ onImport, onExport, onHistory }: TableBarProps) {
           rights.records && {
             label: t("toolbar.import", "导入"),
             icon: <FileUp size={16} />,
-            onSelect: onImport,
+            onSelect: () => onOpen({ kind: "import" }),
           },
           {
             label: t("toolbar.export", "导出"),
             icon: <FileDown size={16} />,
-            onSelect: () => view && onExport(view),
+            onSelect: () => view && onOpen({ kind: "export", view }),
+          },
+          {
+            label: t("toolbar.apiInfo", "API 信息"),
+            icon: <KeyRound size={16} />,
+            onSelect: () => onOpen({ kind: "api" }),
           },
           "separator",
           canManage &&

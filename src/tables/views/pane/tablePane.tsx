@@ -1,5 +1,4 @@
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
-import type { TableView } from "#protocol/tables/model.ts";
 import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
@@ -8,7 +7,7 @@ import { useTableVersionPanel } from "#src/tables/records/tableVersions.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
-import { TableBar } from "./tableBar.tsx";
+import { type OpenSheet, TableBar } from "./tableBar.tsx";
 import { ViewBody } from "./viewBody.tsx";
 
 const ImportSheet = lazy(async () => ({
@@ -16,6 +15,10 @@ const ImportSheet = lazy(async () => ({
 }));
 const ExportSheet = lazy(async () => ({
   default: (await import("../transfer/exportSheet.tsx")).ExportSheet,
+}));
+
+const ApiInfoDialog = lazy(async () => ({
+  default: (await import("../tokens/apiInfoDialog.tsx")).ApiInfoDialog,
 }));
 
 export interface TablePaneProps {
@@ -54,24 +57,20 @@ function OpenTable({ viewId, recordId, commentId, isPaneActive }: Omit<TablePane
   }, [surface, recordId, commentId]);
   const history = useTableVersionPanel();
   const pane = useRef<HTMLDivElement>(null);
-  const [transfer, setTransfer] = useState<"import" | { exported: TableView } | null>(null);
+  const [sheet, setSheet] = useState<OpenSheet | null>(null);
+  const close = () => setSheet(null);
   return (
     <div ref={pane} className="relative flex min-h-0 flex-1 flex-col overflow-clip bg-surface">
-      <TableBar
-        onImport={() => setTransfer("import")}
-        onExport={(exported) => setTransfer({ exported })}
-        onHistory={history.open}
-      />
+      <TableBar onOpen={setSheet} onHistory={history.open} />
       <ErrorBoundary variant="region" resetKeys={[shownId]}>
         <ViewBody recordId={recordId} isPaneActive={isPaneActive} />
       </ErrorBoundary>
       {history.panel}
       <OverlayContainerProvider containerRef={pane}>
         <Suspense>
-          {transfer === "import" && <ImportSheet onClose={() => setTransfer(null)} />}
-          {transfer && transfer !== "import" && (
-            <ExportSheet view={transfer.exported} onClose={() => setTransfer(null)} />
-          )}
+          {sheet?.kind === "import" && <ImportSheet onClose={close} />}
+          {sheet?.kind === "export" && <ExportSheet view={sheet.view} onClose={close} />}
+          {sheet?.kind === "api" && <ApiInfoDialog tableId={surface.session.tableId} onClose={close} />}
         </Suspense>
       </OverlayContainerProvider>
     </div>

@@ -2,6 +2,7 @@ import { arrayMove } from "@dnd-kit/sortable";
 import { useTranslation } from "react-i18next";
 import type { TableView, ViewType } from "#protocol/tables/model.ts";
 import { failureText } from "#src/services/failureText.ts";
+import { freeName } from "#src/tables/data/freeName.ts";
 import { keepView } from "#src/tables/data/keptViews.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import {
@@ -30,7 +31,7 @@ export function useViewActions() {
   return {
     show,
     add(type: ViewType) {
-      const name = nameFor(type === "grid" ? t("switcher.gridName", "表格视图") : t(`types.${type}`), views);
+      const name = freeName(type === "grid" ? t("switcher.gridName", "表格视图") : t(`types.${type}`), views);
       const made = createView(session, { name, view_type: type, config: completeConfig(type, {}, fields) });
       tell(made.then(show), t("switcher.createFailedTitle", "新建视图失败"));
     },
@@ -40,7 +41,7 @@ export function useViewActions() {
         t("switcher.renameFailedTitle", "重命名视图失败"),
       ),
     duplicate({ name, ...view }: TableView) {
-      const made = createView(session, { ...copied(view), name: nameFor(name, views) });
+      const made = createView(session, { ...copied(view), name: freeName(name, views) });
       tell(made.then(show), t("switcher.duplicateFailedTitle", "复制视图失败"));
     },
     toggleLock: ({ id, is_locked }: TableView) =>
@@ -85,10 +86,3 @@ const OWN = new Set(["id", "table_id", "order", "is_locked", "is_shared", "creat
 
 const copied = (view: Partial<TableView>): Partial<TableView> =>
   Object.fromEntries(Object.entries(view).filter(([name]) => !OWN.has(name)));
-
-function nameFor(base: string, views: readonly TableView[]): string {
-  const taken = new Set(views.map(({ name }) => name));
-  let name = base;
-  for (let number = 2; taken.has(name); number++) name = `${base} ${number}`;
-  return name;
-}
