@@ -23,4 +23,8 @@ export interface Commenter {
 export const mayDelete = ({ who, role, isClosed }: Commenter, comment: { author_id: string }) =>
   !isClosed && (comment.author_id === who.userId || role === "manager");
 
+/** Only what one has said oneself. */
+export const mayEdit = ({ who, isClosed }: Commenter, comment: { author_id: string }) =>
+  !isClosed && comment.author_id === who.userId;
+
 export const mayResolve = ({ role, isClosed }: Commenter) => !isClosed && isAtLeast(role, "editor");

@@ -1,8 +1,15 @@
-import type { CommentPage, CommentQuery, CommentRecord, ThreadStatus } from "#protocol/api/comment.ts";
+import type {
+  CommentAttachmentRecord,
+  CommentPage,
+  CommentQuery,
+  CommentRecord,
+  ThreadStatus,
+} from "#protocol/api/comment.ts";
+import type { StoredFileRecord } from "#protocol/api/storage.ts";
 import type { Backend } from "../core/backend.ts";
 import { profilesIn } from "../organizations/profiles.ts";
 import { type Commenter, type CommentPlace, mayDelete, mayResolve } from "./place.ts";
-import type { CommentRow, ThreadRow } from "./schema.ts";
+import { type CommentRow, FILE_CONTEXT, type ThreadRow } from "./schema.ts";
 
 const PAGE = 50;
 const ALL = -1;
@@ -19,11 +26,7 @@ export function readComments(
   { status, limit = PAGE, anchor, before }: CommentQuery,
 ): CommentPage {
   const within = (from: string, to: string, count: number) =>
-    backend.db.all<Found>`SELECT comments.*, status, about FROM comments
-      JOIN comment_threads ON comment_threads.id = thread_id
-      WHERE place_type = ${place.type} AND place_id = ${place.id} AND part_id = ${place.part}
-        AND status = coalesce(${status ?? null}, status) AND comments.id >= ${from} AND comments.id < ${to}
-      ORDER BY comments.id DESC LIMIT ${count}`;
+    commentsWithin(backend, place, { status, from, to, count });
 
   // what came after the anchor comes along as a whole, so that the list has no gap
   const later = anchor ? within(anchor, LAST, ALL).reverse() : [];
@@ -48,6 +51,21 @@ export function readComment(
   return recordsOf(backend, place, reader, rows)[0]!;
 }
 
+export interface CommentThread extends ThreadRow {
+  /** From the oldest to the newest. */
+  comments: CommentRecord[];
+}
+
+/** Everything that was said there, in the order in which its threads began. */
+export function readThreads(backend: Backend, place: CommentPlace, reader: Commenter): CommentThread[] {
+  const threads = backend.db.all<ThreadRow>`SELECT * FROM comment_threads
+    WHERE place_type = ${place.type} AND place_id = ${place.id} AND part_id = ${place.part} ORDER BY id`;
+  const rows = commentsWithin(backend, place, { from: "", to: LAST, count: ALL }).reverse();
+  const comments = recordsOf(backend, place, reader, rows);
+  const byThread = Map.groupBy(comments, ({ thread_id }) => thread_id);
+  return threads.map((thread) => ({ ...thread, comments: byThread.get(thread.id) ?? [] }));
+}
+
 /** How many threads of this kind stand on each of these parts; those without any are left out. */
 export function countThreads(
   { db }: Pick<Backend, "db">,
@@ -61,6 +79,23 @@ export function countThreads(
       AND status = coalesce(${status ?? null}, status) GROUP BY part_id`;
   return Object.fromEntries(counts.map(({ part_id, threads }) => [part_id, threads]));
 }
+
+/** The last ones of those between these ids, beginning with the latest. */
+const commentsWithin = (
+  { db }: Backend,
+  place: CommentPlace,
+  {
+    status = null,
+    from,
+    to,
+    count,
+  }: { status?: ThreadStatus | null | undefined; from: string; to: string; count: number },
+): Found[] =>
+  db.all<Found>`SELECT comments.*, status, about FROM comments
+    JOIN comment_threads ON comment_threads.id = thread_id
+    WHERE place_type = ${place.type} AND place_id = ${place.id} AND part_id = ${place.part}
+      AND status = coalesce(${status}, status) AND comments.id >= ${from} AND comments.id < ${to}
+    ORDER BY comments.id DESC LIMIT ${count}`;
 
 function recordsOf(
   backend: Backend,
@@ -96,6 +131,7 @@ function recordsOf(
       author_type: agent === null ? "user" : "agent",
       author_user_id: comment.author_id,
       author_name: agent ?? personOf(comment),
+      author_account_name: agent === null ? (profiles.get(comment.author_id)?.username ?? "") : "",
       author_avatar: agent === null ? (profiles.get(comment.author_id)?.avatar ?? "") : "",
       authorization_subject_name: agent === null ? null : personOf(comment),
       agent_run_id: comment.agent_run_id,
@@ -112,6 +148,7 @@ function recordsOf(
           }
         : null,
       is_deleted: comment.deleted_at !== null,
+      attachments: comment.files === "[]" ? [] : attachmentsOf(backend, id),
       can_delete: comment.deleted_at === null && mayDelete(reader, comment),
       can_resolve: status === "open" && mayResolve(reader),
       can_reopen: status === "resolved" && mayResolve(reader),
@@ -121,3 +158,13 @@ function recordsOf(
     };
   });
 }
+
+const attachmentsOf = ({ storage }: Backend, commentId: string) =>
+  storage.filesOf(FILE_CONTEXT, commentId).map(toAttachment);
+
+export const toAttachment = (file: StoredFileRecord): CommentAttachmentRecord => ({
+  file_id: file.file_id,
+  type: file.content_type.startsWith("image/") ? "image" : "file",
+  metadata: { file_name: file.file_name, mime_type: file.content_type, file_size: file.file_size },
+  preview_url: file.access_url,
+});

@@ -1,5 +1,8 @@
 import type { ThreadStatus } from "#protocol/api/comment.ts";
 
+/** What the storage calls the owner of files in comments: each has its own. */
+export const FILE_CONTEXT = "comment";
+
 export const COMMENT_MIGRATIONS = [
   `CREATE TABLE comment_threads (
     id TEXT PRIMARY KEY,

@@ -7,8 +7,8 @@ import { isoTime } from "../core/time.ts";
 import { withdraw } from "../notifications/notify.ts";
 import { commentFailure } from "./failures.ts";
 import { mentionKey } from "./mentions.ts";
-import { type Commenter, type CommentPlace, mayDelete, mayResolve } from "./place.ts";
-import type { CommentRow, ThreadRow } from "./schema.ts";
+import { type Commenter, type CommentPlace, mayDelete, mayEdit, mayResolve } from "./place.ts";
+import { type CommentRow, FILE_CONTEXT, type ThreadRow } from "./schema.ts";
 
 export interface NewComment {
   body: string;
@@ -17,16 +17,18 @@ export interface NewComment {
   /** Of people. Whoever isn't in the organisation is left out. */
   mentions?: readonly string[];
   clientRequestId?: string | undefined;
+  /** Ids of what this person has uploaded for it. */
+  files?: readonly string[];
   /** Where exactly a new thread stands, as its area says it; `selected_text` shows in all lists. */
   about?: object;
 }
 
 /** Answers the comment's id, and whom it calls. Sent again, as after a lost answer, it does nothing. */
 export function addComment(
-  { db, sessions, now }: Backend,
+  { db, sessions, storage, now }: Backend,
   place: CommentPlace,
   { who, isClosed }: Commenter,
-  { body, parentId, mentions = [], clientRequestId, about = {} }: NewComment,
+  { body, parentId, mentions = [], clientRequestId, files = [], about = {} }: NewComment,
 ): { id: string; mentioned: string[] } {
   if (isClosed) throw accessFailure("RESOURCE_ARCHIVED");
   return db.transaction(() => {
@@ -42,35 +44,49 @@ export function addComment(
     const id = newId(now());
     const time = isoTime(now());
     const parent = parentId === undefined ? undefined : findComment(db, place, parentId);
-    if (parent?.deleted_at) throw commentFailure("COMMENT_GONE");
     if (parent) db.run`UPDATE comment_threads SET updated_at = ${time} WHERE id = ${parent.thread_id}`;
     else
       db.run`INSERT INTO comment_threads (id, organization_id, place_type, place_id, part_id, about, created_by,
           created_at, updated_at)
         VALUES (${id}, ${place.organization_id}, ${place.type}, ${place.id}, ${place.part}, ${JSON.stringify(about)},
           ${who.userId}, ${time}, ${time})`;
-    const members = [...new Set(mentions)].filter((userId) => sessions.roleIn(place.organization_id, userId));
+    for (const fileId of files) storage.claim(fileId, who.userId, FILE_CONTEXT, id);
+    const members = membersAmong(sessions, place, mentions);
     db.run`INSERT INTO comments (id, thread_id, parent_id, author_id, agent_run_id, agent_session_id, body, mentions,
-        client_request_id, created_at, updated_at)
+        files, client_request_id, created_at, updated_at)
       VALUES (${id}, ${parent?.thread_id ?? id}, ${parent?.id ?? null}, ${who.userId}, ${who.run?.id ?? null},
-        ${who.run?.session_id ?? null}, ${body}, ${JSON.stringify(members)}, ${clientRequestId ?? null}, ${time},
+        ${who.run?.session_id ?? null}, ${body}, ${JSON.stringify(members)}, ${JSON.stringify(files)}, ${clientRequestId ?? null}, ${time},
         ${time})`;
     return { id, mentioned: members.filter((userId) => userId !== who.userId) };
   });
 }
 
-/** Its words are gone at once. Where others answer it, its place stays. */
-export function deleteComment(
-  backend: Pick<Backend, "db" | "now" | "events">,
+/** Answers whom it calls that it didn't before; of whom it still calls nothing is known when they are left out. */
+export function editComment(
+  { db, sessions, now }: Pick<Backend, "db" | "sessions" | "now">,
   place: CommentPlace,
   commenter: Commenter,
   id: string,
-) {
-  const { db, now } = backend;
+  { body, mentions }: { body: string; mentions?: readonly string[] | undefined },
+): string[] {
+  const comment = findComment(db, place, id);
+  if (comment.deleted_at) throw commentFailure("COMMENT_GONE");
+  if (!mayEdit(commenter, comment)) throw refusal(commenter);
+  const before = JSON.parse(comment.mentions) as string[];
+  const called = mentions ? membersAmong(sessions, place, mentions) : before;
+  db.run`UPDATE comments SET body = ${body}, mentions = ${JSON.stringify(called)}, updated_at = ${isoTime(now())}
+    WHERE id = ${id}`;
+  return called.filter((userId) => !before.includes(userId) && userId !== commenter.who.userId);
+}
+
+/** Its words are gone at once. Where others answer it, its place stays. */
+export function deleteComment(backend: Backend, place: CommentPlace, commenter: Commenter, id: string) {
+  const { db, storage, now } = backend;
   db.transaction(() => {
     const comment = findComment(db, place, id);
     if (comment.deleted_at) return;
     if (!mayDelete(commenter, comment)) throw refusal(commenter);
+    storage.drop(FILE_CONTEXT, id);
     for (const userId of JSON.parse(comment.mentions) as string[]) withdraw(backend, userId, mentionKey(id));
     db.run`UPDATE comments SET deleted_at = ${isoTime(now())}, body = '', mentions = '[]', files = '[]' WHERE id = ${id}`;
     // it may have been the last answer to others that are deleted, too
@@ -90,18 +106,64 @@ export function setThreadStatus(
   threadId: string,
   status: ThreadStatus,
 ) {
-  const thread = db.get<ThreadRow>`SELECT * FROM comment_threads WHERE id = ${threadId}
-    AND place_type = ${place.type} AND place_id = ${place.id} AND part_id = ${place.part}`;
-  if (!thread) throw commentFailure("COMMENT_GONE");
+  findThread(db, place, threadId);
   if (!mayResolve(commenter)) throw refusal(commenter);
   const [by, at] = status === "resolved" ? [commenter.who.userId, isoTime(now())] : [null, null];
   db.run`UPDATE comment_threads SET status = ${status}, resolved_by = ${by}, resolved_at = ${at},
     updated_at = ${isoTime(now())} WHERE id = ${threadId}`;
 }
 
+/** Where it stands has moved, as its area says it; what is missing stays. */
+export function moveThread(
+  { db, now }: Pick<Backend, "db" | "now">,
+  place: CommentPlace,
+  commenter: Commenter,
+  threadId: string,
+  about: object,
+) {
+  const thread = findThread(db, place, threadId);
+  if (!mayResolve(commenter) && !mayEdit(commenter, { author_id: thread.created_by }))
+    throw refusal(commenter);
+  const next = { ...(JSON.parse(thread.about) as object), ...about };
+  db.run`UPDATE comment_threads SET about = ${JSON.stringify(next)}, updated_at = ${isoTime(now())}
+    WHERE id = ${threadId}`;
+}
+
+/** With all answers. */
+export function deleteThread(backend: Backend, place: CommentPlace, commenter: Commenter, threadId: string) {
+  const thread = findThread(backend.db, place, threadId);
+  if (!mayDelete(commenter, { author_id: thread.created_by })) throw refusal(commenter);
+  backend.db.transaction(() => dropThreads(backend, [threadId]));
+}
+
 /** The place was deleted for good. */
-export const dropComments = ({ db }: Pick<Backend, "db">, { type, id }: Pick<CommentPlace, "type" | "id">) =>
-  void db.run`DELETE FROM comment_threads WHERE place_type = ${type} AND place_id = ${id}`;
+export function dropComments(backend: Backend, { type, id }: Pick<CommentPlace, "type" | "id">) {
+  const threads = backend.db.all<{ id: string }>`SELECT id FROM comment_threads
+    WHERE place_type = ${type} AND place_id = ${id}`;
+  dropThreads(
+    backend,
+    threads.map((thread) => thread.id),
+  );
+}
+
+function dropThreads(backend: Backend, threadIds: readonly string[]) {
+  const { db, storage } = backend;
+  const ids = JSON.stringify(threadIds);
+  const comments = db.all<CommentRow>`SELECT * FROM comments
+    WHERE thread_id IN (SELECT value FROM json_each(${ids})) AND (files <> '[]' OR mentions <> '[]')`;
+  for (const { id, mentions } of comments) {
+    storage.drop(FILE_CONTEXT, id);
+    for (const userId of JSON.parse(mentions) as string[]) withdraw(backend, userId, mentionKey(id));
+  }
+  db.run`DELETE FROM comment_threads WHERE id IN (SELECT value FROM json_each(${ids}))`;
+}
+
+function findThread(db: Backend["db"], place: CommentPlace, id: string): ThreadRow {
+  const thread = db.get<ThreadRow>`SELECT * FROM comment_threads WHERE id = ${id}
+    AND place_type = ${place.type} AND place_id = ${place.id} AND part_id = ${place.part}`;
+  if (!thread) throw commentFailure("COMMENT_GONE");
+  return thread;
+}
 
 function findComment(db: Backend["db"], place: CommentPlace, id: string): CommentRow {
   const comment = db.get<CommentRow>`SELECT comments.* FROM comments
@@ -113,3 +175,9 @@ function findComment(db: Backend["db"], place: CommentPlace, id: string): Commen
 
 const refusal = ({ isClosed }: Commenter) =>
   isClosed ? accessFailure("RESOURCE_ARCHIVED") : failure("PERMISSION_DENIED");
+
+const membersAmong = (
+  sessions: Backend["sessions"],
+  { organization_id }: CommentPlace,
+  people: readonly string[],
+): string[] => [...new Set(people)].filter((userId) => sessions.roleIn(organization_id, userId));

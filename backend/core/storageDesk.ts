@@ -82,7 +82,10 @@ export function createStorageDesk() {
     /** The resource was deleted for good, and its files with it. */
     drop: (_context: string, _contextId: string): void => notYet(),
 
-    /** Says where the pieces of a file go. */
+    /** Says where a file goes, which is put there at once; `confirm` ends it. */
+    expectWhole: (_file: NewUpload): { file_id: string; address: string; expires_in: number } => notYet(),
+    confirm: (_fileId: string, _userId: string): StoredFileRecord => notYet(),
+    /** Says where the pieces of a file go; `putTogether` ends it. */
     expect: (_file: NewUpload): UploadInPieces => notYet(),
     /** One that came another way, counted from 1; answers its hash. */
     takePiece: (

@@ -13,6 +13,7 @@ import { createDocument } from "./catalog/create.ts";
 import { documentKind } from "./catalog/kind.ts";
 import { assetsOf, placeOf, recordFor } from "./catalog/records.ts";
 import { documentTitle as title, updateDocument, updateRequest } from "./catalog/update.ts";
+import { documentComments } from "./comments.ts";
 import { followEdits } from "./content/follow.ts";
 import { readContent } from "./content/settle.ts";
 import { writeBlocks } from "./content/writeBlocks.ts";
@@ -64,6 +65,7 @@ export const documents =
     gateway.judgeTopics(DOCUMENT_TOPIC_PREFIX, ({ userId }, documentId) => mayRead(userId, documentId));
     followEdits(backend);
     files(backend);
+    documentComments(backend);
     htmlBlocks(backend, frameOrigins);
     const endTransfer = transfer(backend);
 

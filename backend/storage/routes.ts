@@ -7,11 +7,10 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import { DAY, HOUR, SECOND, every, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { createAddresses } from "./addresses.ts";
-import { storageFailure } from "./failures.ts";
 import { UPLOAD_WINDOW, createFiles } from "./files.ts";
 import { type ObjectPlace, createObjects } from "./objects.ts";
 import { createOwners } from "./owners.ts";
-import { uploadInPieces } from "./pieces.ts";
+import { uploads } from "./uploads.ts";
 import { STORAGE_MIGRATIONS, type FileRow } from "./schema.ts";
 import { serveContents } from "./serve.ts";
 
@@ -53,7 +52,7 @@ export const storage: BackendPart = (backend) => {
   const addresses = createAddresses(backend);
   const files = createFiles(backend, addresses);
   const owners = createOwners(backend, { files, objects, addresses }, () => clean(removeDropped));
-  uploadInPieces(backend, files, addresses, objects);
+  uploads(backend, files, addresses, objects);
   serveContents(backend, objects, addresses);
 
   api.get(STORAGE.UPLOAD_CONFIG, (c) => answer<typeof STORAGE.UPLOAD_CONFIG>(c, { presets: UPLOAD_PRESETS }));
@@ -86,10 +85,7 @@ export const storage: BackendPart = (backend) => {
   api.post(STORAGE.CONFIRM, async (c) => {
     const { userId } = sessions.signedIn(c.req);
     const { object_key } = await readBody(c, requests.confirm);
-    const file = files.find(object_key);
-    if (file?.user_id !== userId) throw storageFailure("UPLOAD_NOT_FOUND");
-    if (!file.sha256) throw storageFailure("UPLOAD_INCOMPLETE");
-    return answer<typeof STORAGE.CONFIRM>(c, files.confirm(file));
+    return answer<typeof STORAGE.CONFIRM>(c, backend.storage.confirm(object_key, userId));
   });
 
   api.get(route(STORAGE.FILE, "id"), (c) => {

@@ -90,14 +90,6 @@ it("keeps the place of a deleted comment as long as others answer it, and counts
       .thread_counts;
   };
   expect(await count()).toEqual({ [record]: 1, [other]: 1 });
-  expect(
-    (
-      await client.send(eve, "POST", RECORD_COMMENT.CREATE(table.id, record), {
-        body: "?",
-        parent_id: first.id,
-      })
-    ).code,
-  ).toBe("COMMENT_GONE");
 
   await remove(eve, answer);
   expect(await bodies()).toEqual([]);

@@ -45,6 +45,8 @@ const stored = (
     author_user_id: author,
     author_name: people.find((person) => person.id === author)!.nickname,
     author_avatar: "",
+    author_account_name: "",
+    attachments: [],
     authorization_subject_name: null,
     agent_run_id: null,
     body: request.body,

@@ -11,6 +11,8 @@ export interface CommentRecord {
   author_user_id: string;
   author_name: string;
   author_avatar: string;
+  /** How the person signs in; empty for an agent. */
+  author_account_name: string;
   /** Of an agent's comment: in whose name it wrote. */
   authorization_subject_name: string | null;
   agent_run_id: string | null;
@@ -23,6 +25,7 @@ export interface CommentRecord {
   reply_to: { author_name: string; body: string; is_deleted: boolean } | null;
   /** Stays as long as others answer it. */
   is_deleted: boolean;
+  attachments: CommentAttachmentRecord[];
   /** What whoever asks may do. */
   can_delete: boolean;
   can_resolve: boolean;
@@ -31,6 +34,14 @@ export interface CommentRecord {
   client_request_id: string | null;
   created_at: string;
   updated_at: string;
+}
+
+export interface CommentAttachmentRecord {
+  file_id: string;
+  type: "image" | "file";
+  metadata: { file_name?: string; mime_type?: string; file_size?: number };
+  /** Expires. */
+  preview_url: string;
 }
 
 export type ThreadStatus = "open" | "resolved";

@@ -1,4 +1,5 @@
 import type { DocumentNode } from "../docs/nodes.ts";
+import type { CommentAttachmentRecord, CommentRecord, CreateCommentRequest } from "./comment.ts";
 import { get, patch, path, post, remove } from "./path.ts";
 import type { ResourceRole } from "./resource.ts";
 
@@ -99,12 +100,9 @@ export const DOCUMENT_COMMENT = {
 
   /** The threads on the document as a whole, as a flat list. */
   SIMPLE_LIST: (documentId: string) =>
-    get<{ comments: SimpleCommentRecord[] }>`/kivdoc/documents/${documentId}/comments`,
+    get<{ comments: CommentRecord[] }>`/kivdoc/documents/${documentId}/comments`,
   CREATE_SIMPLE: (documentId: string) =>
-    post<
-      { comment: SimpleCommentRecord },
-      { body: string; client_request_id?: string }
-    >`/kivdoc/documents/${documentId}/comments`,
+    post<{ comment: CommentRecord }, CreateCommentRequest>`/kivdoc/documents/${documentId}/comments`,
   DELETE_SIMPLE: (documentId: string, commentId: string) =>
     remove`/kivdoc/documents/${documentId}/comments/${commentId}`,
 } as const;
@@ -333,31 +331,8 @@ export interface CommentThreadRecord {
   messages: CommentMessageRecord[];
 }
 
-export interface CommentMessageRecord {
-  id: string;
-  thread_id: string;
+export interface CommentMessageRecord extends CommentRecord {
   kind: "root" | "reply";
-  author_name: string;
-  author_user_id: string | null;
-  author_avatar: string | null;
-  author_account_name: string | null;
-  body: string;
-  mention_user_ids: string[];
-  /** Chosen by the window that sent it. */
-  client_request_id: string | null;
-  is_deleted: boolean;
-  attachments: CommentAttachmentRecord[];
-  created_at: string;
-  updated_at: string;
-}
-
-export interface CommentAttachmentRecord {
-  id?: string;
-  file_id: string;
-  type: "image" | "file";
-  metadata: { file_name?: string; mime_type?: string; file_size?: number };
-  /** Expires. */
-  preview_url: string;
 }
 
 export interface CommentAttachmentUploadRecord {
@@ -387,15 +362,6 @@ export interface CreateCommentThreadRequest extends AddCommentMessageRequest {
 export type UpdateCommentThreadRequest = Partial<
   Pick<CommentThreadRecord, "status" | "anchor" | "selected_text">
 >;
-
-export interface SimpleCommentRecord {
-  id: string;
-  body: string;
-  author_name: string;
-  author_user_id: string | null;
-  author_avatar: string | null;
-  created_at: string;
-}
 
 // ---- What windows hear, on the document's topic
 

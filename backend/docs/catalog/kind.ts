@@ -1,6 +1,7 @@
 import type { DocumentNode } from "#protocol/docs/nodes.ts";
 import { documentToPlaintext } from "#protocol/docs/plaintext.ts";
 import { documentToMarkdown } from "#protocol/docs/toMarkdown.ts";
+import { dropComments } from "../../comments/writeComments.ts";
 import type { Backend } from "../../core/backend.ts";
 import type { ResourceKind } from "../../core/resourceDesk.ts";
 import { isoTime } from "../../core/time.ts";
@@ -52,6 +53,7 @@ export function documentKind(backend: Backend): ResourceKind {
       collaboration.documents("docs").remove(nameOf(document));
       storage.drop(FILE_CONTEXT, id);
       forgetPast(db, "kivdoc", id);
+      dropComments(backend, { type: "kivdoc", id });
     },
 
     words(id) {

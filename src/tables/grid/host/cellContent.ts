@@ -102,7 +102,7 @@ export function cellContent(field: Field, value: CellValue | undefined, scene: C
         type: "Attachment",
         data: (listOf(value) as AttachmentReference[]).map((file) => ({
           id: file.reference_id,
-          url: file.smThumbnailUrl ?? file.thumbnail_url ?? "",
+          url: file.smThumbnailUrl ?? file.thumbnail_url ?? file.url ?? "",
           name: file.name,
           mimeType: file.mime_type ?? "",
         })),

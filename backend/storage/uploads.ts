@@ -3,6 +3,7 @@ import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId } from "../core/http.ts";
 import type { NewUpload, UploadInPieces } from "../core/storageDesk.ts";
+import { SECOND } from "../core/time.ts";
 import type { Addresses } from "./addresses.ts";
 import { storageFailure } from "./failures.ts";
 import { type Files, UPLOAD_WINDOW } from "./files.ts";
@@ -12,8 +13,8 @@ import type { FileRow } from "./schema.ts";
 const PIECE_SIZE = 8 * 1024 * 1024;
 const PIECE_PATH = "/files/parts/:id/:number";
 
-/** Large files come in pieces, of which each can be sent again by itself. */
-export function uploadInPieces(backend: Backend, files: Files, addresses: Addresses, objects: Objects) {
+/** Files on their way here. Large ones come in pieces, of which each can be sent again by itself. */
+export function uploads(backend: Backend, files: Files, addresses: Addresses, objects: Objects) {
   const { app, db, storage, now } = backend;
   const countOf = ({ size }: Pick<FileRow, "size">) => Math.max(1, Math.ceil(size / PIECE_SIZE));
 
@@ -27,9 +28,27 @@ export function uploadInPieces(backend: Backend, files: Files, addresses: Addres
     return answer(c);
   });
 
+  const announce = ({ context, contextId, ...file }: NewUpload) =>
+    files.announce({ ...file, context_type: context, context_id: contextId }).row;
+
   Object.assign(storage, {
-    expect({ context, contextId, ...file }: NewUpload): UploadInPieces {
-      const { row } = files.announce({ ...file, context_type: context, context_id: contextId });
+    expectWhole(file) {
+      const row = announce(file);
+      return {
+        file_id: row.id,
+        address: addresses.toUpload(row, now() + UPLOAD_WINDOW),
+        expires_in: UPLOAD_WINDOW / SECOND,
+      };
+    },
+
+    confirm(fileId, userId) {
+      const file = ownUpload(fileId, userId);
+      if (!file.sha256) throw storageFailure("UPLOAD_INCOMPLETE");
+      return files.confirm(file);
+    },
+
+    expect(file): UploadInPieces {
+      const row = announce(file);
       const numbers = Array.from({ length: countOf(row) }, (_, index) => index + 1);
       return {
         file_id: row.id,
