@@ -30,7 +30,10 @@ export function sharedPages(backend: Backend, passwords: ReturnType<typeof creat
     if (!link) return drawRefusal(c, "over", 404);
     if (link.share_type === "organization") return drawRefusal(c, "membersOnly", 403);
     if (link.password_hash && !hasTicket(c, link)) return askPassword(c);
-    const page = await resources.kindOf(link.resource_type)?.page?.(link.resource_id, toShareLink(link));
+    const part = Math.max(1, Math.trunc(Number(c.req.query("page"))) || 1);
+    const page = await resources
+      .kindOf(link.resource_type)
+      ?.page?.(link.resource_id, toShareLink(link), part);
     if (!page) return drawRefusal(c, "over", 404);
     const headers = new Headers(page.headers);
     headers.set("X-Robots-Tag", "noindex");

@@ -3,6 +3,7 @@ import type { ApiEnvelope } from "#protocol/api/envelope.ts";
 import type { ShareLink } from "#protocol/api/resource.ts";
 import type { ViewRecordsResponse } from "#protocol/api/table.ts";
 import { cellText } from "#protocol/tables/cellText.ts";
+import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 import { classOfField } from "#protocol/tables/fieldTypes.ts";
 import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { CellValue, TableRecord, TableView } from "#protocol/tables/model.ts";
@@ -23,8 +24,16 @@ const HEADERS = {
   "X-Content-Type-Options": "nosniff",
 };
 
-/** What people see who have a public link: the first view as it is now, to read, without fields that not everybody may see. */
-export async function publicPage(backend: Backend, id: string, link: ShareLink): Promise<Response> {
+/**
+ * What people see who have a public link: the first view as it is now, to read, without fields that not everybody may
+ * see. Long ones come in parts.
+ */
+export async function publicPage(
+  backend: Backend,
+  id: string,
+  link: ShareLink,
+  part: number,
+): Promise<Response> {
   const { db, reader } = backend;
   const table = findTable(db, id)!;
   const [view] = viewsOf(db, id) as [TableView, ...TableView[]];
@@ -34,16 +43,21 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
   );
   const question: ViewQuestion = {
     tableId: id,
-    view: { ...view, groups: [] },
+    // also a board or a calendar is a list here
+    view: { ...view, view_type: "grid", config: {}, groups: [] },
     role: "viewer",
-    query: { fields: fields.map((field) => field.id), page_size: TABLE_LIMITS.page },
+    query: { fields: fields.map((field) => field.id), page_size: TABLE_LIMITS.page, page: part },
   };
   const answer = new TextDecoder().decode(await reader("tables").ask("viewRecords", question));
   const page = (JSON.parse(answer) as ApiEnvelope<ViewRecordsResponse>).data!;
   const records = page.records as TableRecord[];
-  const textOf = createTexts(backend, table.organization_id, fields, records);
+  const parts = Math.max(1, Math.ceil(page.total / TABLE_LIMITS.page));
+  // it has become shorter
+  if (part > parts) return publicPage(backend, id, link, parts);
+  const drawCell = createCells(backend, table.organization_id, fields, records);
 
-  const isWhole = records.length === page.total;
+  const first = (part - 1) * TABLE_LIMITS.page;
+  const shown = parts > 1 ? `${first + 1}–${first + records.length} / ${page.total}` : page.total;
   const text = await html`<!doctype html>
     <html>
       <head>
@@ -56,9 +70,9 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
       <body class="${link.allow_copy ? "" : "fixed"}">
         <header>
           <h1>${table.name}</h1>
-          <p>${table.description}</p>
+          ${table.description && html`<p>${table.description}</p>`}
         </header>
-        <div class="sheet">
+        <div class="sheet" tabindex="0">
           <table>
             <thead>
               <tr>
@@ -69,61 +83,85 @@ export async function publicPage(backend: Backend, id: string, link: ShareLink):
               ${records.map(
                 ({ fields: cells }) =>
                   html`<tr>
-                    ${fields.map(
-                      (field) =>
-                        html`<td class="${classOfField(field.field_type)}">
-                          <span>${textOf(field, cells[field.id])}</span>
-                        </td>`,
-                    )}
+                    ${fields.map((field) => html`<td class="${classOfField(field.field_type)}">${drawCell(field, cells[field.id])}</td>`)}
                   </tr>`,
               )}
             </tbody>
           </table>
         </div>
-        <footer>${isWhole ? page.total : `${records.length} / ${page.total}`}</footer>
+        <footer>
+          <span>${shown}</span>
+          ${parts > 1 && html`<nav>${partsAround(part, parts).map((other) => drawPart(other, part))}</nav>`}
+        </footer>
       </body>
     </html>`;
   return new Response(String(text), { headers: HEADERS });
 }
 
-/** Cells as text, with people by the names that they have in the organisation. */
-function createTexts(
+/** The first, the last, and those beside the one that shows. */
+const partsAround = (part: number, parts: number): number[] =>
+  [...new Set([1, part - 1, part, part + 1, parts])].filter((one) => one >= 1 && one <= parts);
+
+const drawPart = (other: number, part: number) =>
+  other === part ? html`<b aria-current="page">${other}</b>` : html`<a href="?page=${other}">${other}</a>`;
+
+/** People show by the names that they have in the organisation. */
+function createCells(
   { db }: Backend,
   organizationId: string,
   fields: readonly StoredField[],
   records: readonly TableRecord[],
 ) {
   const people = fields.filter(({ field_type }) => classOfField(field_type) === "user");
-  const ids = records.flatMap(({ fields: cells }) =>
-    people.flatMap(({ id }) => (cells[id] ?? []) as string[]),
-  );
+  const ids = records.flatMap(({ fields: cells }) => people.flatMap(({ id }) => listOf(cells[id])));
   const profiles = profilesIn(db, organizationId, [...new Set(ids)]);
   const names = new Map(profiles.map(({ id, nickname }) => [id, nickname]));
-  return (field: StoredField, value: CellValue | undefined): string => {
-    if (people.includes(field)) {
-      const ids = (Array.isArray(value) ? value : [value]) as string[];
-      return ids.map((id) => names.get(id) ?? "").join(", ");
-    }
-    return cellText(field, value);
+  return (field: StoredField, value: CellValue | undefined) => {
+    const text = people.includes(field)
+      ? listOf(value)
+          .map((id) => names.get(id) ?? "")
+          .join(", ")
+      : cellText(field, value);
+    const { field_type, options } = field;
+    if (field_type === "url" && isWebAddress(text))
+      return html`<a href="${text}" rel="noopener noreferrer">${text}</a>`;
+    if (["select", "multi_select"].includes(classOfField(field_type)))
+      return listOf(value).map((item) => {
+        const choice = options.choices?.find((one) => one.value === item);
+        const color = CHOICE_COLOR_HEX_MAP[choice?.color ?? ""] ?? CHOICE_COLOR_HEX_MAP["gray"]!;
+        return html`<span class="tag" style="--tag: ${color}">${choice?.label || item}</span> `;
+      });
+    return html`<span>${text}</span>`;
   };
 }
+
+const listOf = (value: CellValue | undefined) =>
+  [value ?? []].flat().filter((item) => typeof item === "string");
+
+const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text)?.protocol ?? "");
 
 const STYLE = `${PALETTE}
 * { box-sizing: border-box; }
 body {
-  margin: 0; background: var(--back); color: var(--text);
+  display: flex; flex-direction: column; height: 100dvh; margin: 0; background: var(--back); color: var(--text);
   font: 14px/1.5 system-ui, -apple-system, "Segoe UI", Roboto, "PingFang SC", "Hiragino Sans", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
 }
 .fixed { user-select: none; }
-header, footer { padding: 24px; }
-h1 { margin: 0; font-size: 20px; overflow-wrap: anywhere; }
+header { padding: 24px 24px 16px; }
+h1 { margin: 0; font-size: 20px; line-height: 1.35; overflow-wrap: anywhere; }
 p { margin: 4px 0 0; color: var(--muted); overflow-wrap: anywhere; }
-footer { color: var(--muted); }
-.sheet { margin: 0 24px; overflow-x: auto; background: var(--card); border: 1px solid var(--line); border-radius: 8px; }
-table { border-collapse: collapse; min-width: 100%; }
-th, td { max-width: 360px; padding: 8px 12px; border-bottom: 1px solid var(--line); text-align: start; vertical-align: top; overflow-wrap: anywhere; }
+footer { display: flex; gap: 24px; padding: 12px 24px; color: var(--muted); font-variant-numeric: tabular-nums; }
+nav { display: flex; gap: 12px; }
+nav b { color: var(--text); }
+a { color: var(--fill); }
+.sheet { margin: 0 24px; overflow: auto; scrollbar-width: thin; scrollbar-color: var(--line) transparent; background: var(--card); border: 1px solid var(--line); border-radius: 8px; }
+table { border-collapse: separate; border-spacing: 0; min-width: 100%; }
+th, td { min-width: 80px; max-width: 360px; padding: 8px 12px; border-bottom: 1px solid var(--line); text-align: start; vertical-align: top; overflow-wrap: anywhere; }
 td span { white-space: pre-wrap; }
 tr:last-child td { border-bottom: 0; }
-th { color: var(--muted); font-weight: 500; white-space: nowrap; }
+th { position: sticky; top: 0; background: var(--back); color: var(--muted); font-weight: 500; white-space: nowrap; }
 .number { text-align: end; font-variant-numeric: tabular-nums; }
+.date { white-space: nowrap; }
+.tag { display: inline-block; padding: 0 6px; background: color-mix(in srgb, var(--tag) 24%, transparent); border-radius: 4px; }
+@media print { body { display: block; height: auto; } .sheet { overflow: visible; } nav { display: none; } }
 `;

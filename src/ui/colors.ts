@@ -1,4 +1,4 @@
-import { CHOICE_COLOR_HEX_MAP } from "./colors/choiceColors.ts";
+import { CHOICE_COLOR_HEX_MAP } from "#protocol/tables/choiceColors.ts";
 
 /** The colours of choice chips, and the forms in which the colour picker works. */
 

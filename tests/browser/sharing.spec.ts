@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 import { AUTH } from "#protocol/api/auth.ts";
 import { DOCUMENT } from "#protocol/api/document.ts";
+import { TABLE } from "#protocol/api/table.ts";
 import { startNorvane } from "../startNorvane.ts";
 import { expect, inFront, openAs, organizationMenu, press, test } from "./norvane.ts";
 
@@ -75,4 +76,24 @@ test("a document is shared, the colleague asks to edit it, and writes as soon as
   await expect(theirs.getByRole("alertdialog")).toHaveCount(0);
   await expect(textOf(theirs)).toContainText("Ben was here");
   await other.close();
+});
+
+test("whoever has a table's link reads it without signing in", async ({ page, browser, norvane }) => {
+  const team = await norvane.backend.createTeam();
+  await norvane.backend.request("POST", String(TABLE.CREATE), {
+    token: team.owner.token,
+    body: { organization_id: team.id, name: "Customers", space_id: null },
+  });
+  await openAs(team.owner, norvane, page);
+  await openDrive(page, /Team/);
+  await page.getByRole("row").filter({ hasText: "Customers" }).click();
+  await press(page, "分享");
+  await page.getByRole("combobox", { name: "谁可以打开" }).click();
+  await page.getByRole("option", { name: "知道链接的任何人" }).click();
+  await press(page, "公开");
+  const link = page.getByRole("textbox", { name: "链接" });
+  await expect(link).toBeVisible();
+  const stranger = await (await browser.newContext()).newPage();
+  await stranger.goto(await link.inputValue());
+  await expect(stranger.getByRole("heading", { name: "Customers" })).toBeVisible();
 });

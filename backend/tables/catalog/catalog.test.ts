@@ -17,6 +17,7 @@ import {
   VIEW,
 } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import type { FieldOptions, TableInfo, TableView } from "#protocol/tables/model.ts";
 import { DAY } from "../../core/time.ts";
 import { startTestBackend, type TestBackend, type TestPerson } from "../../testing.ts";
@@ -450,6 +451,28 @@ describe("with records", () => {
     expect(page).toContain("&lt;b&gt;Ann&lt;/b&gt;");
     expect(page).toContain(ann.user.nickname);
     for (const hidden of ["Salary", "5000", "Bob"]) expect(page).not.toContain(hidden);
+  });
+  it("a long one can be read to its end by everybody who has its link, also when it was a board", async () => {
+    const table = await createTable();
+    const names = Array.from({ length: TABLE_LIMITS.page + 1 }, (_, index) => ({
+      名称: `Row ${index + 1}.`,
+    }));
+    await client.fill(ann, table, ...names);
+    const [view] = await viewsOf(table);
+    await send(ann, "PATCH", VIEW.UPDATE(view!.id), { view_type: "kanban" });
+    const link = {
+      share_type: "data" as const,
+      permission: "view" as const,
+      acknowledge_public_exposure: true,
+    };
+    const { data } = await send(ann, "POST", RESOURCE_SHARING.SET_LINK("kivdata", table.id), link);
+    const read = async (part: string) =>
+      (await fetch(`${backend.url}/shared/tables/${data!.share.share_id}${part}`)).text();
+    expect(await read("")).toContain("Row 500.");
+    for (const part of ["?page=2", "?page=99"]) {
+      expect(await read(part)).toContain("Row 501.");
+      expect(await read(part)).not.toContain("Row 500.");
+    }
   });
   it("a field gets another type: people see before what would be lost, and whoever edits meanwhile loses nothing", async () => {
     const table = await createTable();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ShareLink } from "#protocol/api/resource.ts";
+import type { ResourceType, ShareLink } from "#protocol/api/resource.ts";
 import { type LinkChoice, linkSettings } from "./linkSettings.ts";
 
 const NOW = Date.parse("2027-01-01T00:00:00Z");
@@ -15,7 +15,13 @@ const link: ShareLink = {
 };
 const open = { permission: "view", expire_hours: null, allow_download: true, allow_copy: true };
 
-test.for<{ name: string; current: ShareLink | null; choice: LinkChoice; sent: object }>([
+test.for<{
+  name: string;
+  type?: ResourceType;
+  current: ShareLink | null;
+  choice: LinkChoice;
+  sent: object;
+}>([
   {
     name: "a new link",
     current: null,
@@ -40,6 +46,13 @@ test.for<{ name: string; current: ShareLink | null; choice: LinkChoice; sent: ob
     choice: { scope: "public" },
     sent: { ...open, share_type: "public", allow_copy: false, expire_hours: 12 },
   },
-])("$name", ({ current, choice, sent }) => {
-  expect(linkSettings(current, choice, NOW)).toEqual(sent);
+  {
+    name: "a table is opened to everybody by somebody who knows it",
+    type: "kivdata",
+    current: null,
+    choice: { scope: "public", acknowledgePublicExposure: true },
+    sent: { ...open, share_type: "data", acknowledge_public_exposure: true },
+  },
+])("$name", ({ type = "kivdoc", current, choice, sent }) => {
+  expect(linkSettings(type, current, choice, NOW)).toEqual(sent);
 });

@@ -12,7 +12,7 @@ import { Select } from "#src/ui/select.tsx";
 import { Switch } from "#src/ui/switch.tsx";
 import { formatMoment } from "#src/ui/times.ts";
 import { toast } from "#src/ui/toast.tsx";
-import { LINK_SCOPES, type LinkChoice, type LinkScope } from "./linkSettings.ts";
+import { LINK_SCOPES, type LinkChoice, type LinkScope, shareTypeToScope } from "./linkSettings.ts";
 import type { SharedResource } from "./shareDialog.tsx";
 import { usePermissions } from "./usePermissions.ts";
 import { useShareSettings } from "./useShareSettings.ts";
@@ -48,7 +48,14 @@ export function PublicLinkSection({
     }
   };
   const change = (choice: LinkChoice) => attempt(link.enableShare(choice));
-  const scope = !share ? "nobody" : share.share_type === "organization" ? "organization" : "public";
+  const scope = share ? shareTypeToScope(share.share_type) : "nobody";
+  const [isAsking, setIsAsking] = useState(false);
+  const choose = (next: LinkScope | "nobody") => {
+    if (next === "nobody") void attempt(link.disableShare());
+    // it shows more than its owner sees at a glance
+    else if (next === "public" && resourceType === "kivdata") setIsAsking(true);
+    else void change({ scope: next });
+  };
 
   if (error)
     return (
@@ -67,9 +74,7 @@ export function PublicLinkSection({
           align="end"
           disabled={share === undefined || busy}
           value={scope}
-          onValueChange={(next) =>
-            void (next === "nobody" ? attempt(link.disableShare()) : change({ scope: next }))
-          }
+          onValueChange={choose}
           options={(["nobody", ...LINK_SCOPES[resourceType]] as const).map((value) => ({
             value,
             ...scopes[value],
@@ -89,9 +94,25 @@ export function PublicLinkSection({
             />
           </Line>
           <PasswordLine {...{ share, busy, change }} />
-          <AddressLine share={share} busy={busy} onRefresh={() => attempt(link.refreshLink())} />
+          <AddressLine
+            address={`${getShareBaseUrl(resourceType === "kivdata" ? "table" : "doc") ?? ""}${share.share_id}`}
+            busy={busy}
+            onRefresh={() => attempt(link.refreshLink())}
+          />
         </>
       )}
+      <ConfirmDialog
+        open={isAsking}
+        onOpenChange={setIsAsking}
+        container={null}
+        title={t("share.dialog.link.openTable", "向所有人公开这个表格？")}
+        description={t(
+          "share.dialog.link.openTableHint",
+          "知道链接的任何人都能看到第一个视图中的所有记录，包括以后添加的。仅部分成员可见的字段不会显示。",
+        )}
+        confirmText={t("share.dialog.link.openTableConfirm", "公开")}
+        onConfirm={() => change({ scope: "public", acknowledgePublicExposure: true })}
+      />
     </section>
   );
 }
@@ -204,15 +225,14 @@ function PasswordLine({ share, busy, change }: LinkPartProps) {
 }
 
 interface AddressLineProps {
-  share: ShareLink;
+  address: string;
   busy: boolean;
   onRefresh: () => Promise<void>;
 }
 
-function AddressLine({ share, busy, onRefresh }: AddressLineProps) {
+function AddressLine({ address, busy, onRefresh }: AddressLineProps) {
   const { t } = useTranslation("common");
   const [isAsking, setIsAsking] = useState(false);
-  const address = `${getShareBaseUrl("doc") ?? ""}${share.share_id}`;
   const refresh = t("share.dialog.link.refresh", "更换链接");
   return (
     <div className="flex flex-col gap-1">

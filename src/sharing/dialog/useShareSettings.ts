@@ -41,7 +41,7 @@ export function useShareSettings(type: ResourceType, id: string) {
     fetchShare: () => setReads((count) => count + 1),
     /** Makes the link or changes it. */
     enableShare(choice: LinkChoice): Promise<void> {
-      const body = linkSettings(share ?? null, choice, Date.now());
+      const body = linkSettings(type, share ?? null, choice, Date.now());
       return during(apiService.call(RESOURCE_SHARING.SET_LINK(type, id), { body }).then((it) => it.share));
     },
     disableShare: (): Promise<void> =>
