@@ -105,6 +105,9 @@ export const TABLE_MIGRATIONS = [
   ) STRICT;
   CREATE INDEX table_versions_by_table ON table_versions (table_id);
   UPDATE table_history SET group_id = '' WHERE action = 'schema' AND via = 'schema';`,
+
+  // what concerns no single record is asked for at each look into the past
+  `CREATE INDEX table_history_of_all ON table_history (table_id) WHERE record_id IS NULL;`,
 ];
 
 export interface TableRow {

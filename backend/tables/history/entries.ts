@@ -88,7 +88,8 @@ function findGroups(
   source: Source,
   { tableId, recordId, userId, withUndone, cursor, limit }: HistoryQuestion,
 ): { groups: Group[]; total: number } {
-  const own = recordId === undefined ? "" : "AND record_id = ?";
+  // a record has few changes: the plus keeps the database from going through all of its table's
+  const own = recordId === undefined ? "table_id = ?" : "+table_id = ? AND record_id = ?";
   const conditions = [
     ...(userId === undefined ? [] : ["user_id = ? AND agent_run_id IS NULL"]),
     ...(withUndone ? [] : ["undone_by IS NULL"]),
@@ -97,7 +98,7 @@ function findGroups(
   const filter =
     conditions.length > 0 ? `JOIN table_history ON no = last WHERE ${conditions.join(" AND ")}` : "";
   const all = `SELECT id, last FROM (SELECT group_id AS id, max(no) AS last FROM table_history
-    WHERE table_id = ? ${own} AND group_id <> '${NO_GROUP}' GROUP BY group_id) ${filter}`;
+    WHERE ${own} AND group_id <> '${NO_GROUP}' GROUP BY group_id) ${filter}`;
   const values = [
     tableId,
     ...(recordId === undefined ? [] : [recordId]),
@@ -112,8 +113,12 @@ function findGroups(
 }
 
 function changesOf(source: Source, tableId: string, { id }: Group, recordId: string | undefined) {
+  const own =
+    recordId === undefined
+      ? "table_id = ? AND group_id = ?"
+      : "+table_id = ? AND +group_id = ? AND record_id = ?";
   const rows = source.query<Row>({
-    text: `SELECT * FROM table_history WHERE table_id = ? AND group_id = ? ${recordId === undefined ? "" : "AND record_id = ?"}
+    text: `SELECT * FROM table_history WHERE ${own}
       ORDER BY no DESC LIMIT ${CHANGES_TOLD}`,
     values: [tableId, id, ...(recordId === undefined ? [] : [recordId])],
   });

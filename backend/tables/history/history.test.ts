@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
+import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { withQuery } from "#protocol/api/path.ts";
 import { FIELD, type HistoryQuery, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
@@ -38,8 +39,13 @@ it("tells who did what to which records, the latest first and page by page", asy
   });
   await client.send(ann, "DELETE", RECORD.DELETE(first!.id));
   await client.send(ann, "POST", UNDO_REDO.UNDO(table.id));
+  const byAgent = { [AGENT_RUN_HEADER]: "run session" };
+  await client.send(ann, "POST", RECORD.CREATE, { table_id: table.id, fields: {} }, byAgent);
 
-  const { operations, total } = await historyOf(table);
+  const {
+    operations: [agents, ...operations],
+    total,
+  } = await historyOf(table);
   expect(
     operations.map(({ action, action_display, record_title, group_count, is_undone }) => [
       action,
@@ -56,7 +62,14 @@ it("tells who did what to which records, the latest first and page by page", asy
     ["create", "新增记录", "A2", 2, false],
     ["field_create", "新增字段", null, 1, false],
   ]);
-  expect(total).toBe(5);
+  expect(total).toBe(6);
+  // the session is nobody's whom the server knows
+  expect(agents).toMatchObject({
+    editor_type: "agent",
+    agent_name: "",
+    agent_run_id: null,
+    user: { id: ann.id },
+  });
   expect(operations[2]!.user).toMatchObject({ id: ann.id });
   const change = operations[2]!.items.find(({ field_key }) => field_key === note.id)!;
   expect(change).toMatchObject({ field_name: "Note", field_type: "long_text" });
@@ -67,10 +80,10 @@ it("tells who did what to which records, the latest first and page by page", asy
   expect(operations[4]!.items).toContainEqual(expect.objectContaining({ field_key: name.id, after: "A" }));
 
   const page = await historyOf(table, { limit: 2, include_undone: false });
-  expect(page.operations.map(({ id }) => id)).toEqual([operations[0]!.id, operations[2]!.id]);
+  expect(page.operations.map(({ id }) => id)).toEqual([agents!.id, operations[0]!.id]);
   const rest = await historyOf(table, { include_undone: false, cursor: page.next_cursor! });
-  expect(rest).toMatchObject({ total: 4, next_cursor: null });
-  expect(rest.operations).toHaveLength(3);
+  expect(rest).toMatchObject({ total: 5, next_cursor: null });
+  expect(rest.operations).toHaveLength(4);
 });
 
 it("brings a record back to any of its states, also a deleted one", async () => {

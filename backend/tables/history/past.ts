@@ -46,10 +46,8 @@ export function recordsAt(
   for (const change of [...changes, ...linked].toSorted((one, other) => other.no - one.no))
     if ("other_id" in change) linkBack(change);
     else takeBack(change);
-  for (const [fieldId, others] of Object.entries(unborn)) {
-    const gone = new Set(others);
-    for (const record of records.values()) setLinks(record, fieldId, (id) => !gone.has(id));
-  }
+  for (const [fieldId, others] of Object.entries(unborn))
+    for (const record of records.values()) setLinks(record, fieldId, (id) => !others[id]);
   return records;
 
   function linkBack({ id, field_id, other_id, was_linked }: LinkChange & { id: string }) {
@@ -114,13 +112,14 @@ function setLinks(
 /** The last first: what became of these records, and of all at once. */
 function changesSince(source: Source, tableId: string, at: number, ids: readonly string[]): Change[] {
   const columns = "no, record_id, action, changes, created_at";
+  // the plus has the database look for the records, of which there are few, and not for the table
   return source.query<Change>({
     text: `SELECT ${columns} FROM table_history
-        WHERE record_id IN (SELECT value FROM json_each(?)) AND table_id = ? AND no > ?
+        WHERE record_id IN (SELECT value FROM json_each(?)) AND +table_id = ? AND no > ?
       UNION ALL SELECT ${columns} FROM table_history
-        WHERE table_id = ? AND version >= ${VERSION_OF} AND no > ? AND record_id IS NULL AND action IN ('create', 'schema')
+        WHERE table_id = ? AND record_id IS NULL AND no > ? AND action IN ('create', 'schema')
       ORDER BY no DESC`,
-    values: [JSON.stringify(ids), tableId, at, tableId, at, at],
+    values: [JSON.stringify(ids), tableId, at, tableId, at],
   });
 }
 
@@ -170,9 +169,9 @@ export function fieldChangesSince(
 ): (FieldsChange & { version: number })[] {
   const rows = source.query<Pick<HistoryRow, "version" | "changes">>({
     text: `SELECT version, changes FROM table_history
-      WHERE table_id = ? AND version >= ${VERSION_OF} AND no > ? AND action = 'schema' AND group_id <> ''
+      WHERE table_id = ? AND record_id IS NULL AND no > ? AND action = 'schema' AND group_id <> ''
       ORDER BY no DESC`,
-    values: [tableId, at, at],
+    values: [tableId, at],
   });
   return rows.map(({ version, changes }) => ({ ...(JSON.parse(changes) as FieldsChange), version }));
 }

@@ -12,7 +12,7 @@ export interface PastLinks {
   /** By record, the last first. */
   changes: Record<string, LinkChange[]>;
   /** By link field: records of the other table that weren't there yet. */
-  unborn: Record<string, string[]>;
+  unborn: Record<string, Record<string, true>>;
 }
 
 export interface LinkChange {
@@ -68,7 +68,8 @@ export function pastLinks(source: Source, { tableId, at }: LinksQuestion): PastL
       values: [other.id, at],
     });
     const made = [...first].flatMap(([recordId, action]) => (action === "create" ? [recordId] : []));
-    links.unborn[id] = [...made, ...imported.map((record) => record.id)];
+    const unborn = [...made, ...imported.map((record) => record.id)];
+    links.unborn[id] = Object.fromEntries(unborn.map((otherId) => [otherId, true]));
   }
   return links;
 }

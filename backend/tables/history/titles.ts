@@ -18,7 +18,7 @@ export function titlesOf(
   if (!own || asked === "[]") return titles;
   const deleted = source.query<{ id: string; changes: string }>({
     text: `SELECT record_id AS id, changes, max(no) FROM table_history
-      WHERE record_id IN (SELECT value FROM json_each(?)) AND table_id = ? AND action = 'delete' GROUP BY record_id`,
+      WHERE record_id IN (SELECT value FROM json_each(?)) AND +table_id = ? AND action = 'delete' GROUP BY record_id`,
     values: [asked, tableId!],
   });
   for (const { id, changes } of deleted) {

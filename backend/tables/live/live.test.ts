@@ -1,7 +1,7 @@
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Map as SharedMap, UndoManager } from "yjs";
-import { FIELD, RECORD, TABLE } from "#protocol/api/table.ts";
+import { FIELD, RECORD, TABLE, UNDO_REDO } from "#protocol/api/table.ts";
 import { COLLAB_PATH, sharedName } from "#protocol/collab.ts";
 import { newId } from "#protocol/ids.ts";
 import {
@@ -211,6 +211,11 @@ it("follows changes of fields, and closes when the table grows too large or hide
   await client.send(ann, "PUT", FIELD.CONVERT(note.id), { target_type: "number" });
   await eventually(() => expect(window.cell(first!.id, note)).toBe(12));
   await expectEqual(table, window);
+  window.set(first!.id, note, 13);
+  await window.synced();
+  await client.send(ann, "POST", UNDO_REDO.UNDO(table.id));
+  await expectEqual(table, window);
+  expect((await rowsOf(table)).map(({ fields }) => fields[note.id])).toEqual(["13", "many"]);
   await client.send(ann, "DELETE", FIELD.DELETE(note.id));
   await eventually(() => expect(window.cell(first!.id, note)).toBeUndefined());
 

@@ -89,7 +89,7 @@ export function lastDeletion(
 ): (DeletedRecord & { deleted_by: string }) | undefined {
   const [row] = db.query<{ changes: string; user_id: string }>({
     text: `SELECT changes, user_id FROM table_history
-      WHERE record_id = ? AND table_id = ? AND action = 'delete' ORDER BY no DESC LIMIT 1`,
+      WHERE record_id = ? AND +table_id = ? AND action = 'delete' ORDER BY no DESC LIMIT 1`,
     values: [recordId, tableId],
   });
   if (!row) return undefined;
