@@ -4,7 +4,7 @@ import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { saveBlobWithDialog } from "#src/services/saveBlob.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
-import { IMPORTED_FILES } from "#src/tables/data/transfer.ts";
+import { hasFailed, IMPORTED_FILES } from "#src/tables/data/transfer.ts";
 import { Button } from "#src/ui/button.tsx";
 import { cx } from "#src/ui/className.ts";
 import { DialogFooter, DialogHeader, DialogScrollBody, DialogTitle } from "#src/ui/dialog.tsx";
@@ -33,6 +33,7 @@ export function ImportSheet({ onClose }: { onClose: () => void }) {
     else void start();
   };
 
+  const canGoBack = step.name === "done" && (!step.result || hasFailed(step.result));
   return (
     <Sheet open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <SheetContent aria-describedby={undefined}>
@@ -54,9 +55,9 @@ export function ImportSheet({ onClose }: { onClose: () => void }) {
           {step.name === "done" && <ImportResultView {...step} />}
         </DialogScrollBody>
         <DialogFooter>
-          {(step.name === "preview" || (step.name === "done" && !step.result)) && (
+          {(step.name === "preview" || canGoBack) && (
             <Button className="mr-auto" onClick={goBack}>
-              {t("importDialog.otherFile", "选择其他文件")}
+              {canGoBack ? t("importDialog.goBack", "返回修改") : t("importDialog.otherFile", "选择其他文件")}
             </Button>
           )}
           {step.name === "preview" ? (

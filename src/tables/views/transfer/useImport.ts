@@ -14,11 +14,20 @@ export interface ImportChoices {
   primaryKeyField: string | undefined;
 }
 
+interface PreviewStep {
+  name: "preview";
+  file: File;
+  preview: ImportPreview;
+  choices: ImportChoices;
+  isReading: boolean;
+}
+
 export type ImportStep =
   | { name: "file"; isReading: boolean; error: string }
-  | { name: "preview"; file: File; preview: ImportPreview; choices: ImportChoices; isReading: boolean }
+  | PreviewStep
   | { name: "progress"; progress: TableImportPayload | null; isStalled: boolean }
-  | { name: "done"; result: ImportResult | null; error: string };
+  /** With what was chosen, for whoever changes that after a failure. */
+  | { name: "done"; result: ImportResult | null; error: string; chosen: PreviewStep };
 
 const STALLED_AFTER_MS = 30_000;
 
@@ -69,7 +78,7 @@ export function useImport(tableId: string) {
       setStep((now) => (now.name === "progress" ? { ...now, progress, isStalled: false } : now));
     });
     const end = (result: ImportResult | null, error: string) => {
-      setStep({ name: "done", result, error });
+      setStep({ name: "done", result, error, chosen: step });
       if (isShown.current) return;
       if (result && !hasFailed(result)) toast.success(importedText(result));
       else toast.error(result?.error_summary || error);
@@ -91,14 +100,15 @@ export function useImport(tableId: string) {
 
   const choose = (choices: Partial<ImportChoices>) =>
     setStep((now) => (now.name === "preview" ? { ...now, choices: { ...now.choices, ...choices } } : now));
+  /** To what was chosen, and from there to another file. */
   const goBack = () => {
     readings.cancel();
-    setStep({ name: "file", isReading: false, error: "" });
+    setStep(step.name === "done" ? step.chosen : { name: "file", isReading: false, error: "" });
   };
   return { step, read, choose, start, goBack };
 }
 
-const optionsOf = ({ preview, choices }: Extract<ImportStep, { name: "preview" }>) => ({
+const optionsOf = ({ preview, choices }: PreviewStep) => ({
   skip_errors: choices.skipErrors,
   update_existing: choices.updateExisting,
   ...(choices.updateExisting && { primary_key_field: choices.primaryKeyField }),
