@@ -2,7 +2,6 @@ import type { Context } from "hono";
 import { z } from "zod";
 import { COMMENT_MAX_LENGTH, type CommentQuery } from "#protocol/api/comment.ts";
 import { RECORD_COMMENT, RECORD_COMMENT_MESSAGE, type RecordCommentMessage } from "#protocol/api/table.ts";
-import { sharedName } from "#protocol/collab.ts";
 import { mentionable, tellMentioned } from "../comments/mentions.ts";
 import type { Commenter, CommentPlace } from "../comments/place.ts";
 import { countThreads, readComment, readComments } from "../comments/readComments.ts";
@@ -10,6 +9,7 @@ import { addComment, deleteComment, setThreadStatus } from "../comments/writeCom
 import type { Backend } from "../core/backend.ts";
 import { answer, pathId, readBody, readQuery, route } from "../core/http.ts";
 import { tableFailure } from "./failures.ts";
+import { tellOpenTable } from "./live/names.ts";
 import { admitToTable } from "./rights.ts";
 import { findRecord, type TableRow } from "./schema.ts";
 
@@ -44,7 +44,7 @@ const requests = {
 
 /** What people say about a record, as long as it is there. */
 export function recordComments(backend: Backend) {
-  const { api, db, collaboration, resources } = backend;
+  const { api, db, resources } = backend;
 
   api.get(route(RECORD_COMMENT.LIST, "id", "record"), (c) => {
     const { place, commenter } = admit(c);
@@ -116,13 +116,6 @@ export function recordComments(backend: Backend) {
     };
   }
 
-  /** All who have the table open, whether it is a shared document or too large for that. */
-  function tell({ organization_id, id }: TableRow, message: Omit<RecordCommentMessage, "type">) {
-    db.afterCommit(() => {
-      for (const kind of ["table", "table-people"] as const)
-        collaboration
-          .documents("table")
-          .tell(sharedName(organization_id, kind, id), { type: RECORD_COMMENT_MESSAGE, ...message });
-    });
-  }
+  const tell = (table: TableRow, message: Omit<RecordCommentMessage, "type">) =>
+    db.afterCommit(() => tellOpenTable(backend, table, { type: RECORD_COMMENT_MESSAGE, ...message }));
 }

@@ -100,10 +100,29 @@ export async function convertField(
       values: [toColumn({ field_type: type }, after), n],
     });
   };
-  const begun = findTable(db, table.id)!.version;
-  await inSlices(eachCell(backend, table, field, fill));
+  try {
+    const begun = findTable(db, table.id)!.version;
+    await inSlices(eachCell(backend, table, field, fill));
+    changeSchema(backend, who, table, "converted", () => switchColumns(begun));
+  } catch (error) {
+    // nothing brings it back: the next start empties its column
+    db.run`UPDATE table_fields SET deleted_at = '' WHERE id = ${spareId}`;
+    throw error;
+  }
 
-  changeSchema(backend, who, table, "converted", () => {
+  const [count] = db.query<{ filled: number; lost: number }>({
+    text: `SELECT count(*) AS filled, count(*) - count(${column(slot)}) AS lost FROM ${name}
+      WHERE ${cellOf(field)} IS NOT NULL`,
+  });
+  const converted = fieldsOf(db, table.id).find(({ id }) => id === field.id)!;
+  return {
+    success: true,
+    field: fieldRecord(converted),
+    affected_records: count!.filled,
+    cleared_count: count!.lost,
+  };
+
+  function switchColumns(begun: number): string[] {
     const current = fieldsOf(db, table.id).find(({ id }) => id === field.id);
     if (current?.field_type !== field.field_type || current.slot !== field.slot)
       throw tableFailure("SCHEMA_VERSION_CONFLICT");
@@ -117,19 +136,7 @@ export async function convertField(
     // a date can't be asked whether it contains a word
     if (classOfField(type) !== classOfField(field.field_type)) forgetFilters(db, table.id, field.id);
     return noteFields(backend, { who, table }, { kind: "converted", fields: [field.id], spare: spareId });
-  });
-
-  const [count] = db.query<{ filled: number; lost: number }>({
-    text: `SELECT count(*) AS filled, count(*) - count(${column(slot)}) AS lost FROM ${name}
-      WHERE ${cellOf(field)} IS NOT NULL`,
-  });
-  const converted = fieldsOf(db, table.id).find(({ id }) => id === field.id)!;
-  return {
-    success: true,
-    field: fieldRecord(converted),
-    affected_records: count!.filled,
-    cleared_count: count!.lost,
-  };
+  }
 }
 
 /** Choices that cells hold are offered, also where nobody has named any. */
