@@ -1,7 +1,8 @@
-import { createContext, use, useSyncExternalStore } from "react";
+import { createContext, use } from "react";
 import type { Cells, LinkedRecord } from "#protocol/tables/model.ts";
 import { useTableSurface } from "#src/tables/data/scope.tsx";
 import type { RecordPlace, TableSurface } from "#src/tables/data/types.ts";
+import { perSurface } from "./perSurface.ts";
 
 /**
  * What a surface shows over its rows, by its `RecordPanel`: a record whole, or the form for a new one, and over these
@@ -26,19 +27,17 @@ export interface NewRecordOptions {
   onCreated?: (record: LinkedRecord) => void;
 }
 
-const NONE: readonly OpenRecord[] = [];
-const open = new WeakMap<TableSurface, readonly OpenRecord[]>();
-const listeners = new Set<() => void>();
+const open = perSurface<readonly OpenRecord[]>([]);
 
 export const openRecord = (surface: TableSurface, recordId: string, focus: RecordFocus = {}): void =>
-  show(surface, [{ kind: "record", recordId, ...focus }]);
+  open.write(surface, [{ kind: "record", recordId, ...focus }]);
 
 export const openNewRecord = (surface: TableSurface, options: NewRecordOptions = {}): void =>
-  show(surface, [{ kind: "new", ...options }]);
+  open.write(surface, [{ kind: "new", ...options }]);
 
 /** Over what is open already. */
 export const openLinkedRecord = (surface: TableSurface, otherTableId: string, recordId: string): void =>
-  show(surface, [...openOn(surface), { kind: "record", otherTableId, recordId }]);
+  open.write(surface, [...open.read(surface), { kind: "record", otherTableId, recordId }]);
 
 /** Nothing when the person closes the form. */
 export function createLinkedRecord(
@@ -47,39 +46,29 @@ export function createLinkedRecord(
 ): Promise<LinkedRecord | undefined> {
   const made = Promise.withResolvers<LinkedRecord | undefined>();
   const onClosed = () => made.resolve(undefined);
-  show(surface, [...openOn(surface), { kind: "new", otherTableId, onCreated: made.resolve, onClosed }]);
+  open.write(surface, [
+    ...open.read(surface),
+    { kind: "new", otherTableId, onCreated: made.resolve, onClosed },
+  ]);
   return made.promise;
 }
 
 export function closeRecord(surface: TableSurface, closed: OpenRecord): void {
-  show(
+  open.write(
     surface,
-    openOn(surface).filter((one) => one !== closed),
+    open.read(surface).filter((one) => one !== closed),
   );
   if (closed.kind === "new") closed.onClosed?.();
 }
 
 /** Instead of the one that was shown: the next of its view. */
 export const goToRecord = (surface: TableSurface, from: OpenRecord, recordId: string): void =>
-  show(
+  open.write(
     surface,
-    openOn(surface).map((one) => (one === from ? { ...from, kind: "record", recordId } : one)),
+    open.read(surface).map((one) => (one === from ? { kind: "record", recordId } : one)),
   );
 
-const openOn = (surface: TableSurface) => open.get(surface) ?? NONE;
-
-function show(surface: TableSurface, records: readonly OpenRecord[]): void {
-  open.set(surface, records);
-  for (const listener of listeners) listener();
-}
-
-export const useOpenRecords = (surface: TableSurface): readonly OpenRecord[] =>
-  useSyncExternalStore(subscribe, () => openOn(surface));
-
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const useOpenRecords = open.useValue;
 
 /** In the record of another table: the surface whose panel draws it. */
 export const RecordHost = createContext<TableSurface | null>(null);

@@ -1,6 +1,7 @@
 import { useTranslation } from "react-i18next";
 import { failureText } from "#src/services/failureText.ts";
 import { useTable, useTableSurface } from "#src/tables/data/scope.tsx";
+import { tellFieldsThatStayed } from "#src/tables/records/tableHistory.tsx";
 import { useShortcut } from "#src/ui/shortcuts.ts";
 import { toast } from "#src/ui/toast.tsx";
 
@@ -9,12 +10,15 @@ export type UndoStep = "undo" | "redo";
 /** Takes back what the person did in the table, by its keys, too, while they work there. */
 export function useTableUndo(isActive: boolean): (step: UndoStep) => Promise<void> {
   const { t } = useTranslation("table");
-  const { session } = useTableSurface();
+  const surface = useTableSurface();
+  const { session } = surface;
   const mayChange = useTable(({ rights }) => rights.records);
   const isBusy = useTable(({ undo }) => undo.isBusy);
   const go = async (step: UndoStep) => {
     try {
-      const { done, skipped } = await session[step]();
+      const answer = await session[step]();
+      const { done, skipped } = answer;
+      tellFieldsThatStayed(surface, answer);
       if (!done)
         toast.info(
           step === "undo"

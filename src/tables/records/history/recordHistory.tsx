@@ -1,6 +1,6 @@
 import { keepPreviousData, useInfiniteQuery, useQuery } from "@tanstack/react-query";
 import { Bot } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useTranslation } from "react-i18next";
 import { UNDO_REDO } from "#protocol/api/table.ts";
 import { apiService } from "#src/services/api.ts";
@@ -42,6 +42,7 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
   const { session } = useTableSurface();
   const [selected, setSelected] = useState<OperationGroup>();
   const [isAsking, setIsAsking] = useState(false);
+  const sheet = useRef<HTMLDivElement>(null);
   const mayChange = useTable(({ rights }) => rights.records);
   const history = useInfiniteQuery({
     queryKey: ["record-history", recordId],
@@ -73,7 +74,7 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
 
   return (
     <Sheet open onOpenChange={(isOpen) => !isOpen && onClose()}>
-      <SheetContent container={container} aria-describedby={undefined} className="gap-0 p-0">
+      <SheetContent ref={sheet} container={container} aria-describedby={undefined} className="gap-0 p-0">
         <DialogHeader className="px-4 pt-3 pb-2">
           <DialogTitle className="text-base">{t("history.title", "修改记录")}</DialogTitle>
         </DialogHeader>
@@ -122,6 +123,9 @@ export function RecordHistory({ recordId, container, onClose }: RecordHistoryPro
           description={t("history.restoreHint", "记录的字段将恢复为当时的内容。可以用撤销恢复。")}
           confirmText={t("history.restore", "还原到此状态")}
           onConfirm={restore}
+          restoreFocusOnClose
+          // the button that asked has gone with what was chosen
+          onRestoreFocus={() => sheet.current?.focus()}
         />
       </SheetContent>
     </Sheet>

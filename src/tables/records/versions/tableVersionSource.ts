@@ -116,9 +116,10 @@ function ofGroup(group: OperationGroup, is_current: boolean): TitledVersion {
   };
 }
 
-/** "Edited records (3)", or the one record by its name. */
-function titleOf({ action_display: done, operations }: OperationGroup): string {
+/** "Edited records (3)", or the one record or field by its name. */
+function titleOf({ action_display: done, operations, changes }: OperationGroup): string {
   const { group_count: count, record_title: title } = operations[0]!;
   if (count > 1) return `${done} (${count})`;
-  return title ? `${done}: ${title}` : done;
+  const name = title || changes.find(({ changeKind }) => changeKind)?.fieldName;
+  return name ? `${done}: ${name}` : done;
 }

@@ -3,7 +3,7 @@ import { TableScope, useSurface, useTable, useTableSurface } from "#src/tables/d
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
 import { openRecord } from "#src/tables/records/openRecord.ts";
-import { useTableVersionPanel } from "#src/tables/records/tableVersions.tsx";
+import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
@@ -55,17 +55,16 @@ function OpenTable({ viewId, recordId, commentId, isPaneActive }: Omit<TablePane
   useEffect(() => {
     if (recordId && commentId) openRecord(surface, recordId, { commentId });
   }, [surface, recordId, commentId]);
-  const history = useTableVersionPanel();
   const pane = useRef<HTMLDivElement>(null);
   const [sheet, setSheet] = useState<OpenSheet | null>(null);
   const close = () => setSheet(null);
   return (
     <div ref={pane} className="relative flex min-h-0 flex-1 flex-col overflow-clip bg-surface">
-      <TableBar onOpen={setSheet} onHistory={history.open} />
+      <TableBar onOpen={setSheet} onHistory={() => openTableHistory(surface)} />
       <ErrorBoundary variant="region" resetKeys={[shownId]}>
         <ViewBody recordId={recordId} isPaneActive={isPaneActive} />
       </ErrorBoundary>
-      {history.panel}
+      <TableHistory />
       <OverlayContainerProvider containerRef={pane}>
         <Suspense>
           {sheet?.kind === "import" && <ImportSheet onClose={close} />}
