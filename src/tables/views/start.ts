@@ -34,7 +34,7 @@ export function start(): void {
     keepAliveSuspendMode: "visibility",
     transientMeta: ["recordId", "commentId", "openComments"],
     prefetch: load,
-    renderPane: ({ id, meta = {} }, { isPaneActive }) =>
+    renderPane: ({ id, meta = {} }, { isPaneActive, isVisible }) =>
       createElement(TablePane, {
         key: id,
         tableId: id,
@@ -42,6 +42,7 @@ export function start(): void {
         recordId: text(meta["recordId"]),
         commentId: text(meta["commentId"]),
         isPaneActive,
+        isVisible,
       }),
     getTabLabel: ({ title }) => title || untitled(),
     getTabIcon: ({ meta }) => text(meta?.["icon"]) ?? createElement(Table2),

@@ -7,6 +7,7 @@ import { ApiError } from "#src/services/api.ts";
 import { changeOnly } from "#src/services/changeOnly.ts";
 import { singleFlight } from "#src/services/flow.ts";
 import { createLogger } from "#src/services/log.ts";
+import { trackMutationLatency } from "../diagnostics.ts";
 import type { TableServer } from "../server.ts";
 import type { TableSession, TableState } from "../types.ts";
 import { fieldsThatPlace } from "../viewQuery.ts";
@@ -76,7 +77,7 @@ export function openSession(
   const pending = createOutbox({
     tableId,
     userId: () => accounts().userId() ?? "",
-    send,
+    send: (write) => trackMutationLatency(() => send(write)),
     onAnswer: answered,
     onTouch(ids) {
       records.touch(ids);

@@ -17,6 +17,7 @@ import { tryOpenPreviewableDirectUrl } from "#src/files/openPreview.ts";
 import { failureText } from "#src/services/failureText.ts";
 import { listOf } from "#src/tables/data/listValues.ts";
 import { createDraft, createRecords, dropDraft, leaveDraft, moveRecords } from "#src/tables/data/changes.ts";
+import { markScrollActivity } from "#src/tables/data/diagnostics.ts";
 import {
   columnWidth,
   layoutInOrder,
@@ -459,7 +460,10 @@ export function GridBody({ ref, recordId, found, onSelectionChanged }: GridBodyP
       onSelectionChanged?.(selection);
     },
     initialPlace: surface.memory,
-    onScrolled: (scrolled) => rememberScroll(surface, scrolled),
+    onScrolled: (scrolled) => {
+      rememberScroll(surface, scrolled);
+      markScrollActivity();
+    },
     onActiveCellChanged: (cell) => {
       const recordId = cell ? rows.idAt(cell[1]) : undefined;
       const fieldId = cell && fields[cell[0]]?.id;

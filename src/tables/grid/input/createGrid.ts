@@ -8,6 +8,7 @@ import { regionInSight } from "../engine/geometry.ts";
 import { ADD_COLUMN_WIDTH, MAX_SCROLL_HEIGHT } from "../engine/sizes.ts";
 import type { CellAddress, GridGeometry, GridHandle, GridProps, ScrollState } from "../engine/types.ts";
 import { createLogger } from "#src/services/log.ts";
+import { reportRendererError } from "#src/tables/data/diagnostics.ts";
 import { isWithinBox } from "./boxes.ts";
 import { GridCore } from "./core.ts";
 import { CellEditing, type EditSession } from "./editing.ts";
@@ -170,6 +171,7 @@ export function createGrid(
       });
     } catch (error) {
       log.error("[RenderLayer] drawGrid failed", error);
+      reportRendererError();
     }
     reader.writeSoon(core.scrollState.isScrolling);
   }

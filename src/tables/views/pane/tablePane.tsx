@@ -8,6 +8,7 @@ import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
 import { type OpenSheet, TableBar } from "./tableBar.tsx";
+import { useTableRuntime } from "./useTableRuntime.ts";
 import { ViewBody } from "./viewBody.tsx";
 
 const ImportSheet = lazy(async () => ({
@@ -29,6 +30,7 @@ export interface TablePaneProps {
   /** On that record. */
   commentId?: string | undefined;
   isPaneActive: boolean;
+  isVisible: boolean;
 }
 
 /** A table in a tab. */
@@ -45,8 +47,15 @@ export function TablePane({ tableId, ...rest }: TablePaneProps) {
   );
 }
 
-function OpenTable({ viewId, recordId, commentId, isPaneActive }: Omit<TablePaneProps, "tableId">) {
+function OpenTable({
+  viewId,
+  recordId,
+  commentId,
+  isPaneActive,
+  isVisible,
+}: Omit<TablePaneProps, "tableId">) {
   const surface = useTableSurface();
+  useTableRuntime({ isPaneActive, isVisible });
   const shownId = useSurface((state) => state.viewId);
   const hasView = useTable(({ views }) => views.some(({ id }) => id === viewId));
   useEffect(() => {
