@@ -28,6 +28,7 @@ import {
 import type { Backend } from "../core/backend.ts";
 import { failure } from "../core/failure.ts";
 import { answer, pathId, readBody, route } from "../core/http.ts";
+import { contentType } from "../storage/contentType.ts";
 import { placeOf } from "./catalog/records.ts";
 import { findDocument } from "./schema.ts";
 
@@ -60,7 +61,7 @@ const requests = {
   }),
   presign: z.object({
     file_name: z.string().trim().min(1).max(255),
-    content_type: z.string().toLowerCase().max(200),
+    content_type: contentType,
     file_size: z.number().int().min(0),
   }),
   confirm: z.object({ upload_token: z.string() }),

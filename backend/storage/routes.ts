@@ -7,6 +7,7 @@ import { answer, pathId, readBody, route } from "../core/http.ts";
 import { DAY, HOUR, SECOND, every, isoTime } from "../core/time.ts";
 import { requireRole } from "../organizations/rights.ts";
 import { createAddresses } from "./addresses.ts";
+import { contentType } from "./contentType.ts";
 import { UPLOAD_WINDOW, createFiles } from "./files.ts";
 import { type ObjectPlace, createObjects } from "./objects.ts";
 import { createOwners } from "./owners.ts";
@@ -24,11 +25,7 @@ const requests = {
   presign: z.object({
     file_name: z.string().trim().min(1).max(255),
     file_size: z.number().int().min(0),
-    content_type: z
-      .string()
-      .toLowerCase()
-      .max(200)
-      .regex(/^[\w.+-]+\/[\w.+-]+(;[ -~]*)?$/),
+    content_type: contentType,
     folder: context,
     module: context,
     context_type: context,

@@ -223,7 +223,8 @@ export interface TableList {
 }
 
 export interface TableListQuery {
-  organization_id: string;
+  /** Those of all organizations without it. */
+  organization_id?: string;
   /** There are none; taken for those who ask. */
   include_system?: boolean;
   /** Its tables come first. */

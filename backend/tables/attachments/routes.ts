@@ -6,6 +6,7 @@ import type { Backend } from "../../core/backend.ts";
 import { failure } from "../../core/failure.ts";
 import { answer, limitBody, pathId, readBody, readQuery, route } from "../../core/http.ts";
 import { DAY, isoTime } from "../../core/time.ts";
+import { contentType } from "../../storage/contentType.ts";
 import { findField } from "../catalog/changeFields.ts";
 import { convertField } from "../catalog/convertField.ts";
 import { tableFailure } from "../failures.ts";
@@ -48,12 +49,7 @@ const requests = {
         z.object({
           name: z.string().trim().min(1).max(255),
           size: z.number().int().min(0),
-          content_type: z
-            .string()
-            .toLowerCase()
-            .max(200)
-            .regex(/^[\w.+-]+\/[\w.+-]+(;[ -~]*)?$/)
-            .catch("application/octet-stream"),
+          content_type: contentType.catch("application/octet-stream"),
         }),
       )
       .min(1)

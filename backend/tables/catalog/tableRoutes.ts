@@ -18,7 +18,7 @@ const settings = {
   description: z.string().max(500),
 };
 const requests = {
-  list: z.object({ organization_id: z.string(), current_space_id: z.string().optional() }),
+  list: z.object({ organization_id: z.string().optional(), current_space_id: z.string().optional() }),
   create: z.object({
     organization_id: z.string(),
     space_id: z.string().nullish(),
@@ -36,10 +36,13 @@ export function tableRoutes(backend: Backend) {
 
   api.get(TABLE.LIST, (c) => {
     const who = sessions.actor(c.req);
-    const { organization_id: organizationId, current_space_id: currentSpaceId } = readQuery(c, requests.list);
-    return answer<typeof TABLE.LIST>(c, {
-      tables: listTables(backend, who, { organizationId, currentSpaceId }),
-    });
+    const { organization_id, current_space_id: currentSpaceId } = readQuery(c, requests.list);
+    // programs with a token know of no organization
+    const organizations = organization_id ? [organization_id] : sessions.organizationsOf(who.userId);
+    const tables = organizations.flatMap((organizationId) =>
+      listTables(backend, who, { organizationId, currentSpaceId }),
+    );
+    return answer<typeof TABLE.LIST>(c, { tables });
   });
 
   api.get(route(TABLE.LIST_BY_SPACE, "space"), (c) => {

@@ -10,6 +10,7 @@ import { createLimiter } from "../../core/limiter.ts";
 import type { Actor } from "../../core/resourceDesk.ts";
 import { DAY, every, HOUR, isoTime, MINUTE } from "../../core/time.ts";
 import { profilesIn } from "../../organizations/profiles.ts";
+import { contentType } from "../../storage/contentType.ts";
 import type { LinkableQuestion } from "../catalog/linkable.ts";
 import { passOn } from "../query/passOn.ts";
 import { roleFor } from "../rights.ts";
@@ -120,7 +121,7 @@ export function publicFormRoutes(backend: Backend, passwords: ReturnType<typeof 
     const { file_id, piece_size, pieces } = storage.expect({
       name: file.name.slice(-255) || "file",
       size: file.size,
-      content_type: file.type || "application/octet-stream",
+      content_type: contentType.catch("application/octet-stream").parse(file.type),
       organization_id: table.organization_id,
       user_id: table.owner_id,
       context: FORM_FILE_CONTEXT,

@@ -6,7 +6,6 @@ import {
   SCOPE_PRESETS,
 } from "#protocol/api/openApi.ts";
 import { ORGANIZATION } from "#protocol/api/organization.ts";
-import { withQuery } from "#protocol/api/path.ts";
 import { FIELD, RECORD, TABLE, TABLE_QUERY, VIEW } from "#protocol/api/table.ts";
 import type { TableInfo } from "#protocol/tables/model.ts";
 import { DAY, isoTime, MINUTE } from "../../core/time.ts";
@@ -52,8 +51,9 @@ it("lets a program work on the tables of one workspace, and see no other", async
   const { program, plain_token, token } = await issue({ space_id: space });
   expect(plain_token).toMatch(/^nvt_[\w-]{40}$/);
   expect(plain_token.startsWith(token.token_prefix)).toBe(true);
-  const list = withQuery(TABLE.LIST, { organization_id: team });
-  expect((await client.send(program, "GET", list)).data!.tables.map(({ id }) => id)).toEqual([inside.id]);
+  expect((await client.send(program, "GET", TABLE.LIST)).data!.tables.map(({ id }) => id)).toEqual([
+    inside.id,
+  ]);
   expect(await ask(plain_token, RECORD.LIST(inside.id))).toBe(200);
   expect(await ask(plain_token, RECORD.LIST(outside.id))).toBe(403);
   await client.fill(program, inside, { 名称: "三" });
