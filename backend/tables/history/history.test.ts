@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { AUTH, type LoginResult } from "#protocol/api/auth.ts";
 import { AGENT_RUN_HEADER } from "#protocol/api/notice.ts";
 import { withQuery } from "#protocol/api/path.ts";
+import { RESOURCE_SHARING } from "#protocol/api/resource.ts";
 import { FIELD, type HistoryQuery, RECORD, TABLE_VERSION, UNDO_REDO } from "#protocol/api/table.ts";
 import type { TableField, TableInfo } from "#protocol/tables/model.ts";
 import { DAY } from "../../core/time.ts";
@@ -114,10 +115,31 @@ it("brings a record back to any of its states, also a deleted one", async () => 
   expect((await client.send(ann, "GET", UNDO_REDO.RECORD_SNAPSHOT(id, "999999"))).status).toBe(404);
 });
 
-it("shows the past to nobody who may not change the table", async () => {
+it("shows the past to those who may change the table, but for fields that aren't for them", async () => {
   const table = await client.createTable(ann);
+  const [name] = (await client.fieldsOf(ann, table)) as [TableField];
+  await client.createField(ann, table, { name: "Salary", visibility_roles: ["manager"] });
+  const [record] = await client.fill(ann, table, { [name.name]: "Cid", Salary: "secret" });
   for (const path of [UNDO_REDO.TABLE_HISTORY(table.id), TABLE_VERSION.LIST(table.id)])
     expect((await backend.request("GET", path, { token: bob.token })).status).toBe(403);
+
+  const share = { user_ids: [bob.id], permission: "editor" as const };
+  await client.send(ann, "POST", RESOURCE_SHARING.INVITE("kivdata", table.id), share);
+  const seen = [
+    await client.send(bob, "GET", UNDO_REDO.TABLE_HISTORY(table.id)),
+    await client.send(bob, "GET", UNDO_REDO.RECORD_HISTORY(record!.id)),
+  ];
+  const entry = seen[1]!.data!.operations[0]!.id;
+  const snapshots = [
+    await client.send(bob, "GET", UNDO_REDO.TABLE_SNAPSHOT(table.id, entry)),
+    await client.send(bob, "GET", UNDO_REDO.RECORD_SNAPSHOT(record!.id, entry)),
+  ];
+  for (const answer of [...seen, ...snapshots]) {
+    expect(JSON.stringify(answer)).toContain("Cid");
+    expect(JSON.stringify(answer)).not.toMatch(/Salary|secret/);
+  }
+  await client.send(bob, "POST", TABLE_VERSION.RESTORE(table.id), { history_id: "0" });
+  expect((await client.fieldsOf(ann, table)).map((field) => field.name)).toEqual([name.name, "Salary"]);
 });
 
 it("keeps a state with a name for as long as it has one, with the fields that it needs", async () => {

@@ -3,7 +3,7 @@ import { isSystemField } from "#protocol/tables/fieldTypes.ts";
 import type { Backend } from "../../core/backend.ts";
 import { inSlices } from "../../core/slices.ts";
 import { takeFieldsBack } from "../catalog/fieldsBack.ts";
-import { fieldsOf } from "../fields.ts";
+import { everyField, fieldsOf, maySee } from "../fields.ts";
 import { inTurn } from "../inTurn.ts";
 import { readPlaced } from "../recordRows.ts";
 import { lastDeletion, type RecordHistory } from "../records/history.ts";
@@ -40,8 +40,14 @@ export function restoreTable(
       WHERE table_id = ${id} AND group_id = ${groupId}`!.count;
 
     function* steps() {
-      for (const { version, ...change } of fieldChangesSince(db, id, state.at))
-        yield takeFieldsBack(backend, admitted, change, version, { groupId, via: "restore" });
+      // fields that aren't for this person stay as they are
+      const own = new Set(
+        everyField(db, id).flatMap((field) => (maySee(field, admitted.role) ? [field.id] : [])),
+      );
+      for (const { version, ...change } of fieldChangesSince(db, id, state.at)) {
+        const fields = change.fields.filter((fieldId) => own.has(fieldId));
+        yield takeFieldsBack(backend, admitted, { ...change, fields }, version, { groupId, via: "restore" });
+      }
       // records can only be linked once both of them are back
       const rounds = fieldsOf(db, id).some(({ link }) => link !== null) ? 2 : 1;
       for (let round = 0; round < rounds; round++)

@@ -1,6 +1,7 @@
 import type { Doc } from "yjs";
 import { TABLE_EVENT, type TableDeltaPayload, type TableFieldPayload } from "#protocol/api/table.ts";
 import { newId } from "#protocol/ids.ts";
+import { TABLE_LIMITS } from "#protocol/tables/limits.ts";
 import { type RecordDeletedNotice, RECORDS_DELETED } from "#protocol/tables/liveTable.ts";
 import { roleOn } from "../../access/roles.ts";
 import type { Backend } from "../../core/backend.ts";
@@ -104,8 +105,8 @@ export function followLiveTables(backend: Backend) {
   function takeIn({ table_id, record_ids }: TableDeltaPayload) {
     const [known, table] = [open.get(table_id), findTable(db, table_id)];
     if (!known || !table || !staysLive(table)) return;
-    // without any of them all look different
-    if (record_ids.length === 0) return renew(table_id, known);
+    // without any of them all look different; so many, as when a record's title shows everywhere, would hold people up
+    if (record_ids.length === 0 || record_ids.length > TABLE_LIMITS.write) return renew(table_id, known);
     fillIn(db, table, known.document, record_ids);
     known.state = { ...known.state, version: table.version };
   }

@@ -201,7 +201,17 @@ it("takes a deletion back as a whole, and tells who writes a single cell into a 
   await eventually(() => expect(window.records().has(second!.id)).toBe(false));
 });
 
-it("follows changes of fields, and closes when the table grows too large or hides something", async () => {
+it("closes as soon as a field isn't for everybody: whoever opens a document has all of it", async () => {
+  const table = await client.createTable(ann);
+  const window = open(ann, table);
+  await window.synced();
+  await client.createField(ann, table, { name: "Salary", visibility_roles: ["manager"] });
+  await eventually(() => expect(window.provider.getState().status).toBe("force-closed"));
+  const { data } = await client.send(ann, "GET", TABLE.COLLAB_AUTH(table.id));
+  expect(data).toMatchObject({ collab_mode: "people", reason: "restricted_fields" });
+});
+
+it("follows changes of fields, and closes when the table grows too large", async () => {
   const table = await client.createTable(ann);
   const [name] = (await client.fieldsOf(ann, table)) as [TableField];
   const note = (await client.createField(ann, table, { name: "Note", field_type: "text" })).data!;
