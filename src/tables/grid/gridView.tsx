@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import type { FoundCells } from "#src/tables/data/search.ts";
-import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import type { SelectionValue } from "./engine/types.ts";
 import { GridBar } from "./host/gridBar.tsx";
 import { GridBody, type GridBodyHandle } from "./host/gridBody.tsx";
@@ -27,12 +26,10 @@ function GridWithBar({ isPaneActive, recordId }: GridViewProps) {
   const [selection, setSelection] = useState(NOTHING);
   const [found, setFound] = useState<FoundCells | null>(null);
   return (
-    <PanelsHost>
-      <div className="flex min-h-0 flex-1 flex-col">
-        <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} onFound={setFound} />
-        <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
-      </div>
-    </PanelsHost>
+    <div className="flex min-h-0 flex-1 flex-col">
+      <GridBar isPaneActive={isPaneActive} selection={selection} bodyRef={body} onFound={setFound} />
+      <GridBody ref={body} recordId={recordId} found={found} onSelectionChanged={setSelection} />
+    </div>
   );
 }
 

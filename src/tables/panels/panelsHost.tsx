@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { FieldSettingPanel } from "./fields/fieldSettingPanel.tsx";
 import { createFieldSettingsPanelStore, PanelsContext, usePanels } from "./panelsStore.ts";
 
-/** Around a view: what is below it opens the settings of fields by `useFieldSettingsPanel()`. */
+/** Around a table: what is below it opens the settings of fields by `useFieldSettingsPanel()`. */
 export function PanelsHost({ children }: { children: ReactNode }) {
   const [store] = useState(createFieldSettingsPanelStore);
   return (

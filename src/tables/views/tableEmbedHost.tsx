@@ -4,6 +4,7 @@ import { useTranslation } from "react-i18next";
 import { TableScope, useTable, useTableSurface } from "#src/tables/data/scope.tsx";
 import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
+import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { Button } from "#src/ui/button.tsx";
 import { EmptyState } from "#src/ui/emptyState.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
@@ -33,13 +34,24 @@ export interface TableEmbedProps {
 
 /** A live table that stands in a document, with a view, a query and a place of its own. */
 export function TableEmbedHost(props: TableEmbedProps) {
-  const { tableId, surfaceId, parentDocumentId } = props;
+  const { tableId, surfaceId, parentDocumentId, maxHeight } = props;
   const surface = useOpenTable(tableId, { surfaceId, parentDocumentId });
+  const [attempt, setAttempt] = useState(0);
   if (!surface) return null;
+  const retry = () => {
+    // what isn't saved yet stays
+    void surface.session.rebuild().catch(() => undefined);
+    setAttempt(attempt + 1);
+  };
   return (
-    <TableScope surface={surface}>
-      <Embed {...props} />
-    </TableScope>
+    // the text around it goes on
+    <ErrorBoundary key={attempt} fallback={<Failed height={maxHeight} onRetry={retry} />}>
+      <TableScope surface={surface}>
+        <PanelsHost>
+          <Embed {...props} />
+        </PanelsHost>
+      </TableScope>
+    </ErrorBoundary>
   );
 }
 
@@ -47,7 +59,6 @@ function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableE
   const surface = useTableSurface();
   const name = useTable(({ table }) => table?.name);
   const [hasFocus, setHasFocus] = useState(false);
-  const [attempt, setAttempt] = useState(0);
   const { onUpdateAttributes } = actions;
 
   useEffect(() => {
@@ -75,20 +86,7 @@ function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableE
         className="relative flex flex-col overflow-clip rounded-card border border-line bg-surface"
       >
         <OpenedTable>
-          <ErrorBoundary
-            key={attempt}
-            fallback={
-              <Failed
-                onRetry={() => {
-                  // what isn't saved yet stays
-                  void surface.session.rebuild().catch(() => undefined);
-                  setAttempt(attempt + 1);
-                }}
-              />
-            }
-          >
-            <ViewBody isEmbedded isPaneActive={isSurfaceActive && hasFocus} />
-          </ErrorBoundary>
+          <ViewBody isEmbedded isPaneActive={isSurfaceActive && hasFocus} />
           <HorizontalBar />
         </OpenedTable>
       </div>
@@ -96,11 +94,12 @@ function Embed({ viewId, title, maxHeight, isSurfaceActive, ...actions }: TableE
   );
 }
 
-function Failed({ onRetry }: { onRetry: () => void }) {
+function Failed({ height, onRetry }: { height: number; onRetry: () => void }) {
   const { t } = useTranslation("kivdoc");
   return (
-    <div role="alert" className="m-auto">
+    <div role="alert" style={{ height }} className="mt-8 flex rounded-card border border-line bg-surface">
       <EmptyState
+        className="m-auto"
         icon={<CircleAlert size={24} />}
         title={t("kivdataBlock.errorBoundaryTitle", "表格加载异常")}
         action={

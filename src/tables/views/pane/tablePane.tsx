@@ -4,6 +4,7 @@ import { useOpenTable } from "#src/tables/data/useOpenTable.ts";
 import { showView } from "#src/tables/data/views.ts";
 import { openRecord } from "#src/tables/records/openRecord.ts";
 import { openTableHistory, TableHistory } from "#src/tables/records/tableHistory.tsx";
+import { PanelsHost } from "#src/tables/panels/panelsHost.tsx";
 import { ErrorBoundary } from "#src/ui/errorBoundary.tsx";
 import { OverlayContainerProvider } from "#src/ui/overlayContainer.tsx";
 import { OpenedTable } from "./openedTable.tsx";
@@ -39,9 +40,11 @@ export function TablePane({ tableId, ...rest }: TablePaneProps) {
   return (
     surface && (
       <TableScope surface={surface}>
-        <OpenedTable>
-          <OpenTable {...rest} />
-        </OpenedTable>
+        <PanelsHost>
+          <OpenedTable>
+            <OpenTable {...rest} />
+          </OpenedTable>
+        </PanelsHost>
       </TableScope>
     )
   );
